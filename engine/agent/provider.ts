@@ -1,0 +1,78 @@
+/**
+ * Where whatever thinks plugs in. A provider is given a turn and acts through it; everything it does through the turn
+ * is stored, numbered and sent to every reader before the call comes back. It holds no state of a conversation itself.
+ */
+import type { Answer, ItemKind, ItemMetadata, ItemRecord, Posture, Question, Usage } from '#engine/records.ts'
+
+export interface Provider {
+  /** The kind under which pages name it in their requests. */
+  readonly id: string
+  readonly name: string
+  readonly credentials: 'configured' | 'local' | 'no_auth' | 'missing'
+  readonly models: readonly { id: string; name: string; contextTokens?: number }[]
+  /**
+   * Works on `turn.prompt` until there is nothing more to do. An error that it throws ends the turn as failed, with
+   * its message. When words were said meanwhile that nobody took, it is called again with them as the prompt.
+   */
+  run(turn: Turn): Promise<void>
+}
+
+export interface Turn {
+  readonly threadId: string
+  readonly turnId: string
+  /** The folder to work in, as a real path; null when the conversation has none. */
+  readonly workspace: string | null
+  readonly prompt: string
+  readonly images: readonly { mime: string; dataBase64: string }[]
+  readonly model: string | null
+  readonly effort: string | null
+  /** What was said and done before this turn, oldest first. */
+  history(): ItemRecord[]
+  /** Ends when the person stops the turn or another Engine took it. Every wait below then rejects with its reason. */
+  readonly signal: AbortSignal
+  /** The permissions that hold now; the person can change them while the turn runs. */
+  posture(): Posture
+  /** Words said since the turn began, taken once. */
+  takeSteers(): string[]
+
+  /** Begins a reply; its text arrives with the reader as it is written. */
+  reply(kind?: 'agent_message' | 'agent_reasoning'): TextItem
+  /** Begins a tool call, shown at once. */
+  tool(call: ToolStart): Promise<ToolItem>
+  /** Asks the person a few questions; null when they were left unanswered. */
+  ask(questions: Question[]): Promise<Answer[] | null>
+  /** A line for the reader that is nobody's words: a retry, a notice. */
+  status(summary: string, detail?: string): Promise<void>
+  usage(usage: Usage): Promise<void>
+}
+
+export interface TextItem {
+  write(text: string): Promise<void>
+  end(): Promise<void>
+}
+
+export interface ToolStart {
+  kind: Extract<ItemKind, 'tool_call' | 'file_change' | 'command_execution'>
+  name: string
+  input: Record<string, unknown>
+  /** One line: what it does, in words. */
+  summary: string
+}
+
+export interface ToolItem {
+  readonly id: string
+  /** Whether the person, or what they allowed before, lets it run. False has already ended the item as refused. */
+  allowed(request: {
+    kind: 'read' | 'edit' | 'command' | 'network'
+    summary: string
+    description?: string
+    /** Calls that share it are covered when the person allows "for the conversation" or "for this folder". */
+    grantKey: string
+  }): Promise<boolean>
+  end(result: {
+    status: 'completed' | 'failed'
+    summary?: string
+    detail?: string
+    metadata?: ItemMetadata
+  }): Promise<void>
+}

@@ -1,0 +1,162 @@
+/**
+ * What the Engine says over its wire, in the Engine's own words for it. Names are the wire's. Optional members are
+ * left out when there is nothing to say: several readers refuse null where they expect a text or a boolean.
+ */
+
+export type TurnStatus = 'queued' | 'in_progress' | 'completed' | 'failed' | 'interrupted'
+export type ItemStatus = 'queued' | 'in_progress' | 'completed' | 'failed' | 'interrupted' | 'canceled'
+export type ItemKind =
+  | 'user_message'
+  | 'agent_message'
+  | 'agent_reasoning'
+  | 'tool_call'
+  | 'file_change'
+  | 'command_execution'
+  | 'context_compaction'
+  | 'status'
+  | 'error'
+
+export type Posture = 'ask' | 'auto_review' | 'full_access' | 'accept_edits' | 'never'
+
+export interface ThreadRecord {
+  id: string
+  title?: string
+  preview?: string
+  workspace?: string
+  branch?: string
+  model?: string
+  mode?: string
+  reasoning_effort?: string
+  agent_preset?: string
+  permission_posture?: Posture
+  auto_approve?: boolean
+  archived?: boolean
+  latest_turn_id?: string
+  environment?: { id: string; provider_kind: string }
+  origin?: { kind: 'user' | 'automation' | 'plugin' }
+  created_at: string
+  updated_at: string
+}
+
+/** A thread as lists show it. */
+export interface ThreadSummary extends ThreadRecord {
+  latest_turn_status?: TurnStatus
+  pending_attention_count: number
+  unread: boolean
+  last_prompt_at?: string
+  last_read_item_id?: string
+}
+
+export interface Usage {
+  output_tokens: number
+  input_tokens?: number
+  total_tokens?: number
+}
+
+export interface TurnRecord {
+  id: string
+  thread_id: string
+  status: TurnStatus
+  /** The person's message first, then everything in the order in which it began. */
+  item_ids: string[]
+  input_summary: string
+  created_at: string
+  started_at?: string
+  ended_at?: string
+  duration_ms?: number
+  usage?: Usage
+  error?: string
+}
+
+export interface ItemRecord {
+  id: string
+  turn_id: string
+  kind: ItemKind
+  status: ItemStatus
+  summary: string
+  detail?: string
+  metadata?: ItemMetadata
+  started_at?: string
+  ended_at?: string
+}
+
+/** The members that pages read. `tool_input` is the JSON text of a record, not a record. */
+export interface ItemMetadata {
+  tool_name?: string
+  tool_input?: string
+  tool_use_id?: string
+  is_error?: boolean
+  exit_code?: number
+  duration_ms?: number
+  truncated?: boolean
+  /** The call never ran. */
+  executed?: boolean
+  diff?: string
+  added?: number
+  removed?: number
+  [more: string]: unknown
+}
+
+export interface ApprovalRecord {
+  id: string
+  turn_id: string
+  tool_name: string
+  tool_call_id: string
+  approval_kind?: string
+  input: Record<string, unknown>
+  summary: string
+  description: string
+  intent_summary?: string
+}
+
+export interface Question {
+  id: string
+  header?: string
+  question: string
+  options?: { label: string; description?: string }[]
+  multi_select?: boolean
+  allow_free_text?: boolean
+}
+
+export interface QuestionSetRecord {
+  id: string
+  input_id: string
+  turn_id: string
+  request: { questions: Question[] }
+}
+
+export interface Answer {
+  id: string
+  kind: 'choice' | 'custom' | 'skipped'
+  label: string
+  value: string
+}
+
+export interface GrantRecord {
+  grant_id: string
+  tool_name: string
+  scope: 'conversation' | 'workspace'
+  summary: string
+  granted_at: string
+}
+
+export interface EngineEvent {
+  seq: number
+  previous_seq: number | null
+  event: string
+  thread_id: string
+  turn_id?: string
+  item_id?: string
+  timestamp: string
+  payload: Record<string, unknown>
+}
+
+export interface ThreadSnapshot {
+  thread: ThreadRecord
+  turns: TurnRecord[]
+  items: ItemRecord[]
+  latest_seq: number
+  pending_approvals: ApprovalRecord[]
+  pending_user_inputs: QuestionSetRecord[]
+  approval_grants: GrantRecord[]
+}
