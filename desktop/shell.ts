@@ -94,7 +94,8 @@ export interface StartSwitches {
 }
 
 export type StartOutcome =
-  | { kind: 'ready' }
+  /** `debugAddress`: where test tools can attach, when the shell was made to let them. */
+  | { kind: 'ready'; debugAddress?: string }
   | {
       kind: 'failed'
       reason: 'no_browser' | 'no_display' | 'profile_in_use' | 'sandbox_blocked' | 'refused_control' | 'died'

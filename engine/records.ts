@@ -25,9 +25,14 @@ export interface ThreadRecord {
   workspace?: string
   branch?: string
   model?: string
+  model_provider?: string
+  model_provider_id?: string
   mode?: string
   reasoning_effort?: string
+  thought_level?: string
   agent_preset?: string
+  system_prompt?: string
+  parent_thread_id?: string
   permission_posture?: Posture
   auto_approve?: boolean
   archived?: boolean
@@ -40,9 +45,12 @@ export interface ThreadRecord {
 
 /** A thread as lists show it. */
 export interface ThreadSummary extends ThreadRecord {
+  archived: boolean
   latest_turn_status?: TurnStatus
   pending_attention_count: number
   unread: boolean
+  /** The folder held changes that are in no commit when the last turn ended. */
+  dirty: boolean
   last_prompt_at?: string
   last_read_item_id?: string
 }
@@ -132,6 +140,7 @@ export interface Answer {
   value: string
 }
 
+/** Something that the person allowed for longer than one call. */
 export interface GrantRecord {
   grant_id: string
   tool_name: string

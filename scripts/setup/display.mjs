@@ -3,22 +3,27 @@ import { spawn } from 'node:child_process'
 
 /** Answers the display's name (":7") and the function that ends it. */
 export async function virtualDisplay({ width = 1440, height = 900 } = {}) {
+  // The shell lives as long as our end of its input; it lets go of pipe 3, so that its end tells of a server that died.
   const keeper = spawn(
     'sh',
     [
       '-c',
-      `Xvfb -displayfd 3 -screen 0 ${width}x${height}x24 -nolisten tcp >/dev/null 2>&1 & server=$!; read -r end; kill $server`,
+      `Xvfb -displayfd 3 -screen 0 ${width}x${height}x24 -nolisten tcp >/dev/null 2>&1 & server=$!; exec 3>&-; read -r end; kill $server; wait`,
     ],
     { stdio: ['pipe', 'ignore', 'ignore', 'pipe'], detached: true },
   )
+  const end = () => keeper.stdin.end()
   const number = await new Promise((found, failed) => {
     let text = ''
     keeper.stdio[3].on('data', (data) => {
       text += data
       if (text.includes('\n')) found(text.trim())
     })
+    keeper.stdio[3].once('end', () => failed(new Error('The virtual display did not start. Is Xvfb installed?')))
     keeper.once('error', failed)
-    keeper.once('exit', () => failed(new Error('The virtual display did not start. Is Xvfb installed?')))
+  }).catch((error) => {
+    end()
+    throw error
   })
   const name = `:${number}`
   // Without a window manager nothing can be minimised, focused or closed by a person.
@@ -26,5 +31,5 @@ export async function virtualDisplay({ width = 1440, height = 900 } = {}) {
   manager.once('error', () => {})
   for (const held of [keeper, manager, keeper.stdin, keeper.stdio[3]]) held.unref()
   await new Promise((ready) => setTimeout(ready, 150))
-  return { name, end: () => keeper.stdin.end() }
+  return { name, end }
 }

@@ -1,35 +1,37 @@
 // Installs the packages when they are missing or older than the lock file.
-import { spawnSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { alone } from './alone.mjs'
+import { run } from './run.mjs'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
-const mark = `${root}node_modules/.ridavuz-packages`
 
-const read = (file) => {
+const read = (file) => JSON.parse(readFileSync(`${root}${file}`, 'utf8')).packages
+
+/** npm writes down what it installed, last of all. Packages for other systems are optional and not there. */
+function installed() {
   try {
-    return readFileSync(file, 'utf8')
+    const there = read('node_modules/.package-lock.json')
+    return Object.entries(read('package-lock.json')).every(
+      ([path, { version, integrity, optional }]) =>
+        path === '' ||
+        (there[path] ? there[path].version === version && there[path].integrity === integrity : optional === true),
+    )
   } catch {
-    return ''
+    return false
   }
 }
 
-export async function packagesReady() {
-  const wanted = createHash('sha256')
-    .update(read(`${root}package-lock.json`))
-    .update(process.version)
-    .digest('hex')
-  if (read(mark) === wanted) return
-  console.log('Installing the packages …')
-  const npm = process.env.npm_execpath
-  const args = ['ci', '--include=dev']
-  const done = npm
-    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
-    : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
-  if (done.status !== 0) {
+export function packagesReady() {
+  return alone(installed, async () => {
+    console.log('Installing the packages …')
+    const npm = process.env.npm_execpath
+    const install = ['ci', '--include=dev']
+    const code = await (npm?.endsWith('npm-cli.js')
+      ? run(process.execPath, [npm, ...install], { cwd: root })
+      : run('npm', install, { cwd: root, shell: process.platform === 'win32' }))
+    if (code === 0) return
     console.error('The packages could not be installed. The lines above say why.')
     process.exit(1)
-  }
-  writeFileSync(mark, wanted)
+  })
 }

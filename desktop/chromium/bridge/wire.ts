@@ -1,0 +1,138 @@
+/**
+ * The host's end of the wire to one page. Who speaks is known from the script context that the browser names with each
+ * message, never from the message: only the main frame's own world is heard.
+ */
+import { createSignal, type Listen } from '#core/signal.ts'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { Parked } from './parked.ts'
+
+/** Above this many characters a value goes beside the wire. */
+const parkFrom = 100_000
+
+export interface Asked {
+  channel: string
+  values: unknown[]
+  answer(value: unknown): void
+  refuse(message: string): void
+}
+
+export interface Wire {
+  push(channel: string, values: unknown[]): void
+  /** Milliseconds since a trusted press; rejects when there is no page to say so. */
+  sincePress(): Promise<number>
+  /** While this is on, the page may be left without a question: it is the host that takes it elsewhere. */
+  allowLeaving(allowed: boolean): Promise<unknown>
+  /** Makes a key of a frame one of the element that holds the frame. */
+  passKey(element: string, key: unknown): void
+  readonly onAsked: Listen<[asked: Asked]>
+  readonly onTold: Listen<[channel: string, values: unknown[]]>
+  /** What the first script itself reports. */
+  readonly onShell: Listen<[what: string, values: unknown[]]>
+  /** The page of a new document can be spoken to. */
+  readonly onReady: Listen
+}
+
+export interface WireNeeds {
+  session: Session
+  /** The function in the page that sends, and the word by which its first script is known. */
+  binding: string
+  secret: string
+  page: object
+  parked: Parked
+  isMain(context: number): boolean
+}
+
+export function createWire({ session, binding, secret, page, parked, isMain }: WireNeeds): Wire {
+  const asked = createSignal<[Asked]>()
+  const told = createSignal<[string, unknown[]]>()
+  const shell = createSignal<[string, unknown[]]>()
+  const ready = createSignal()
+  // Another object for every document: an answer for the old one must not reach the new one.
+  let ends: { object: string } | null = null
+
+  session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
+    if (type !== 'debug' || args[0]?.value !== secret || !isMain(executionContextId) || !args[1]?.objectId) return
+    const these = { object: args[1].objectId }
+    ends = these
+    // The page lets go of everything that it has logged when it clears its console; under another name this stays.
+    void call(these, 'function () { return this }', [], { objectGroup: 'wire' }).then(
+      ({ objectId }) => {
+        if (objectId) these.object = objectId
+      },
+      () => {},
+    )
+    ready.tell()
+  })
+  session.on('Runtime.executionContextsCleared', () => {
+    ends = null
+  })
+
+  async function call(
+    to: { object: string } | null,
+    source: string,
+    values: ({ value: unknown } | { objectId: string })[],
+    options: { returnByValue?: boolean; objectGroup?: string } = {},
+  ) {
+    if (!to || to !== ends) throw new Error('The page is not there.')
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      objectId: to.object,
+      functionDeclaration: source,
+      arguments: values,
+      silent: true,
+      ...options,
+    })
+    return result
+  }
+
+  function say(to: { object: string } | null, kind: string, about: string | number, values: unknown[]) {
+    if (!to || to !== ends) return
+    const body = JSON.stringify(values)
+    const text =
+      body.length > parkFrom
+        ? JSON.stringify(['parked', about, [kind, parked.park(page, body)]])
+        : `["${kind}",${JSON.stringify(about)},${body}]`
+    call(to, 'function (text) { this.receive(text) }', [{ value: text }]).catch(() => {})
+  }
+
+  async function pathOf(id: unknown): Promise<string> {
+    const file = await call(ends, 'function (id) { return this.file(id) }', [{ value: id }])
+    if (!file.objectId) return ''
+    const { path } = await session.send('DOM.getFileInfo', { objectId: file.objectId })
+    session.tell('Runtime.releaseObject', { objectId: file.objectId })
+    return path
+  }
+
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name !== binding || !isMain(executionContextId)) return
+    const [kind, ...rest] = JSON.parse(payload) as [string, ...unknown[]]
+    if (kind === 'tell') told.tell(rest[0] as string, rest.slice(1))
+    else if (kind === 'shell') shell.tell(rest[0] as string, rest.slice(1))
+    else {
+      const to = ends
+      const id = rest[0] as number
+      const answer = (value: unknown) => say(to, 'answer', id, value === undefined ? [] : [value])
+      if (kind === 'path') void pathOf(rest[1]).then(answer, () => answer(''))
+      else {
+        const refuse = (message: string) => say(to, 'refusal', id, [message])
+        asked.tell({ channel: rest[1] as string, values: rest.slice(2), answer, refuse })
+      }
+    }
+  })
+
+  return {
+    push: (channel, values) => say(ends, 'push', channel, values),
+    sincePress: async () =>
+      (await call(ends, 'function () { return this.sincePress() }', [], { returnByValue: true })).value as number,
+    allowLeaving: (allowed) => call(ends, 'function (allowed) { this.allowLeaving(allowed) }', [{ value: allowed }]),
+    passKey(element, key) {
+      call(ends, 'function (element, key) { this.passOn(element, key) }', [
+        { objectId: element },
+        { value: key },
+      ]).catch(() => {})
+    },
+    onAsked: asked.on,
+    onTold: told.on,
+    onShell: shell.on,
+    onReady: ready.on,
+  }
+}

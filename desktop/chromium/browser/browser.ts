@@ -1,0 +1,154 @@
+/** Starts the browser and keeps watch over it until nothing of it is left. */
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { type Clock, pause } from '#core/clock.ts'
+import { createSignal, type Listen } from '#core/signal.ts'
+import { connect, type Session } from '#desktop/chromium/pipe/connection.ts'
+import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
+import { createExtension, type Extension } from './extension.ts'
+import { controlFailure, goneReason, noBrowser, startFailure } from './failures.ts'
+import { browserFlags, type FlagNeeds } from './flags.ts'
+import { startProcess } from './process.ts'
+
+export interface Browser {
+  readonly root: Session
+  readonly extension: Extension
+  /** Name and version, as "Chromium/156.0.8078.159". */
+  readonly version: string
+  /** Where test tools can attach, if that was asked for. */
+  readonly debugAddress: string | null
+  /** It ended without being asked to. */
+  readonly onGone: Listen<[why: GoneReason]>
+  /** Ends it and waits until none of its processes is left. */
+  end(): Promise<void>
+}
+
+export interface BrowserNeeds extends FlagNeeds {
+  browser: string
+  extensionFolder: string
+  clock: Clock
+  log(line: string): void
+  /** Called before the browser can open anything: the moment to listen to its root session. */
+  connected(root: Session, extension: Extension): void
+  /** Ends the start at any moment. */
+  ended: AbortSignal
+}
+
+const answerPatience = 20_000
+
+export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extract<StartOutcome, { kind: 'failed' }>> {
+  const { clock, profileFolder } = needs
+  prepareProfile(profileFolder)
+  const process = startProcess(needs.browser, browserFlags(needs), needs.environment, clock)
+  try {
+    await process.started
+  } catch (error) {
+    return noBrowser(needs.browser, (error as NodeJS.ErrnoException).code)
+  }
+
+  const connection = connect(process.to, process.from, needs.log)
+  const { root } = connection
+  const gone = createSignal<[GoneReason]>()
+  let ending = false
+  async function end() {
+    ending = true
+    // It closes its pages and writes its storage; then nothing of it may stay, whatever it does.
+    root.tell('Browser.close')
+    await process.gone(4_000)
+  }
+  const abort = () => void end()
+  needs.ended.addEventListener('abort', abort)
+
+  const { extension, ready } = createExtension(root)
+  needs.connected(root, extension)
+  const died = process.exit.then((exit) => ({ exit }))
+  // All in one go: the browser takes them in order, and each answer waited for would cost a turn.
+  const up = Promise.all([
+    root.send('Browser.getVersion'),
+    // The browser's own pages (developer tools) go on loading from the browser.
+    root.send('Fetch.enable', { patterns: [{ urlPattern: 'http://*' }, { urlPattern: 'https://*' }] }),
+    root.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }, { type: 'service_worker' }],
+    }),
+    root.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+    root.send('Extensions.loadUnpacked', { path: needs.extensionFolder }),
+    ready,
+  ])
+  const outcome = await Promise.race([
+    up.then(([version]) => ({ version })),
+    up.then(null as never, (error: Error) => ({ error })),
+    died,
+    pause(clock, answerPatience).then(() => ({ error: new Error('no answer') })),
+  ])
+
+  if (!('version' in outcome)) {
+    // A refusal is often only the first word of an end.
+    const exit = 'exit' in outcome ? outcome.exit : await Promise.race([process.exit, pause(clock, 500)])
+    await end()
+    return exit ? startFailure(exit, process.lastWords()) : controlFailure((outcome as { error: Error }).error.message)
+  }
+  void process.exit.then(async (exit) => {
+    needs.ended.removeEventListener('abort', abort)
+    if (ending) return
+    await process.gone(0)
+    gone.tell(goneReason(exit, process.lastWords()))
+  })
+  return {
+    root,
+    extension,
+    version: outcome.version.product,
+    debugAddress: needs.debugPort === null ? null : await debugAddress(profileFolder, clock),
+    onGone: gone.on,
+    end,
+  }
+}
+
+/** What a new profile must say before the browser reads it: nothing is checked, offered, filled in or remembered. */
+const preferences = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  spellcheck: { dictionaries: [] },
+  translate: { enabled: false },
+}
+
+function prepareProfile(folder: string) {
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  try {
+    writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences), { flag: 'wx', mode: 0o600 })
+  } catch {
+    // A profile that has been used knows them.
+  }
+  // The address of the last run would be read as this one's.
+  rmSync(join(folder, 'DevToolsActivePort'), { force: true })
+  clearOldLock(folder)
+}
+
+/**
+ * The browser locks its folder for the computer whose name it reads. Whoever starts it here holds the application's own
+ * lock, so a browser lock under another name is left over from before the computer was renamed or the folder moved.
+ */
+function clearOldLock(folder: string) {
+  try {
+    const holder = readlinkSync(join(folder, 'SingletonLock'))
+    if (holder.slice(0, holder.lastIndexOf('-')) === hostname()) return
+  } catch {
+    return
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(folder, name), { force: true })
+}
+
+async function debugAddress(folder: string, clock: Clock): Promise<string | null> {
+  for (let tries = 0; tries < 200; tries++) {
+    const port = (await readFile(join(folder, 'DevToolsActivePort'), 'utf8').catch(() => '')).split('\n')[0]
+    if (port) return `http://127.0.0.1:${port}`
+    await pause(clock, 10)
+  }
+  return null
+}

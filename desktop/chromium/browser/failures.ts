@@ -1,0 +1,71 @@
+/** Why the browser ended or didn't start, from what it said, and what a person can do about it. */
+import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
+import type { Exit } from './process.ts'
+
+type Failure = Extract<StartOutcome, { kind: 'failed' }>
+
+export const noBrowser = (browser: string, detail = ''): Failure => ({
+  kind: 'failed',
+  reason: 'no_browser',
+  message: `The browser "${browser}" can't be started${detail && ` (${detail})`}. Install Chromium, or name a browser of its family in RIDAVUZ_BROWSER.`,
+})
+
+export const noDisplay: Failure = {
+  kind: 'failed',
+  reason: 'no_display',
+  message: 'There is no display to open a window on. Start Ridavuz in a graphical session, or set DISPLAY.',
+}
+
+const refusedControl: Failure = {
+  kind: 'failed',
+  reason: 'refused_control',
+  message:
+    'The browser runs but takes no orders. A policy of this computer may forbid it, or this release has a fault: name another browser in RIDAVUZ_BROWSER.',
+}
+
+const signs: [sign: RegExp, failure: Failure][] = [
+  [
+    /no usable sandbox|setuid sandbox|suid sandbox|namespace sandbox|credentials\.cc|zygote_host_impl_linux/i,
+    {
+      kind: 'failed',
+      reason: 'sandbox_blocked',
+      message:
+        "The browser can't build its sandbox, because this system forbids user namespaces. Allow them (sysctl kernel.apparmor_restrict_unprivileged_userns=0, or kernel.unprivileged_userns_clone=1), or install the browser's setuid sandbox.",
+    },
+  ],
+  [
+    /missing x server|cannot open display|\$DISPLAY|failed to connect to wayland|platform failed to initialize/i,
+    noDisplay,
+  ],
+  [
+    /existing browser session|profile appears to be in use|processsingleton|process_singleton/i,
+    {
+      kind: 'failed',
+      reason: 'profile_in_use',
+      message: "Another browser uses Ridavuz's data folder. Quit the other Ridavuz first, or end its browser.",
+    },
+  ],
+]
+
+/** The browser ended before it could be used. */
+export function startFailure(exit: Exit, words: string): Failure {
+  for (const [sign, failure] of signs) if (sign.test(words)) return failure
+  const last = words.trim().split('\n').slice(-3).join('\n')
+  return {
+    kind: 'failed',
+    reason: 'died',
+    message: `The browser ended while starting (${exit.signal ?? `code ${exit.code}`}).${last && `\n${last}`}`,
+  }
+}
+
+/** It runs, but didn't answer, or refused what the shell needs. */
+export const controlFailure = (detail: string): Failure => ({
+  ...refusedControl,
+  message: `${refusedControl.message} (${detail})`,
+})
+
+export function goneReason(exit: Exit, words: string): GoneReason {
+  if (/x connection error|lost connection to (the )?(x|wayland)|x11.*(broken|fatal)|fatal io error/i.test(words))
+    return 'display_gone'
+  return exit.code === 0 ? 'closed_from_outside' : 'crashed'
+}

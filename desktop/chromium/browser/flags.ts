@@ -1,0 +1,80 @@
+/** How the browser is started: as the application's own window maker, without its own life on the network. */
+import type { StartSwitches } from '#desktop/shell.ts'
+
+const nowhere = 'http://127.0.0.1:9/'
+
+const always = [
+  '--no-startup-window',
+  '--profile-directory=Default',
+  '--no-first-run',
+  '--no-default-browser-check',
+  // Else a bar in each window complains about the flags below.
+  '--test-type',
+  '--noerrdialogs',
+  '--hide-crash-restore-bubble',
+  '--disable-hang-monitor',
+  '--disable-breakpad',
+  '--disable-default-apps',
+  '--disable-search-engine-choice-screen',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Nothing calls home: measured with a network log.
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-sync',
+  '--disable-quic',
+  '--no-pings',
+  '--metrics-recording-only',
+  '--allow-browser-signin=false',
+  `--component-updater=url-source=${nowhere}`,
+  `--gaia-url=${nowhere}`,
+  // Pages reach the host by requests that never leave the browser, and nothing else: no name and no address resolves,
+  // and peer connections have no way out past that.
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
+
+const disabledFeatures = [
+  'AutofillServerCommunication',
+  'FreezingOnBatterySaver',
+  'InfiniteTabsFreezing',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'Translate',
+]
+
+export interface FlagNeeds {
+  system: string
+  root: boolean
+  environment: Readonly<Record<string, string | undefined>>
+  profileFolder: string
+  switches: StartSwitches
+  /** Opens the browser to test tools on this port; 0 is any free one. */
+  debugPort: number | null
+  /** Keeps drawing windows that others cover. */
+  drawCovered: boolean
+}
+
+export function browserFlags(needs: FlagNeeds): string[] {
+  const { system, environment, switches } = needs
+  const flags = [
+    '--remote-debugging-pipe',
+    '--enable-unsafe-extension-debugging',
+    `--user-data-dir=${needs.profileFolder}`,
+    ...always,
+    // Of two such flags the browser would hear only the last.
+    `--disable-features=${[...disabledFeatures, ...(switches.disabledFeatures ?? [])].join(',')}`,
+  ]
+  // A Wayland program can't place its windows; through X they come back where they were.
+  if (system === 'linux' && environment.DISPLAY) flags.push('--ozone-platform=x11')
+  if (system === 'linux') flags.push('--class=Ridavuz')
+  // The browser's sandbox doesn't work for root; for everybody else it stays on.
+  if (needs.root) flags.push('--no-sandbox')
+  if (switches.reducedMotion) flags.push('--force-prefers-reduced-motion')
+  if (switches.hardwareAcceleration === false) flags.push('--disable-gpu')
+  if (needs.debugPort !== null) flags.push(`--remote-debugging-port=${needs.debugPort}`)
+  if (needs.drawCovered) flags.push('--disable-backgrounding-occluded-windows')
+  return flags
+}

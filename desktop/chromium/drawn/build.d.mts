@@ -1,0 +1,1 @@
+export function buildDrawn(folder: string): Promise<void>

@@ -1,0 +1,45 @@
+/**
+ * What the shell draws itself, because browsers have nothing like it: message boxes, choosers of files and folders, the
+ * application menu.
+ *
+ *   ownDialog.ts  a small window over its owner, which waits        page/  the code that runs in the browser:
+ *   messages.ts   message boxes                                            documents, and the layer for menus and veils
+ *   choosers.ts   folder, file and save dialogs, on folders.ts
+ *   layer.ts      what is drawn over an application page
+ *   menus.ts      the application menu and menus at a point, on menuItems.ts
+ */
+import type { Inside } from '#desktop/chromium/inside.ts'
+import type { Dialogs, Displays } from '#desktop/shell.ts'
+import { createChoosers } from './choosers.ts'
+import { createLayers } from './layer.ts'
+import { createMenus } from './menus.ts'
+import { createMessages } from './messages.ts'
+import { createOwnDialogs } from './ownDialog.ts'
+
+export interface DrawnNeeds {
+  system: NodeJS.Platform
+  /** The application's name, as titles and menus say it, and its version. */
+  name: string
+  version: string
+  /** Where the built documents lie: `dist/host/shell`. */
+  documents: string
+  home: string
+  user: string
+  languages(): readonly string[]
+  /** Whether to draw dark where no page shows the person's own choice. */
+  dark(): boolean
+  displays: Displays
+  quit(): void
+}
+
+export function createDrawn(inside: Inside, needs: DrawnNeeds) {
+  const layers = createLayers(inside, needs.documents)
+  const own = createOwnDialogs(inside, needs, layers)
+  const message = createMessages(own)
+  const dialogs: Dialogs = { message, ...createChoosers(own, needs) }
+  const { menus, runShellKey } = createMenus(inside, needs, layers, (on, text, detail) =>
+    message(on, { kind: 'info', message: text, detail, buttons: [] }),
+  )
+  inside.onShellKey(runShellKey)
+  return { dialogs, menus, runShellKey }
+}

@@ -1,0 +1,151 @@
+/** The life of the application: its one place in the data folder, its start, and its end. */
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import type { Clock } from '#core/clock.ts'
+import { createRefusable, createSignal, type Listen, type Refusable } from '#core/signal.ts'
+import type { AppLife, GoneReason, StartOutcome, StartSwitches } from '#desktop/shell.ts'
+import { type Claim, claimSingleInstance } from '#desktop/system/singleInstance.ts'
+import { watchForWake } from '#desktop/system/wake.ts'
+import { pageOrigin } from './addresses.ts'
+import type { Browser } from './browser/browser.ts'
+
+export interface LifeNeeds {
+  dataFolder: string
+  profileFolder: string
+  version: string
+  languages: readonly string[]
+  /** What this process was started with, the script first. */
+  arguments: readonly string[]
+  clock: Clock
+  unsupported(what: string): 'unsupported'
+  startBrowser(
+    switches: StartSwitches,
+    ended: AbortSignal,
+  ): Promise<Browser | Extract<StartOutcome, { kind: 'failed' }>>
+  onAllWindowsClosed: Listen
+  /** Ends this process. */
+  end(code: number): void
+}
+
+export interface Life {
+  readonly app: AppLife
+  /** A page says what the system prefers. */
+  sawDark(dark: boolean): void
+}
+
+export function createLife(needs: LifeNeeds): Life {
+  const darkChange = createSignal<[boolean]>()
+  const gone = createSignal<[GoneReason]>()
+  const quitRequest = createSignal<[Refusable]>()
+  const willQuit = createSignal()
+  const secondInstance = createSignal<[{ arguments: string[]; folder: string }]>()
+  const wake = createSignal<[{ asleepMs: number }]>()
+  const never = () => () => {}
+  const stopWatching = watchForWake(needs.clock, wake.tell)
+  const ended = new AbortController()
+  let dark: boolean | null = null
+  let browser: Browser | null = null
+  let starting: Promise<StartOutcome> | null = null
+  let ending: Promise<void> | null = null
+  let claim: Claim | null = null
+  let next: Parameters<AppLife['relaunch']>[0] | null = null
+
+  async function start(switches: StartSwitches): Promise<StartOutcome> {
+    const outcome = await needs.startBrowser(switches, ended.signal)
+    if ('kind' in outcome) return outcome
+    browser = outcome
+    browser.onGone((why) => {
+      browser = null
+      starting = null
+      if (!ending) gone.tell(why)
+    })
+    return { kind: 'ready', ...(browser.debugAddress ? { debugAddress: browser.debugAddress } : {}) }
+  }
+
+  async function exit(code: number) {
+    willQuit.tell()
+    ended.abort()
+    await starting?.catch(() => {})
+    await browser?.end()
+    stopWatching()
+    if (claim?.kind === 'granted') claim.release()
+    if (next) startAgain(next, needs.arguments)
+    needs.end(code)
+  }
+
+  const app: AppLife = {
+    dataFolder: needs.dataFolder,
+    get versions() {
+      const web = browser?.version ?? ''
+      return { shell: needs.version, web: web.slice(web.indexOf('/') + 1), script: process.versions.node }
+    },
+    languages: needs.languages,
+    get dark() {
+      return dark ?? 'unsupported'
+    },
+    onDarkChange: darkChange.on,
+    get assistiveTech() {
+      return needs.unsupported('telling whether a screen reader runs')
+    },
+    onAssistiveTechChange: never,
+    crashDumps: null,
+    pageStorage: { folder: join(needs.profileFolder, 'Default', 'Local Storage', 'leveldb'), origin: pageOrigin },
+    async claimSingleInstance() {
+      // What this start was asked to do: the words after the script.
+      const asked = needs.arguments.slice(needs.script)
+      claim = await claimSingleInstance({
+        folder: needs.dataFolder,
+        start: { arguments: [...asked], folder: process.cwd() },
+        heard: secondInstance.tell,
+        clock: needs.clock,
+      })
+      return claim.kind
+    },
+    onSecondInstance: secondInstance.on,
+    onOpenUrl: never,
+    registerLinks: async () => needs.unsupported('links of its own'),
+    start: (switches = {}) => (starting ??= start(switches)),
+    get ready() {
+      return browser !== null
+    },
+    onGone: gone.on,
+    onHelperLost: never,
+    onWake: wake.on,
+    onActivate: never,
+    onAllWindowsClosed: needs.onAllWindowsClosed,
+    onQuitRequest: quitRequest.on,
+    onWillQuit: willQuit.on,
+    quit() {
+      if (ending) return
+      const request = createRefusable()
+      quitRequest.tell(request)
+      if (!request.refused) void app.exit(0)
+    },
+    exit: (code) => (ending ??= exit(code)),
+    relaunch(options = {}) {
+      next = options
+    },
+  }
+  return {
+    app,
+    sawDark(now) {
+      if (now === dark) return
+      dark = now
+      darkChange.tell(now)
+    },
+  }
+}
+
+/** Waits in a small process of its own until this one has ended; then nobody holds what the next one needs. */
+function startAgain(options: { arguments?: string[]; executable?: string }, own: readonly string[]) {
+  const command = [options.executable ?? process.execPath, ...(options.arguments ?? own)]
+  const script = `
+    const [parent, command, ...rest] = process.argv.slice(1)
+    const look = setInterval(() => {
+      try { process.kill(Number(parent), 0) } catch {
+        clearInterval(look)
+        require('node:child_process').spawn(command, rest, { detached: true, stdio: 'ignore' }).unref()
+      }
+    }, 50)`
+  spawn(process.execPath, ['-e', script, String(process.pid), ...command], { detached: true, stdio: 'ignore' }).unref()
+}

@@ -1,0 +1,201 @@
+/**
+ * The desktop shell over an installed browser of the Chromium family, which draws the windows and runs the pages.
+ *
+ *   browser/   its process: flags, start, helper extension, end       bridge/    messages between pages and host
+ *   pipe/      the wire over which it is driven                       network/   every request of every page
+ *   windows/   opening windows, where they stand, closing them        page/      the script that runs first in a page
+ *   pages/     documents, frames, health, zoom, console               extension/ the few lines that run in the browser
+ *   drawn/     dialogs and menus, drawn by the shell itself           services/  displays, notices, clipboard, power
+ */
+import { join } from 'node:path'
+import { type Clock, systemClock } from '#core/clock.ts'
+import { createSignal } from '#core/signal.ts'
+import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
+import { createBridge } from './bridge/bridge.ts'
+import { createParked } from './bridge/parked.ts'
+import { startBrowser } from './browser/browser.ts'
+import { createFirstScript } from './firstScript.ts'
+import type { Inside, ShellKey } from './inside.ts'
+import { createLacks } from './lacks.ts'
+import { createLife } from './life.ts'
+import { createOwnFiles } from './network/ownFiles.ts'
+import { applyPolicy, type Policy } from './network/policy.ts'
+import { createRequests } from './network/requests.ts'
+import type { HeldPage } from './pages/page.ts'
+import { placeholders } from './placeholders.ts'
+import { createOpener } from './windows/opener.ts'
+import { createOwnWindows } from './windows/own.ts'
+import { createWindows, type Running } from './windows/windows.ts'
+
+export interface ChromiumShellOptions {
+  dataFolder: string
+  /** The browser's executable. */
+  browser: string
+  /** The text of the script that gives a page its host interface; it leaves `bridge` with `install(port)`. */
+  bridgeScript: string
+  /** The folder with what the shell gives its browser. */
+  files: string
+  name?: string
+  version?: string
+  /** What to start again with; this process's own unless given. */
+  arguments?: readonly string[]
+  log?(line: string): void
+  clock?: Clock
+  environment?: Readonly<Record<string, string | undefined>>
+  /** Opens the browser to test tools: a port, 0 for any free one. */
+  debugPort?: number | null
+  /** Keeps drawing windows that others cover, for tests that look at several. */
+  drawCovered?: boolean
+  /** Ends this process. */
+  end?(code: number): void
+}
+
+export function createChromiumShell(options: ChromiumShellOptions): Shell {
+  const { dataFolder, files, clock = systemClock, environment = process.env, version = '' } = options
+  const log = options.log ?? (() => {})
+  const profileFolder = join(dataFolder, 'browser')
+  const pages = new Map<Page, HeldPage>()
+  const atStart: (() => Promise<void> | void)[] = []
+  const extensionEvents = createSignal<[event: string, ...values: unknown[]]>()
+  const shellKeys = createSignal<[window: ShellWindow, key: ShellKey]>()
+  const missed = new Set<string>()
+  let running: Running | null = null
+  let policy: Policy | null = null
+
+  function unsupported(what: string): 'unsupported' {
+    if (!missed.has(what)) log(`desktop: this system has no ${what}`)
+    missed.add(what)
+    return 'unsupported'
+  }
+  function there(): Running {
+    if (!running) throw new Error('The browser is not running.')
+    return running
+  }
+
+  const parked = createParked(clock)
+  const needs = {
+    running: there,
+    clock,
+    parked,
+    firstScript: createFirstScript({ files, bridgeScript: options.bridgeScript }),
+  }
+  const { windows, onAllClosed, onPage } = createWindows(needs)
+  const own = createOwnWindows(needs)
+  const bridge = createBridge()
+  const requests = createRequests({
+    clock,
+    parked,
+    log,
+    pages: () => pages.values(),
+    ownFile: createOwnFiles(files),
+    isOwn: own.holds,
+  })
+
+  const life = createLife({
+    dataFolder,
+    profileFolder,
+    version,
+    languages: languagesOf(environment),
+    arguments: options.arguments ?? [...process.execArgv, ...process.argv.slice(1)],
+    clock,
+    unsupported,
+    onAllWindowsClosed: onAllClosed,
+    end: options.end ?? ((code) => process.exit(code)),
+    async startBrowser(switches, ended) {
+      const browser = await startBrowser({
+        browser: options.browser,
+        system: process.platform,
+        root: process.getuid?.() === 0,
+        environment,
+        profileFolder,
+        extensionFolder: join(files, 'extension'),
+        switches,
+        debugPort: options.debugPort ?? null,
+        drawCovered: options.drawCovered ?? false,
+        clock,
+        log,
+        ended,
+        connected(root, extension) {
+          requests.listen(root)
+          const opener = createOpener(root, extension, clock)
+          running = { root, extension, opener }
+          extension.onEvent(extensionEvents.tell)
+          opener.onUnasked(({ openerId, url }) => {
+            const page = [...pages.values()].find(({ frames }) => frames.main.id === openerId)?.page
+            if (page) requests.refused({ page, what: 'window', url })
+          })
+          root.on('Browser.downloadWillBegin', ({ frameId, url }) => {
+            const page = [...pages.values()].find(({ frames }) => frames.find(frameId))?.page
+            if (page) requests.refused({ page, what: 'download', url })
+          })
+        },
+      })
+      if ('kind' in browser) {
+        running = null
+        return browser
+      }
+      browser.onGone(() => {
+        running = null
+      })
+      policy = applyPolicy(browser.root, browser.extension.profile)
+      await Promise.all(
+        atStart.map(async (run) => {
+          try {
+            await run()
+          } catch (error) {
+            log(`desktop: ${error instanceof Error ? error.message : error}`)
+          }
+        }),
+      )
+      return browser
+    },
+  })
+
+  onPage((held, window) => {
+    pages.set(held.page, held)
+    held.session.onEnded(() => void pages.delete(held.page))
+    bridge.join(held)
+    held.wire.onShell((what, [value]) => {
+      if (what === 'key') shellKeys.tell(window, value as ShellKey)
+      else if (what === 'dark') life.sawDark(value as boolean)
+      else if (what === 'refused') requests.refused({ page: held.page, what: 'navigation', url: value as string })
+    })
+  })
+
+  const inside: Inside = {
+    clock,
+    log,
+    unsupported,
+    atStart: (run) => void atStart.push(run),
+    extension: async (source, ...values) => there().extension.call(source, ...values),
+    onExtension: extensionEvents.on,
+    onShellKey: shellKeys.on,
+    edit: async (page, command) => pages.get(page)?.edit(command),
+    openOwn: own.open,
+    apart(page) {
+      const held = pages.get(page)
+      if (held) return held.worlds
+      return { call: async () => Promise.reject(new Error('The page is gone.')), onMessage: () => () => {} }
+    },
+  }
+
+  return {
+    app: life.app,
+    windows,
+    scheme: requests.scheme,
+    bridge: bridge.bridge,
+    network: requests.network,
+    permissions: { setMicrophone: async (_, allowed) => policy?.setMicrophone(allowed) },
+    ...createLacks(unsupported),
+    ...placeholders(inside),
+  }
+}
+
+/** The person's languages as the environment names them: "cs_CZ.UTF-8" is cs-CZ. */
+function languagesOf(environment: Readonly<Record<string, string | undefined>>): string[] {
+  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = environment
+  const named = [...(LANGUAGE ?? '').split(':'), LC_ALL ?? LC_MESSAGES ?? LANG ?? '']
+  const tags = named.map((name) => name.replace(/[.@].*$/, '').replaceAll('_', '-'))
+  const known = tags.filter((tag) => /^[a-z]{2,3}(-|$)/i.test(tag))
+  return known.length ? [...new Set(known)] : [Intl.DateTimeFormat().resolvedOptions().locale]
+}

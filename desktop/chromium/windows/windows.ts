@@ -1,0 +1,101 @@
+/** The host's windows: opening them, finding them, and what happens to them. */
+import type { Clock } from '#core/clock.ts'
+import { createSignal, type Listen, type Refusable } from '#core/signal.ts'
+import { toBrowser } from '#desktop/chromium/addresses.ts'
+import type { Parked } from '#desktop/chromium/bridge/parked.ts'
+import type { Extension } from '#desktop/chromium/browser/extension.ts'
+import { createPage, type HeldPage } from '#desktop/chromium/pages/page.ts'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { ShellWindow, Windows } from '#desktop/shell.ts'
+import type { Opener } from './opener.ts'
+import { createPlacement } from './placement.ts'
+import { createWindow } from './window.ts'
+
+export interface HeldWindows {
+  readonly windows: Windows
+  readonly onAllClosed: Listen
+  /** A page of the host was made and hasn't run yet. */
+  readonly onPage: Listen<[held: HeldPage, window: ShellWindow]>
+}
+
+/** The browser, while it is there. */
+export interface Running {
+  root: Session
+  extension: Extension
+  opener: Opener
+}
+
+export interface WindowsNeeds {
+  /** Throws while there is none. */
+  running(): Running
+  clock: Clock
+  parked: Parked
+  firstScript(binding: string, secret: string, title: string): string
+}
+
+export function createWindows(needs: WindowsNeeds): HeldWindows {
+  const { clock, parked } = needs
+  const open = new Set<ShellWindow>()
+  const opened = createSignal<[ShellWindow]>()
+  const close = createSignal<[ShellWindow, Refusable]>()
+  const allClosed = createSignal()
+  const paged = createSignal<[HeldPage, ShellWindow]>()
+  let made = 0
+
+  const windows: Windows = {
+    async open(options) {
+      const { root, extension, opener } = needs.running()
+      let window: ShellWindow | null = null
+      await opener.open({
+        url: toBrowser(options.url),
+        bounds: options.bounds,
+        focus: options.focus ?? true,
+        attached(session, ids) {
+          const id = ++made
+          const held = createPage({
+            root,
+            session,
+            extension,
+            clock,
+            parked,
+            id,
+            url: options.url,
+            window: () => window,
+            ids,
+            zoom: options.zoom ?? 1,
+            firstScript: (binding, secret) => needs.firstScript(binding, secret, options.title),
+          })
+          const placement = createPlacement({
+            root,
+            extension,
+            clock,
+            ids,
+            bounds: options.bounds,
+            minimumSize: options.minimumSize,
+            focused: options.focus ?? true,
+            closed: () => session.ended,
+          })
+          const created = createWindow({ id, held, placement, root, clock, options, closing: close.tell })
+          window = created
+          open.add(created)
+          created.onClosed(() => {
+            open.delete(created)
+            if (!open.size) allClosed.tell()
+          })
+          paged.tell(held, created)
+          options.prepare?.(created)
+          opened.tell(created)
+        },
+      })
+      if (options.maximized) await window!.maximize()
+      return window!
+    },
+    all: () => [...open],
+    get focused() {
+      return [...open].find((window) => window.focused) ?? null
+    },
+    onOpened: opened.on,
+    onClose: close.on,
+  }
+  return { windows, onAllClosed: allClosed.on, onPage: paged.on }
+}

@@ -1,0 +1,248 @@
+import { createRefusable, createSignal, type Refusable } from '#core/signal.ts'
+import type { Rectangle, ShellWindow, Unsupported, WindowOptions, Windows } from '#desktop/shell.ts'
+import { type SleepingClock, soon } from './clock.ts'
+import { createFakePage, type FakePage, loadingMs, type PageNeeds } from './page.ts'
+
+const paintingMs = 10
+const paintingLimitMs = 2_000
+
+/** What a person sees of a window, beside what the window itself tells. */
+export interface WindowLook {
+  readonly title: string
+  readonly background: string
+  readonly kind: 'ordinary' | 'panel'
+  readonly minimumSize: { width: number; height: number } | null
+}
+
+interface OpenWindow {
+  readonly window: ShellWindow
+  readonly page: ReturnType<typeof createFakePage>
+  readonly look: { -readonly [Key in keyof WindowLook]: WindowLook[Key] }
+  /** The person's close button. */
+  pressClose(): Promise<void>
+  close(): void
+  change(state: Partial<State>): void
+}
+
+interface State {
+  bounds: Rectangle
+  maximized: boolean
+  minimized: boolean
+  visible: boolean
+}
+
+export interface WindowsNeeds extends Pick<PageNeeds, 'bridge' | 'network' | 'script' | 'uniqueId'> {
+  clock: SleepingClock
+  ready(): boolean
+  unsupported(what: 'hide'): Unsupported | null
+  allClosed(): void
+}
+
+export function createFakeWindows(needs: WindowsNeeds) {
+  const open: OpenWindow[] = []
+  const known = new Map<ShellWindow, OpenWindow>()
+  const opened = createSignal<[ShellWindow]>()
+  const onClose = createSignal<[ShellWindow, Refusable]>()
+  let focused: ShellWindow | null = null
+  let made = 0
+  let turn: Promise<unknown> = Promise.resolve()
+
+  const focusSignals = new Map<ShellWindow, (focused: boolean) => void>()
+  function moveFocus(to: ShellWindow | null) {
+    if (to === focused) return
+    const before = focused
+    focused = to
+    if (before) focusSignals.get(before)?.(false)
+    if (to) focusSignals.get(to)?.(true)
+  }
+
+  function create(options: WindowOptions): OpenWindow {
+    const id = ++made
+    const state: State = {
+      bounds: { ...options.bounds },
+      maximized: false,
+      minimized: false,
+      visible: true,
+    }
+    let closed = false
+    let pressed = false
+    const painted = createSignal()
+    const onBounds = createSignal()
+    const onState = createSignal()
+    const onFocus = createSignal<[boolean]>()
+    const onOwnClose = createSignal<[Refusable]>()
+    const onClosed = createSignal()
+
+    const page = createFakePage({ ...needs, id, url: options.url, zoom: options.zoom ?? 1, window: () => window })
+    const look = {
+      title: options.title,
+      background: options.background,
+      kind: options.kind ?? ('ordinary' as const),
+      minimumSize: options.minimumSize ?? null,
+    }
+
+    function change(to: Partial<State>) {
+      if (closed) return
+      const before = { ...state }
+      Object.assign(state, to)
+      const least = look.minimumSize
+      if (to.bounds && least) {
+        const { width, height } = to.bounds
+        state.bounds = {
+          ...to.bounds,
+          width: Math.max(width, least.width),
+          height: Math.max(height, least.height),
+        }
+      }
+      if (JSON.stringify(before.bounds) !== JSON.stringify(state.bounds)) onBounds.tell()
+      const changed = (['maximized', 'minimized', 'visible'] as const).some((key) => before[key] !== state[key])
+      if (changed) onState.tell()
+      if (focused === window && (state.minimized || !state.visible)) moveFocus(null)
+    }
+    const later = async (to: Partial<State>, focus = false) => {
+      await soon()
+      change(to)
+      if (focus && !closed) moveFocus(window)
+    }
+
+    const window: ShellWindow = {
+      id,
+      page: page.page,
+      get normalBounds() {
+        return { ...state.bounds }
+      },
+      get maximized() {
+        return state.maximized
+      },
+      get minimized() {
+        return state.minimized
+      },
+      get focused() {
+        return focused === window
+      },
+      get visible() {
+        return state.visible && !closed
+      },
+      get closed() {
+        return closed
+      },
+      setTitle: (title) => {
+        look.title = title
+      },
+      setBounds: (bounds) => later({ bounds: { ...state.bounds, ...bounds }, maximized: false, minimized: false }),
+      show: ({ focus = true } = {}) => later({ visible: true }, focus),
+      async hide() {
+        const lacking = needs.unsupported('hide')
+        if (lacking) return lacking
+        await later({ visible: false })
+      },
+      focus: () => later({ minimized: false, visible: true }, true),
+      minimize: () => later({ minimized: true }),
+      maximize: () => later({ maximized: true, minimized: false }),
+      restore: () => later(state.minimized ? { minimized: false } : { maximized: false }),
+      close: ask,
+      async destroy() {
+        await soon()
+        close()
+      },
+      onPainted: painted.on,
+      onBounds: onBounds.on,
+      onState: onState.on,
+      onFocus: onFocus.on,
+      onClose: onOwnClose.on,
+      onClosed: onClosed.on,
+    }
+
+    function ask() {
+      if (closed) return
+      const request = createRefusable()
+      onClose.tell(window, request)
+      onOwnClose.tell(request)
+      if (!request.refused) void window.destroy()
+    }
+
+    async function pressClose() {
+      // Nobody in a crashed page can hold its window, and a hung one can't say yet that it wants to.
+      if (page.page.crashed) return close()
+      if (pressed) return
+      pressed = true
+      if (page.hung) await new Promise<void>((answers) => page.page.onAnswering(answers))
+      pressed = false
+      ask()
+    }
+
+    function close() {
+      if (closed) return
+      closed = true
+      open.splice(open.indexOf(entry), 1)
+      if (focused === window) focused = null
+      page.close()
+      onClosed.tell()
+      if (open.length === 0) needs.allClosed()
+    }
+
+    const paint = () => {
+      if (!closed) painted.tell()
+    }
+    const entry: OpenWindow = { window, page, look, pressClose, close, change }
+    focusSignals.set(window, (now) => onFocus.tell(now))
+    needs.clock.after(loadingMs + paintingMs, () => {
+      if (page.hung || page.page.crashed) needs.clock.after(paintingLimitMs - loadingMs - paintingMs, paint)
+      else paint()
+    })
+    return entry
+  }
+
+  async function openNext(options: WindowOptions) {
+    await soon()
+    if (!needs.ready()) throw new Error('There are no windows before the shell is ready.')
+    const entry = create(options)
+    const { window } = entry
+    open.push(entry)
+    known.set(window, entry)
+    // A window appears with the keyboard; only the one that had it hears of a change.
+    const before = focused
+    if (options.focus !== false) focused = window
+    options.prepare?.(window)
+    opened.tell(window)
+    entry.page.begin()
+    if (before && before !== focused) focusSignals.get(before)?.(false)
+    if (options.maximized) await window.maximize()
+    return entry.window
+  }
+
+  const host: Windows = {
+    open(options) {
+      const window = turn.then(() => openNext(options))
+      turn = window.catch(() => {})
+      return window
+    },
+    all: () => open.map((entry) => entry.window),
+    get focused() {
+      return focused
+    },
+    onOpened: opened.on,
+    onClose: onClose.on,
+  }
+
+  function entryOf(window: ShellWindow): OpenWindow {
+    const entry = known.get(window)
+    if (!entry) throw new Error('That window belongs to another shell.')
+    return entry
+  }
+
+  return {
+    host,
+    pageOf: (window: ShellWindow): FakePage => entryOf(window).page.side,
+    lookOf: (window: ShellWindow): WindowLook => entryOf(window).look,
+    pressClose: (window: ShellWindow) => entryOf(window).pressClose(),
+    change: (window: ShellWindow, state: Partial<State>) => entryOf(window).change(state),
+    focus: moveFocus,
+    setMicrophone: (page: FakePage['page'], allowed: boolean) => {
+      for (const entry of open) if (entry.window.page === page) entry.page.setMicrophone(allowed)
+    },
+    closeAll() {
+      for (const entry of [...open]) entry.close()
+    },
+  }
+}

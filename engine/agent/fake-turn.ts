@@ -1,0 +1,87 @@
+/** For tests: a turn in memory, with a person who answers as told. */
+import type { Answer, Question } from '#engine/records.ts'
+import type { ToolStart, Turn } from './provider.ts'
+
+export interface FakeTurnNeeds {
+  workspace: string | null
+  prompt: string
+  allow?: boolean
+  answers?: Answer[] | null
+}
+
+export interface Row {
+  call: ToolStart
+  asked?: { kind: string; grantKey: string }
+  refused?: true
+  end?: { status: string; summary?: string; detail?: string; metadata?: Record<string, unknown> }
+}
+
+export function createFakeTurn({ workspace, prompt, allow = true, answers = null }: FakeTurnNeeds) {
+  const over = new AbortController()
+  const rows: Row[] = []
+  const replies: string[] = []
+  const pieces: string[] = []
+  const questions: Question[] = []
+  const steers: string[] = []
+  const alive = () => over.signal.throwIfAborted()
+
+  const turn: Turn = {
+    threadId: 'thr_1',
+    turnId: 'turn_1',
+    workspace,
+    prompt,
+    images: [],
+    model: null,
+    effort: null,
+    history: () => [],
+    signal: over.signal,
+    posture: () => 'ask',
+    takeSteers: () => steers.splice(0),
+    reply() {
+      const at = replies.push('') - 1
+      return {
+        async write(text) {
+          alive()
+          pieces.push(text)
+          replies[at] += text
+        },
+        end: async () => alive(),
+      }
+    },
+    async tool(call) {
+      alive()
+      const row: Row = { call }
+      rows.push(row)
+      return {
+        id: `item_${rows.length}`,
+        async allowed({ kind, grantKey }) {
+          row.asked = { kind, grantKey }
+          if (!allow) row.refused = true
+          return allow
+        },
+        async end(result) {
+          alive()
+          row.end = result
+        },
+      }
+    },
+    async ask(asked) {
+      questions.push(...asked)
+      return answers
+    },
+    status: async () => {},
+    usage: async () => {},
+  }
+  return {
+    turn,
+    rows,
+    replies,
+    pieces,
+    questions,
+    steer: (words: string) => void steers.push(words),
+    stop: () => over.abort(new Error('stopped')),
+    get said() {
+      return replies.join('\n---\n')
+    },
+  }
+}

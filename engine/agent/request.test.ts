@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest'
+import { readRequest } from './request.ts'
+
+const list = (path: string) => ({ do: 'list', path })
+const read = (path: string) => ({ do: 'read', path })
+const find = (text: string, path = '') => ({ do: 'find', text, path })
+const write = (path: string, content: string) => ({ do: 'write', path, content })
+const run = (command: string) => ({ do: 'run', command })
+const tour = { do: 'tour' }
+
+it.each([
+  ['list', list('.')],
+  ['LIST', list('.')],
+  ['Could you please list all the files in src?', list('src')],
+  ['list "my folder"', list('my folder')],
+  ['ls engine/run please', list('engine/run')],
+  ['read README.md', read('README.md')],
+  ['Read the file `src/app.ts`, please.', read('src/app.ts')],
+  ['Read README.md.', read('README.md')],
+  ['show me package.json', read('package.json')],
+  ['Show me around', tour],
+  ['read', tour],
+  ['find TODO', find('TODO')],
+  ['search for "two words" in src/', find('two words', 'src/')],
+  ['find createSignal in engine/run/run.ts', find('createSignal', 'engine/run/run.ts')],
+  ['find a needle in the hay', find('a needle in the hay')],
+  ['write notes.txt: Hello', write('notes.txt', 'Hello\n')],
+  ['Write a file called "my notes.md": one\ntwo\n', write('my notes.md', 'one\ntwo\n')],
+  ['write a.py:\n```python\nif x:\n  y()\n```', write('a.py', 'if x:\n  y()\n')],
+  ['write quote.txt: "To be"', write('quote.txt', '"To be"\n')],
+  ['write empty.txt:', write('empty.txt', '')],
+  ['write me a poem', tour],
+  ['run npm test', run('npm test')],
+  ['Please run `git log -3`.', run('git log -3')],
+  ['run echo "a b"', run('echo "a b"')],
+  ["run 'my tool' --now", run("'my tool' --now")],
+  ['$ echo hi; ls', run('echo hi; ls')],
+  ['run:\n```sh\ncd src\nls\n```', run('cd src\nls')],
+  ['ask me something', { do: 'ask' }],
+  ['Ask me a question, please', { do: 'ask' }],
+  ['stop', { do: 'stop' }],
+  ['hello', tour],
+  ['', tour],
+  ['listen to this', tour],
+  ['What is this project about?', tour],
+])('understands %j', (prompt, request) => {
+  expect(readRequest(prompt)).toEqual(request)
+})

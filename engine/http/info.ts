@@ -1,0 +1,39 @@
+import { version } from '#core/version.ts'
+import { ok, type Route } from './route.ts'
+
+export interface InfoNeeds {
+  commit: string | null
+  /** Where this Engine listens; callers compare it with the address they called. */
+  address(): { host: string; port: number }
+  /** What keeps the agent's commands in their folder. */
+  sandbox(): Promise<'macos-seatbelt' | 'linux-bwrap' | 'none'>
+  /** What this Engine can do beyond the least. */
+  abilities: string[]
+}
+
+const service = 'ridavuz-runtime-api'
+const always = ['threads', 'turns', 'event_replay', 'turn_operation_idempotency']
+
+/** By these a host knows that it speaks with an Engine that it can use. */
+export const infoRoutes = ({ commit, address, sandbox, abilities }: InfoNeeds): Route[] => [
+  { method: 'GET', path: '/health', handle: () => ok({ status: 'ok', service }) },
+  {
+    method: 'GET',
+    path: '/v1/runtime/info',
+    async handle() {
+      const { host, port } = address()
+      return ok({
+        service,
+        runtime_api_version: '1.0',
+        ridavuz_version: version,
+        version,
+        ...(commit ? { ridavuz_commit: commit } : {}),
+        auth_required: true,
+        bind_host: host,
+        port,
+        sandbox: { kind: await sandbox() },
+        capabilities: Object.fromEntries([...always, ...abilities].map((name) => [name, true])),
+      })
+    },
+  },
+]

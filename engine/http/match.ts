@@ -1,0 +1,42 @@
+import type { Route } from './route.ts'
+
+export interface Match {
+  route: Route
+  params: Record<string, string>
+}
+
+/** Finds the route of a request. A written-out segment goes before a name in braces, whatever the order of the list. */
+export function createMatcher(routes: Route[]): (method: string, path: string) => Match | null {
+  const known = routes.map((route) => ({ route, parts: route.path.split('/') }))
+  // Compared part by part, "running" is a better fit than "{id}".
+  known.sort((a, b) => (rank(a.parts) < rank(b.parts) ? -1 : 1))
+  return (method, path) => {
+    const asked = path.split('/')
+    for (const { route, parts } of known) {
+      if (route.method !== method || parts.length !== asked.length) continue
+      const params = paramsOf(parts, asked)
+      if (params) return { route, params }
+    }
+    return null
+  }
+}
+
+const rank = (parts: string[]) => parts.map((part) => (part.startsWith('{') ? '1' : '0')).join('')
+
+function paramsOf(parts: string[], asked: string[]): Record<string, string> | null {
+  const params: Record<string, string> = {}
+  for (const [at, part] of parts.entries()) {
+    const given = asked[at] ?? ''
+    if (!part.startsWith('{')) {
+      if (part !== given) return null
+      continue
+    }
+    try {
+      params[part.slice(1, -1)] = decodeURIComponent(given)
+    } catch {
+      return null
+    }
+    if (!given) return null
+  }
+  return params
+}

@@ -1,0 +1,52 @@
+import type { Provider } from '#engine/agent/provider.ts'
+import { ok, problem, type Route } from './route.ts'
+
+/** Who thinks here, and with which models, as pages list them before they send anything. */
+export function modelRoutes(provider: Provider): Route[] {
+  const model = provider.models[0]?.id
+  return [
+    {
+      method: 'GET',
+      path: '/v1/config',
+      handle: () => ok({ provider: provider.id, model_available: model !== undefined, ...(model ? { model } : {}) }),
+    },
+    {
+      method: 'GET',
+      path: '/v1/providers',
+      handle: () =>
+        ok({
+          current: provider.id,
+          providers: [
+            {
+              id: provider.id,
+              display_name: provider.name,
+              ...(model ? { default_model: model } : {}),
+              has_model_catalog: true,
+              credentialState: provider.credentials,
+              credentialWritable: false,
+            },
+          ],
+        }),
+    },
+    {
+      method: 'GET',
+      path: '/v1/providers/{kind}/models',
+      handle({ params, query }) {
+        if (params.kind !== provider.id) return problem(404, 'unknown_provider', 'There is no such provider.')
+        const wanted = (query.get('filter') ?? '').toLowerCase()
+        const models = provider.models
+          .filter(({ id, name }) => `${id}\n${name}`.toLowerCase().includes(wanted))
+          .map(({ id, name }) => ({ id, type: 'chat', capabilities: { tools: { supported: true } }, facts: { name } }))
+        return ok({ provider: provider.id, models })
+      },
+    },
+    {
+      method: 'POST',
+      path: '/v1/providers/{kind}/models/refresh',
+      handle: ({ params }) =>
+        params.kind === provider.id
+          ? ok({ outcome: 'cached', model_count: provider.models.length })
+          : problem(404, 'unknown_provider', 'There is no such provider.'),
+    },
+  ]
+}

@@ -1,0 +1,49 @@
+import type { IncomingHttpHeaders } from 'node:http'
+
+/** One thing that can be asked of the Engine. Whoever offers it writes a list of these; the server finds the fitting one. */
+export interface Route {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  /** `/v1/threads/{id}/turns`: a name in braces takes one segment, which reaches the handler in `params`. */
+  path: string
+  /** What it throws is answered as 500; a refusal is an answer, see `problem`. */
+  handle(request: RouteRequest): Answer | Promise<Answer>
+}
+
+export interface RouteRequest {
+  params: Record<string, string>
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+  /** The JSON of the body; undefined when there is none. */
+  body: unknown
+  /** Ends when the caller hangs up. */
+  signal: AbortSignal
+}
+
+export interface Answer {
+  status: number
+  /** Sent as JSON. */
+  body?: unknown
+  /** Sends an event stream instead of a body, until it completes or the caller hangs up. */
+  stream?(out: EventOut, signal: AbortSignal): Promise<void>
+}
+
+export interface EventOut {
+  /** Completes when the reader has room for more. */
+  event(name: string, json: string): Promise<void>
+  comment(): void
+}
+
+export const ok = (body: unknown = {}): Answer => ({ status: 200, body })
+
+/** A refusal in the form that every caller reads. The message may be shown to the person as it is. */
+export const problem = (status: number, code: string, message: string, more: Record<string, unknown> = {}): Answer => ({
+  status,
+  body: { error: { code, message, ...more } },
+})
+
+/** The members of a body that should be a record; none when it is something else. */
+export const fields = (body: unknown): Record<string, unknown> =>
+  typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Record<string, unknown>) : {}
+
+/** A text member, or undefined. */
+export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

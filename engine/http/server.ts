@@ -1,0 +1,80 @@
+import { createHash, timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { isFull } from '#engine/store/sql.ts'
+import { openEvents } from './events.ts'
+import { createMatcher } from './match.ts'
+import { type Answer, problem, type Route } from './route.ts'
+
+export interface ServerNeeds {
+  routes: Route[]
+  /** Who doesn't show it gets an answer to nothing but `/health`. */
+  token: string
+  log(line: string): void
+}
+
+const largestBody = 13 * 1024 * 1024
+
+export function createEngineServer({ routes, token, log }: ServerNeeds): Server {
+  const find = createMatcher(routes)
+  const wanted = digest(`Bearer ${token}`)
+  const mayAsk = ({ headers }: IncomingMessage) => timingSafeEqual(digest(headers.authorization ?? ''), wanted)
+
+  async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
+    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://engine')
+    if (pathname !== '/health' && !mayAsk(request)) return problem(401, 'unauthorized', 'A valid token is needed.')
+    const match = find(request.method ?? 'GET', pathname)
+    if (!match) return problem(404, 'not_found', 'This version of Ridavuz has nothing here.')
+    const read = await readBody(request)
+    if ('refusal' in read) return read.refusal
+    try {
+      const { headers } = request
+      return await match.route.handle({ params: match.params, query, headers, body: read.body, signal })
+    } catch (error) {
+      if (isFull(error)) return problem(507, 'disk_full', 'There is no room left on the disk.')
+      log(`${request.method} ${pathname}: ${error instanceof Error ? error.stack : String(error)}`)
+      return problem(500, 'internal', 'Something went wrong in the Engine.')
+    }
+  }
+
+  return createServer(async (request, response) => {
+    const gone = new AbortController()
+    response.on('close', () => gone.abort())
+    try {
+      const { status, body, stream } = await answer(request, gone.signal)
+      if (stream) await stream(openEvents(response), gone.signal)
+      else send(response, status, body)
+    } catch (error) {
+      log(`${request.method} ${request.url}: ${String(error)}`)
+    }
+    response.end()
+  })
+}
+
+const digest = (text: string) => createHash('sha256').update(text).digest()
+
+function send(response: ServerResponse, status: number, body: unknown) {
+  const text = Buffer.from(JSON.stringify(body ?? {}))
+  response.writeHead(status, {
+    'content-type': 'application/json; charset=utf-8',
+    'content-length': text.length,
+    'cache-control': 'no-store',
+  })
+  response.end(text)
+}
+
+async function readBody(request: IncomingMessage): Promise<{ body: unknown } | { refusal: Answer }> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length
+    // Read to its end all the same, or the caller never comes to hear the answer.
+    if (size <= largestBody) chunks.push(chunk)
+  }
+  if (size > largestBody) return { refusal: problem(413, 'payload_too_large', 'The request is too large.') }
+  if (!size) return { body: undefined }
+  try {
+    return { body: JSON.parse(Buffer.concat(chunks).toString('utf8')) }
+  } catch {
+    return { refusal: problem(400, 'invalid_json', 'The request is not JSON.') }
+  }
+}

@@ -1,0 +1,52 @@
+/** Keeps the beginning and the end of what a program writes, within a limit; what lay between is only counted. */
+export function createOutput(limit: number, end: number = Math.floor(limit * 0.75)) {
+  const head: Buffer[] = []
+  let tail: Buffer[] = []
+  let room = limit - end
+  let tailSize = 0
+  /** Bytes that are gone, and so missing between head and tail. */
+  let gone = 0
+
+  function write(chunk: Buffer) {
+    const first = chunk.subarray(0, room)
+    if (first.length) head.push(first)
+    room -= first.length
+    const rest = chunk.subarray(first.length)
+    if (!rest.length) return
+    tail.push(rest)
+    tailSize += rest.length
+    // Put together now and then, so that neither many small pieces nor one copy a piece become dear.
+    if (tailSize > end * 2 || tail.length > 4096) trim()
+  }
+
+  function trim() {
+    const all = Buffer.concat(tail)
+    const kept = all.subarray(Math.max(0, all.length - end))
+    gone += all.length - kept.length
+    tail = [kept]
+    tailSize = kept.length
+  }
+
+  return {
+    write,
+    /** More than nothing once some of it had to go. */
+    get left() {
+      return gone + Math.max(0, tailSize - end)
+    },
+    read() {
+      trim()
+      return { head: Buffer.concat(head), tail: tail[0]!, left: gone }
+    },
+  }
+}
+
+export type Output = ReturnType<typeof createOutput>
+
+/** Text of both ends, cut at whole lines where something is missing between them. */
+export function outputText({ head, tail, left }: ReturnType<Output['read']>): string {
+  if (!left) return Buffer.concat([head, tail]).toString()
+  const before = head.subarray(0, head.lastIndexOf(10) + 1 || head.length)
+  const after = tail.subarray(tail.indexOf(10) + 1)
+  const missing = left + head.length - before.length + tail.length - after.length
+  return `${before}… ${missing.toLocaleString('en')} bytes left out …\n${after}`
+}

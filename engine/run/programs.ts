@@ -1,0 +1,25 @@
+import { constants } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { absoluteEntries } from './environment.ts'
+
+/**
+ * Where a program lies, by name: an absolute path, or null. Only the absolute entries of `path` count, so that a
+ * program of the same name in the folder that somebody opened is never the one that runs.
+ */
+export async function findProgram(name: string, path: string): Promise<string | null> {
+  const names = process.platform === 'win32' ? [`${name}.exe`, `${name}.cmd`] : [name]
+  for (const folder of absoluteEntries(path)) {
+    for (const each of names) {
+      const file = join(folder, each)
+      try {
+        if (!(await stat(file)).isFile()) continue
+        await access(file, constants.X_OK)
+        return file
+      } catch {
+        // Not here: the next folder may have it.
+      }
+    }
+  }
+  return null
+}

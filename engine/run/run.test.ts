@@ -1,0 +1,202 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { buildSync } from 'esbuild'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { cleanEnvironment, takeKeys } from './environment.ts'
+import { createOutput, outputText } from './output.ts'
+import { findProgram } from './programs.ts'
+import { createRun } from './run.ts'
+
+const token = 'kE4x_Qm2Vw9-aBcDeFgHiJkLmNoPqRsTuVwXyZ01234'
+
+let root: string
+let folder: string
+
+beforeEach(() => {
+  // Not in /tmp, of which every sandbox has one of its own.
+  root = realpathSync(mkdtempSync(join('/var/tmp', 'ridavuz-run-')))
+  folder = join(root, 'work')
+  mkdirSync(folder)
+})
+afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+const runner = (more: Partial<Parameters<typeof createRun>[0]> = {}) =>
+  createRun({ environment: { PATH: process.env.PATH, HOME: root }, keys: [], hidden: [], ...more })
+
+describe('the environment of a child', () => {
+  it('has no key, under whatever name, and nothing that steers this application', () => {
+    const own: NodeJS.ProcessEnv = {
+      RIDAVUZ_RUNTIME_TOKEN: token,
+      RIDAVUZ_MCP_TOKEN_0A1B2C3D4E5F: 'connector-token',
+      RIDAVUZ_HOME: '/home/me/.ridavuz',
+      NODE_OPTIONS: '--inspect',
+      npm_lifecycle_event: 'start',
+      MY_COPY: `Bearer ${token}`,
+      EDITOR: 'vi',
+      PATH: '.:/usr/bin::bin:/bin',
+    }
+    const keys = takeKeys(own)
+    expect(keys).toEqual({ RIDAVUZ_RUNTIME_TOKEN: token, RIDAVUZ_MCP_TOKEN_0A1B2C3D4E5F: 'connector-token' })
+    expect(own).not.toHaveProperty('RIDAVUZ_RUNTIME_TOKEN')
+    expect(cleanEnvironment(own, Object.values(keys))).toEqual({
+      EDITOR: 'vi',
+      PATH: '/usr/bin:/bin',
+      TERM: 'xterm-256color',
+      COLORTERM: 'truecolor',
+      LANG: 'en_US.UTF-8',
+    })
+  })
+})
+
+it('finds programs in absolute folders only', async () => {
+  const file = join(folder, 'git')
+  writeFileSync(file, '#!/bin/sh\n')
+  chmodSync(file, 0o755)
+  const back = process.cwd()
+  process.chdir(folder)
+  try {
+    expect(await findProgram('git', '.::')).toBe(null)
+    expect(await findProgram('git', `.:${folder}`)).toBe(file)
+  } finally {
+    process.chdir(back)
+  }
+})
+
+describe('a command', () => {
+  it('runs in the folder and answers what it wrote, in order, and how it ended', async () => {
+    const ended = await runner().command('pwd; printf "\\033[31mred\\033[0m\\n" >&2; echo last; exit 3', { folder })
+    expect(ended).toMatchObject({ how: 'exit', exitCode: 3, text: `${folder}\nred\nlast\n`, truncated: false })
+  })
+
+  it('keeps both ends of a long output and says what is missing', async () => {
+    const { text, truncated } = await runner().command('seq 1 100000', { folder, outputLimit: 1000 })
+    expect(truncated).toBe(true)
+    expect(text).toMatch(/^1\n2\n[\d\n]+… [\d,]+ bytes left out …\n[\d\n]+\n100000\n$/)
+    expect(text.length).toBeLessThan(1100)
+  })
+
+  it.each(['sandboxed', 'plain'])('ends whole when its time is over, when stopped and when done (%s)', async (how) => {
+    const path = how === 'plain' ? withoutSandbox() : process.env.PATH
+    const run = runner({ environment: { PATH: path, HOME: root } })
+    expect(await run.sandbox()).toBe(how === 'plain' ? 'none' : 'linux-bwrap')
+    const mark = `${4000 + Math.floor(Math.random() * 1e6)}.5`
+    const late = run.command(`sleep ${mark} & sleep ${mark}`, { folder, timeLimit: 100 })
+    expect(await late).toMatchObject({ how: 'time' })
+    const stop = new AbortController()
+    setTimeout(() => stop.abort(), 100)
+    const asked = run.command(`trap 'echo tidy; exit 0' TERM; sleep ${mark} & wait`, { folder, signal: stop.signal })
+    expect(await asked).toMatchObject({ how: 'stopped', text: 'tidy\n' })
+    const left = run.command(`(sleep ${mark} > /dev/null &); echo done`, { folder })
+    expect(await left).toMatchObject({ how: 'exit', exitCode: 0, text: 'done\n' })
+    await expect.poll(() => running(mark), { timeout: 4000 }).toBe(false)
+  })
+
+  it.each(['sandboxed', 'plain'])('ends with the Engine, even a killed one (%s)', async (how) => {
+    const program = join(root, 'engine.mjs')
+    const entry = `import { createRun } from './run.ts'
+      const [PATH, folder, line] = process.argv.slice(2)
+      createRun({ environment: { PATH }, keys: [], hidden: [] }).command(line, { folder })`
+    const resolveDir = import.meta.dirname
+    buildSync({
+      stdin: { contents: entry, resolveDir },
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      outfile: program,
+    })
+    const mark = `${5000 + Math.floor(Math.random() * 1e6)}.5`
+    const path = how === 'plain' ? withoutSandbox() : process.env.PATH!
+    const engine = spawn(process.execPath, [program, path, folder, `sleep ${mark}; true`], { stdio: 'inherit' })
+    try {
+      await expect.poll(() => running(mark), { timeout: 5000 }).toBe(true)
+    } finally {
+      engine.kill('SIGKILL')
+    }
+    await expect.poll(() => running(mark), { timeout: 5000 }).toBe(false)
+  })
+})
+
+describe('the sandbox', () => {
+  it('lets a command write in the folder alone', async () => {
+    writeFileSync(join(root, 'outside'), 'as it was')
+    const { text } = await runner().command('echo in > inside; echo out > ../outside; echo t > /tmp/x && cat /tmp/x', {
+      folder,
+    })
+    expect(readFileSync(join(folder, 'inside'), 'utf8')).toBe('in\n')
+    expect(readFileSync(join(root, 'outside'), 'utf8')).toBe('as it was')
+    expect(text).toMatch(/Read-only file system\nt\n$/)
+  })
+
+  it('hides the data of the application, also around a folder that lies in it', async () => {
+    const home = join(root, '.ridavuz')
+    const scratch = join(home, 'scratch', 'default')
+    const store = join(home, 'tasks', 'runtime')
+    for (const path of [scratch, store, join(root, '.ssh')]) mkdirSync(path, { recursive: true })
+    for (const path of [home, store, join(root, '.ssh')]) writeFileSync(join(path, 'secret'), token)
+    const run = runner({ hidden: [home, store, join(root, 'missing')] })
+    const look = `grep -rs ${token.slice(4)} ${root}; echo "searched"`
+    for (const place of [folder, scratch, root]) {
+      const { text } = await run.command(look, { folder: place })
+      expect(text, place).toBe('searched\n')
+    }
+    await run.command('echo mine > note', { folder: scratch })
+    expect(readFileSync(join(scratch, 'note'), 'utf8')).toBe('mine\n')
+  })
+
+  it('leaves a command without any key that opens the Engine', async () => {
+    const server = createServer((request, answer) => {
+      answer.statusCode = request.headers.authorization === `Bearer ${token}` ? 200 : 401
+      answer.end()
+    })
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+    const { port } = server.address() as { port: number }
+    // A process that holds the token in its environment, as the Engine itself does.
+    process.env.RIDAVUZ_TEST_TOKEN = token
+    try {
+      const run = runner({ environment: { ...process.env, HOME: root }, keys: [token] })
+      const everything = 'env; cat /proc/*/environ /proc/*/cmdline 2>/dev/null | tr "\\0" "\\n"; ls /proc'
+      const { text } = await run.command(everything, { folder, outputLimit: 1e7 })
+      expect(text).toContain(`HOME=${root}`)
+      expect(text).not.toContain(token)
+      const words = [...new Set(text.split(/[\s=:]+/))].filter((word) => /^[\w-]{20,}$/.test(word))
+      for (const word of words) {
+        const { status } = await fetch(`http://127.0.0.1:${port}`, { headers: { authorization: `Bearer ${word}` } })
+        expect(status).toBe(401)
+      }
+    } finally {
+      delete process.env.RIDAVUZ_TEST_TOKEN
+      server.close()
+    }
+  })
+})
+
+it('cuts what it leaves out at whole lines, whatever the pieces', () => {
+  const lines = Array.from({ length: 500 }, (_, at) => `line ${at}\n`).join('')
+  for (const size of [1, 7, 64, 5000]) {
+    const output = createOutput(200)
+    for (let at = 0; at < lines.length; at += size) output.write(Buffer.from(lines.slice(at, at + size)))
+    const text = outputText(output.read())
+    const missing = Number(/… ([\d,]+) bytes/.exec(text)![1]!.replace(',', ''))
+    const [before, after] = text.split(/… .* …\n/) as [string, string]
+    expect(lines.startsWith(before) && lines.endsWith(after)).toBe(true)
+    expect(before.length + after.length + missing).toBe(lines.length)
+  }
+})
+
+const running = (mark: string) => {
+  const all = execFileSync('ps', ['axo', 'stat,args'], { encoding: 'utf8' }).split('\n')
+  return all.some((line) => !line.startsWith('Z') && new RegExp(`^\\S+ +(/usr/bin/)?sleep ${mark}`).test(line))
+}
+
+/** Folders with the usual programs, but without the one that makes sandboxes. */
+function withoutSandbox() {
+  const bin = join(root, 'bin')
+  mkdirSync(bin)
+  for (const name of ['sleep', 'bash']) {
+    writeFileSync(join(bin, name), `#!/bin/sh\nexec /usr/bin/${name} "$@"\n`)
+    chmodSync(join(bin, name), 0o755)
+  }
+  return bin
+}

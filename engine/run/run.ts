@@ -1,0 +1,266 @@
+/**
+ * The one place of the Engine that starts programs. Each gets an environment without keys, a limit for its time and for
+ * what it writes, and ends whole, with everything it has started: when it is done, when it is stopped, and when the
+ * Engine dies.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { constants } from 'node:os'
+import { join } from 'node:path'
+import type { Duplex, Readable } from 'node:stream'
+import { stripVTControlCharacters } from 'node:util'
+import { type Clock, systemClock } from '#core/clock.ts'
+import { cleanEnvironment } from './environment.ts'
+import { createOutput, type Output, outputText } from './output.ts'
+import { findProgram } from './programs.ts'
+import { alwaysHidden, sandboxArguments } from './sandbox.ts'
+
+export interface RunNeeds {
+  /** The Engine's own environment, after `takeKeys`. */
+  environment: Record<string, string | undefined>
+  /** What `takeKeys` took: no variable that holds one reaches a child. */
+  keys: Iterable<string>
+  /** Folders that no command may see: the person's data of this application, and the store. */
+  hidden: readonly string[]
+  clock?: Clock
+}
+
+export interface Limits {
+  /** Stops it from outside. */
+  signal?: AbortSignal
+  timeLimit?: number
+  /** Bytes of output that are kept. */
+  outputLimit?: number
+}
+
+export interface ProgramStart extends Limits {
+  /** An absolute path; see `find`. */
+  file: string
+  args: readonly string[]
+  folder: string
+  environment?: Record<string, string>
+  /** Inside the sandbox where there is one: for whatever may run something that lies in the folder. */
+  sandboxed?: boolean
+}
+
+interface Ended {
+  how: 'exit' | 'time' | 'stopped' | 'limit' | 'not_started'
+  /** 128 and more: ended by a signal. Null when it never ran. */
+  exitCode: number | null
+  /** Some of the output was left out. */
+  truncated: boolean
+  durationMs: number
+}
+
+export interface ProgramEnded extends Ended {
+  /** From its beginning. A program that reaches the limit has said enough, and is ended. */
+  output: Buffer
+  errors: string
+}
+
+export interface CommandEnded extends Ended {
+  /**
+   * What it wrote, both streams in their order, without the signs that colour a terminal. Of very much, the beginning
+   * and the end.
+   */
+  text: string
+}
+
+export type SandboxKind = 'linux-bwrap' | 'none'
+
+export type Run = ReturnType<typeof createRun>
+
+const grace = 2000
+
+/**
+ * Runs a program and holds on to fd 3. When whoever holds the other end lets go, or dies, everything that was started
+ * here is asked to end, and made to after the grace.
+ */
+const keeper = (streams: string) =>
+  `{ read -r _ <&3; trap '' TERM; kill -TERM 0; sleep ${grace / 1000}; kill -KILL 0; } >/dev/null 2>&1 & exec 3<&-; exec "$@"${streams}`
+
+const windows = process.platform === 'win32'
+
+export function createRun({ environment, keys, hidden, clock = systemClock }: RunNeeds) {
+  const base = cleanEnvironment(environment, keys)
+  const unseen = [...hidden, ...alwaysHidden(environment)]
+  const path = Object.entries(base).find(([name]) => /^path$/i.test(name))?.[1] ?? ''
+  const found = new Map<string, Promise<string | null>>()
+  let box: Promise<string | null> | undefined
+
+  /** The absolute path of a program, looked for once; null when it isn't installed. */
+  function find(name: string): Promise<string | null> {
+    let file = found.get(name)
+    if (!file) {
+      file = findProgram(name, path)
+      found.set(name, file)
+      // What is missing may be installed while the Engine runs.
+      void file.then((there) => there ?? found.delete(name))
+    }
+    return file
+  }
+
+  /** The program that makes the sandbox, once it has shown that it works here. */
+  async function findBox(): Promise<string | null> {
+    if (process.platform !== 'linux') return null
+    const file = await find('bwrap')
+    if (!file) return null
+    const trial = await start({
+      inside: [file, ...sandboxArguments('/usr', unseen)],
+      command: ['/bin/sh', '-c', ':'],
+      folder: '/',
+      environment: base,
+      timeLimit: 5000,
+      output: createOutput(0),
+      errors: createOutput(0),
+    })
+    return trial.exitCode === 0 ? file : null
+  }
+
+  const sandboxProgram = () => (box ??= findBox())
+
+  /** What commands are kept in. */
+  const sandbox = async (): Promise<SandboxKind> => ((await sandboxProgram()) ? 'linux-bwrap' : 'none')
+
+  /** Runs a program for the Engine itself. */
+  async function program({ file, args, sandboxed, ...given }: ProgramStart): Promise<ProgramEnded> {
+    const inside = sandboxed ? await boxed(given.folder) : []
+    const output = createOutput(given.outputLimit ?? 1024 * 1024, 0)
+    const errors = createOutput(64 * 1024)
+    const ended = await start({
+      ...given,
+      inside,
+      command: kept([file, ...args], ''),
+      environment: { ...base, ...given.environment },
+      output,
+      errors,
+      endAtLimit: true,
+    })
+    return { ...ended, output: output.read().head, errors: outputText(errors.read()) + ended.failure }
+  }
+
+  /** Runs a command line in a shell, in the folder. */
+  async function command(line: string, given: Limits & { folder: string }): Promise<CommandEnded> {
+    const inside = await boxed(given.folder)
+    const own: Record<string, string> = { ...base, TERM: 'dumb' }
+    delete own.COLORTERM
+    // The rest of the computer can only be read in there, so what tools keep for the next time goes elsewhere.
+    if (inside.length)
+      Object.assign(own, { TMPDIR: '/tmp', XDG_CACHE_HOME: '/tmp/cache', npm_config_cache: '/tmp/npm' })
+    const output = createOutput(given.outputLimit ?? 128 * 1024)
+    const ended = await start({
+      ...given,
+      inside,
+      command: kept(await shellFor(line), ' 2>&1'),
+      environment: own,
+      output,
+      errors: output,
+    })
+    return { ...ended, text: stripVTControlCharacters(outputText(output.read())) + ended.failure }
+  }
+
+  async function shellFor(line: string): Promise<string[]> {
+    if (windows)
+      return [
+        environment.ComSpec ?? join(environment.SystemRoot ?? 'C:\\Windows', 'System32', 'cmd.exe'),
+        '/d',
+        '/s',
+        '/c',
+        line,
+      ]
+    return [(await find('bash')) ?? '/bin/sh', '-c', line]
+  }
+
+  async function boxed(folder: string): Promise<string[]> {
+    const file = await sandboxProgram()
+    return file ? [file, ...sandboxArguments(folder, unseen)] : []
+  }
+
+  const kept = (command: readonly string[], streams: string) =>
+    windows ? command : ['/bin/sh', '-c', keeper(streams), 'sh', ...command]
+
+  interface Start extends Limits {
+    /** The sandbox around it, or nothing. */
+    inside: readonly string[]
+    command: readonly string[]
+    folder: string
+    environment: Record<string, string>
+    output: Output
+    errors: Output
+    endAtLimit?: boolean
+  }
+
+  function start({ inside, command, folder, environment, signal, timeLimit, output, errors, endAtLimit }: Start) {
+    return new Promise<Ended & { failure: string }>((done) => {
+      const began = performance.now()
+      let how: Ended['how'] = 'exit'
+      let exitCode: number | null = null
+      let cancelKill = () => {}
+
+      const finish = (failure = '') => {
+        cancelTime()
+        cancelKill()
+        signal?.removeEventListener('abort', stop)
+        done({ how, exitCode, truncated: output.left > 0, durationMs: Math.round(performance.now() - began), failure })
+      }
+      if (signal?.aborted) {
+        return done({ how: 'stopped', exitCode, truncated: false, durationMs: 0, failure: '' })
+      }
+
+      const [file, ...args] = [...inside, ...command]
+      const child = spawn(file!, args, {
+        cwd: folder,
+        env: environment,
+        detached: !windows,
+        windowsHide: true,
+        stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
+      })
+      const hand = child.stdio[3] as Duplex
+      // It may be gone before we let go.
+      hand.on('error', () => {})
+
+      function end(why: Ended['how']) {
+        if (how !== 'exit' || exitCode !== null) return
+        how = why
+        hand.destroy()
+        cancelKill = clock.after(windows ? 0 : grace + 500, () => killWhole(child))
+      }
+      const stop = () => end('stopped')
+      signal?.addEventListener('abort', stop, { once: true })
+      const cancelTime = timeLimit === undefined ? () => {} : clock.after(timeLimit, () => end('time'))
+
+      ;(child.stdout as Readable).on('data', (chunk: Buffer) => {
+        output.write(chunk)
+        if (endAtLimit && output.left) end('limit')
+      })
+      ;(child.stderr as Readable).on('data', errors.write)
+      child.on('error', (error) => {
+        // Other errors come from signals to a program that is gone already.
+        if (child.pid !== undefined) return
+        how = 'not_started'
+        finish(error.message)
+      })
+      child.on('exit', (code, name) => {
+        exitCode = code ?? 128 + (name ? constants.signals[name] : 0)
+        // Whatever it left running ends with it. A sandbox does that by itself; elsewhere the keeper is still there.
+        if (!inside.length) killWhole(child)
+        hand.destroy()
+      })
+      child.on('close', () => finish())
+    })
+  }
+
+  function killWhole(child: ChildProcess) {
+    if (child.pid === undefined) return
+    try {
+      if (!windows) process.kill(-child.pid, 'SIGKILL')
+      else if (child.exitCode === null) {
+        const killer = join(environment.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe')
+        spawn(killer, ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore' }).on('error', () => {})
+      }
+    } catch {
+      // Nobody of the group is left.
+    }
+  }
+
+  return { find, sandbox, program, command }
+}

@@ -1,0 +1,19 @@
+import { workspaceRoutes } from '#engine/workspace/routes.ts'
+import { createWorkspaces } from '#engine/workspace/workspaces.ts'
+import { echo } from '#engine/testing/echo.ts'
+import { runEngine } from './run.ts'
+
+await runEngine(({ keys, runtime, workspace }) => {
+  const workspaces = createWorkspaces({ environment: process.env, keys, runtime })
+  return {
+    provider: echo,
+    sandbox: workspaces.run.sandbox,
+    abilities: ['thread_scoped_reads'],
+    async lookAtFolder(folder) {
+      const status = await workspaces.git.status(folder)
+      if (status.kind !== 'known') return { dirty: false }
+      return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
+    },
+    routes: ({ threadFolder }) => workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
+  }
+})

@@ -1,0 +1,72 @@
+import { systemClock } from '#core/clock.ts'
+import { version } from '#core/version.ts'
+import { takeKeys } from '#engine/run/environment.ts'
+import { runtimeFolder } from '#engine/store/folder.ts'
+import { type AppServerNeeds, startAppServer } from './app-server.ts'
+import { readArguments } from './arguments.ts'
+
+/** What a process of ours is made of beside the part that all have in common. */
+export type Parts = Pick<AppServerNeeds, 'provider' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'routes'>
+
+export interface Surroundings {
+  /** What was taken out of the environment, by name. No child may get any of it. */
+  keys: Record<string, string>
+  /** The store of all Engines, which no other code opens a file of. */
+  runtime: string
+  /** Where conversations work that name no folder. */
+  workspace: string
+  log(line: string): void
+}
+
+declare const RIDAVUZ_COMMIT: string | undefined
+/** Put in by the build; sources know of none. */
+const commit = typeof RIDAVUZ_COMMIT === 'string' && /^[0-9a-f]{7,40}$/.test(RIDAVUZ_COMMIT) ? RIDAVUZ_COMMIT : null
+
+/** The process, from its command line to its end. */
+export async function runEngine(make: (around: Surroundings) => Parts) {
+  // The keys leave the environment before anything else can read it.
+  const keys = takeKeys(process.env)
+  const command = readArguments(process.argv.slice(2))
+  if (command.kind === 'version') return console.log(`ridavuz ${version} (${commit ?? 'dev'})`)
+  if (command.kind === 'mistake') return fail(command.message)
+  const token = keys.RIDAVUZ_RUNTIME_TOKEN?.trim()
+  if (!token) return fail('The Engine needs a token in RIDAVUZ_RUNTIME_TOKEN, so that nobody else can use it.')
+
+  const log = (line: string) => console.error(line)
+  const around: Surroundings = { keys, runtime: runtimeFolder(process.env), workspace: process.cwd(), log }
+  try {
+    const server = await startAppServer({
+      ...around,
+      ...make(around),
+      host: command.host,
+      port: command.port,
+      token,
+      clock: systemClock,
+      commit,
+    })
+    liveOn(log)
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+      process.once(signal, () => void server.stop().finally(() => process.exit(0)))
+    }
+    console.log(`Runtime API listening on ${server.url}`)
+  } catch (error) {
+    fail(explain(error, command.port))
+  }
+}
+
+function liveOn(log: (line: string) => void) {
+  // The host may be gone before us: then nobody reads what we print, and that is no reason to stop.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+  // One turn's forgotten promise must not cut all others.
+  process.on('unhandledRejection', (error) => log(`Nobody waited for this: ${String(error)}`))
+}
+
+function explain(error: unknown, port: number) {
+  const { code, message = String(error) } = error as NodeJS.ErrnoException
+  return code === 'EADDRINUSE' ? `Port ${port} is taken.` : `The Engine could not start: ${message}`
+}
+
+function fail(message: string) {
+  console.error(message)
+  process.exit(1)
+}

@@ -1,0 +1,64 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createEngines, token } from '#engine/testing/engines.ts'
+
+let engines: Awaited<ReturnType<typeof createEngines>>
+beforeAll(async () => {
+  engines = await createEngines()
+})
+afterAll(() => engines.end())
+
+const secret = { RIDAVUZ_RUNTIME_TOKEN: token }
+const server = ['app-server', '--http']
+
+async function outcome(words: string[], environment: Record<string, string>) {
+  const child = engines.launch(words, environment)
+  const [out, err] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')])
+  return { code: child.exitCode, out, err }
+}
+
+it('says its version on one line', async () => {
+  expect(await outcome(['--version'], {})).toMatchObject({
+    code: 0,
+    out: expect.stringMatching(/^ridavuz \d+\.\d+\.\d+ \((dev|[0-9a-f]{7,40})\)\n$/),
+  })
+})
+
+it.each([
+  ['without a token', [...server, '--host', '127.0.0.1', '--port', '0'], { RIDAVUZ_RUNTIME_TOKEN: ' ' }, /token/],
+  ['for the whole network', [...server, '--host', '0.0.0.0', '--port', '0'], secret, /this computer only/],
+  ['on a name', [...server, '--host', 'localhost', '--port', '0'], secret, /this computer only/],
+  ['on no port', [...server, '--port', 'x'], secret, /port/],
+])('does not start %s', async (_, words, environment, why) => {
+  expect(await outcome(words, environment)).toMatchObject({ code: 1, err: expect.stringMatching(why) })
+})
+
+it('goes nowhere else when its port is taken', async () => {
+  const other = createServer().listen(0, '127.0.0.1')
+  await once(other, 'listening')
+  const { port } = other.address() as { port: number }
+  const ended = await outcome([...server, '--host', '127.0.0.1', '--port', String(port)], secret)
+  expect(ended).toEqual({ code: 1, out: '', err: `Port ${port} is taken.\n` })
+  other.close()
+})
+
+it('answers the handshake, and nobody without the token', async () => {
+  const engine = await engines.start()
+  const { port } = new URL(engine.url)
+  expect((await engine.ask('GET', '/v1/runtime/info')).body).toMatchObject({
+    service: 'ridavuz-runtime-api',
+    runtime_api_version: '1.0',
+    auth_required: true,
+    bind_host: '127.0.0.1',
+    port: Number(port),
+    capabilities: { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true },
+  })
+  expect((await fetch(`${engine.url}/health`)).status).toBe(200)
+  for (const authorization of ['', 'Bearer ', `Bearer ${token}x`, token]) {
+    const reply = await fetch(`${engine.url}/v1/threads?limit=1`, { headers: { authorization } })
+    expect([reply.status, await reply.json()]).toMatchObject([401, { error: { code: 'unauthorized' } }])
+  }
+  expect(await engine.ask('GET', '/v1/voice')).toMatchObject({ status: 404, body: { error: { code: 'not_found' } } })
+})

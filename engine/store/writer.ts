@@ -1,0 +1,61 @@
+import { setImmediate } from 'node:timers/promises'
+import { type Clock, pause } from '#core/clock.ts'
+import { isBusy, type Sql } from './sql.ts'
+
+export interface Writer {
+  /**
+   * Runs `change` in a transaction of its own, after those asked for before. What it throws undoes all of it and comes
+   * back to the caller; once the answer is here, the change is kept.
+   */
+  write<Result>(change: (sql: Sql) => Result): Promise<Result>
+}
+
+interface Job {
+  change: (sql: Sql) => unknown
+  done(result: unknown): void
+  failed(error: unknown): void
+}
+
+export function createWriter(sql: Sql, clock: Clock): Writer {
+  const waiting: Job[] = []
+  let working = false
+
+  async function work() {
+    working = true
+    for (let job = waiting[0]; job; job = waiting[0]) {
+      try {
+        sql.exec('begin immediate')
+      } catch (error) {
+        if (isBusy(error)) {
+          // Whoever writes may have been stopped in the middle of it. Waiting inside the library would stop all else.
+          await pause(clock, 1)
+          continue
+        }
+        waiting.shift()
+        job.failed(error)
+        continue
+      }
+      waiting.shift()
+      try {
+        const result = job.change(sql)
+        sql.exec('commit')
+        job.done(result)
+      } catch (error) {
+        // Some errors, a full disk among them, have ended the transaction already.
+        if (sql.inTransaction) sql.exec('rollback')
+        job.failed(error)
+      }
+      // A queue that only ever waits for promises would keep timers and sockets from their turn.
+      await setImmediate()
+    }
+    working = false
+  }
+
+  return {
+    write: (change) =>
+      new Promise((done, failed) => {
+        waiting.push({ change, done: done as Job['done'], failed })
+        if (!working) void work()
+      }),
+  }
+}

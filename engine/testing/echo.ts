@@ -1,0 +1,75 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Provider, Turn } from '#engine/agent/provider.ts'
+
+/**
+ * Thinks nothing and does what a test tells it, a word a line:
+ *
+ *   say TEXT        streams the text word by word        count N MS    says N numbers, one every MS milliseconds
+ *   approve KEY     asks to run a command                 edit, read    the same for an edit, or for reading
+ *   ask             asks a question                       steers MS     repeats what it hears for so long
+ *   fail TEXT       throws                                hang          waits for the stop
+ */
+export const echo: Provider = {
+  id: 'echo',
+  name: 'Echo',
+  credentials: 'no_auth',
+  models: [{ id: 'echo-1', name: 'Echo' }],
+  async run(turn) {
+    for (const line of turn.prompt.split('\n')) {
+      const [word = '', ...rest] = line.split(' ')
+      const deed = deeds[word]
+      if (deed) await deed(turn, rest)
+      else await say(turn, `You said: ${line}`)
+    }
+    await turn.usage({ output_tokens: 12 })
+  },
+}
+
+async function say(turn: Turn, text: string) {
+  const reply = turn.reply()
+  for (const piece of text.split(/(?<= )/)) await reply.write(piece)
+  await reply.end()
+}
+
+async function call(turn: Turn, kind: 'read' | 'edit' | 'command', grantKey: string) {
+  const tool = await turn.tool({
+    kind: kind === 'command' ? 'command_execution' : 'tool_call',
+    name: kind === 'command' ? 'exec_shell' : `${kind}_file`,
+    input: { command: grantKey },
+    summary: `Run ${grantKey}`,
+  })
+  if (!(await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey }))) return say(turn, 'Not allowed.')
+  await tool.end({ status: 'completed', detail: `ran ${grantKey}`, metadata: { exit_code: 0 } })
+}
+
+const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
+  say: (turn, words) => say(turn, words.join(' ')),
+  async count(turn, [count = '10', pause = '0']) {
+    const reply = turn.reply()
+    for (let n = 1; n <= Number(count); n++) {
+      await reply.write(`${n} `)
+      if (Number(pause)) await wait(Number(pause), undefined, { signal: turn.signal })
+    }
+    await reply.end()
+  },
+  approve: (turn, words) => call(turn, 'command', words.join(' ')),
+  edit: (turn, words) => call(turn, 'edit', words.join(' ')),
+  read: (turn, words) => call(turn, 'read', words.join(' ')),
+  async ask(turn) {
+    const answers = await turn.ask([
+      { id: 'colour', question: 'Which colour?', options: [{ label: 'Red' }, { label: 'Blue' }] },
+    ])
+    await say(turn, answers ? `You chose ${answers.map((answer) => answer.value).join(', ')}.` : 'No answer.')
+  },
+  async steers(turn, [pause = '100']) {
+    const until = Date.now() + Number(pause)
+    while (Date.now() < until) {
+      for (const words of turn.takeSteers()) await say(turn, `Heard: ${words}`)
+      await wait(5, undefined, { signal: turn.signal })
+    }
+  },
+  async fail(_turn, words) {
+    throw new Error(words.join(' '))
+  },
+  hang: (turn) => wait(3_600_000, undefined, { signal: turn.signal }),
+}

@@ -1,0 +1,63 @@
+import type { Answer, ApprovalRecord, QuestionSetRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+
+/** Something that waits for the person. */
+export type Ask = { thread: string; turn: string } & (
+  | { kind: 'approval'; record: ApprovalRecord; grantKey: string; answer: Decision | null }
+  | { kind: 'question'; record: QuestionSetRecord; answer: { answers: Answer[] } | Cancelled | null }
+)
+
+export interface Decision {
+  decision: 'allow' | 'deny'
+  /** For how long: this call, the conversation, or everything that is done in the folder. */
+  scope: 'once' | 'conversation' | 'workspace'
+  cancelled?: true
+}
+
+export interface Cancelled {
+  cancelled: true
+}
+
+interface Row {
+  thread: string
+  turn: string
+  kind: 'approval' | 'question'
+  json: string
+  answer: string | null
+}
+
+const read = (row: Row): Ask => ({
+  ...JSON.parse(row.json),
+  thread: row.thread,
+  turn: row.turn,
+  kind: row.kind,
+  answer: row.answer ? JSON.parse(row.answer) : null,
+})
+
+export function saveAsk(sql: Sql, ask: Ask) {
+  const { thread, turn, kind, answer, ...rest } = ask
+  sql.run(
+    `insert into asks (id, thread, turn, kind, json, answer) values (?, ?, ?, ?, ?, ?)
+     on conflict (id) do update set answer = excluded.answer`,
+    ask.record.id,
+    thread,
+    turn,
+    kind,
+    JSON.stringify(rest),
+    answer ? JSON.stringify(answer) : null,
+  )
+}
+
+export function loadAsk(sql: Sql, id: string): Ask | null {
+  const row = sql.get<Row>('select thread, turn, kind, json, answer from asks where id = ?', id)
+  return row ? read(row) : null
+}
+
+/** In the order in which they were asked. */
+export const openAsks = (sql: Sql, thread: string): Ask[] =>
+  sql
+    .all<Row>(
+      'select thread, turn, kind, json, answer from asks where thread = ? and answer is null order by rowid',
+      thread,
+    )
+    .map(read)

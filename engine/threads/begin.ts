@@ -1,0 +1,74 @@
+import type { ItemRecord, TurnRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { addEvents } from './events.ts'
+import { newId } from './ids.ts'
+import { saveItem } from './items.ts'
+import { loadThread, saveThread, setRunning } from './threads.ts'
+import { saveTurn } from './turns.ts'
+
+export interface Message {
+  prompt: string
+  images: { mime: string; dataBase64: string }[]
+}
+
+/** The person's words as an item; the pictures come back to the page in the form in which it shows them. */
+export const messageItem = (turn: string, { prompt, images }: Message, at: string): ItemRecord => ({
+  id: newId('item'),
+  turn_id: turn,
+  kind: 'user_message',
+  status: 'completed',
+  summary: firstLine(prompt),
+  detail: prompt,
+  ...(images.length
+    ? {
+        metadata: {
+          runtime_image_content: images.map(({ mime, dataBase64 }) => ({
+            image_url: { url: `data:${mime};base64,${dataBase64}` },
+          })),
+        },
+      }
+    : {}),
+  started_at: at,
+  ended_at: at,
+})
+
+/** Writes down a new turn of `runner`, with everything that lists and readers show of it. */
+export function beginTurn(sql: Sql, threadId: string, runner: string, message: Message, at: string): TurnRecord | null {
+  const thread = loadThread(sql, threadId)
+  if (!thread) return null
+  const id = newId('turn')
+  const item = messageItem(id, message, at)
+  const turn: TurnRecord = {
+    id,
+    thread_id: threadId,
+    status: 'in_progress',
+    item_ids: [item.id],
+    input_summary: item.summary,
+    created_at: at,
+    started_at: at,
+  }
+  saveTurn(sql, turn)
+  saveItem(sql, threadId, item)
+  saveThread(sql, {
+    ...thread,
+    preview: thread.preview ?? item.summary,
+    latest_turn_id: id,
+    latest_turn_status: 'in_progress',
+    last_prompt_at: at,
+    updated_at: at,
+  })
+  setRunning(sql, threadId, { runner, turn: id, stopping: false })
+  addEvents(
+    sql,
+    threadId,
+    [
+      { event: 'turn.started', turn_id: id, payload: { turn } },
+      { event: 'item.completed', turn_id: id, item_id: item.id, payload: { item } },
+    ],
+    at,
+  )
+  return turn
+}
+
+/** The first line with words in it, for lists. */
+export const firstLine = (text: string) => (text.trim().split('\n', 1)[0] ?? '').trim().slice(0, 200)

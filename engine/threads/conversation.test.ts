@@ -1,0 +1,207 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { EngineEvent } from '#engine/records.ts'
+import { isEnd } from '#engine/testing/client.ts'
+import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+
+let engines: Awaited<ReturnType<typeof createEngines>>
+let engine: TestEngine
+beforeAll(async () => {
+  engines = await createEngines()
+  engine = await engines.start()
+})
+afterAll(() => engines.end())
+
+const names = (events: EngineEvent[]) => events.map((event) => event.event)
+const find = (events: EngineEvent[], name: string) => events.find((event) => event.event === name)
+const statusOf = (events: EngineEvent[]) => (events.at(-1)?.payload.turn as { status: string }).status
+
+describe('a turn', () => {
+  it('is told in order, without a gap, and read back as it was told', async () => {
+    const thread = await engine.createThread({ title: 'First' })
+    const events = await engine.run(thread, 'say one two\nread notes.txt')
+    expect(names(events)).toEqual([
+      'turn.started',
+      'item.completed',
+      'item.started',
+      'item.delta',
+      'item.delta',
+      'item.completed',
+      'item.started',
+      'item.completed',
+      'turn.usage',
+      'turn.completed',
+    ])
+    expect(events.map((event) => event.seq)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10])
+    expect(events.every((event) => event.previous_seq === event.seq - 1)).toBe(true)
+
+    const { items, turns, latest_seq, thread: record } = await engine.snapshot(thread)
+    expect(latest_seq).toBe(10)
+    expect(items.map((item) => [item.kind, item.status, item.detail])).toEqual([
+      ['user_message', 'completed', 'say one two\nread notes.txt'],
+      ['agent_message', 'completed', 'one two'],
+      ['tool_call', 'completed', 'ran notes.txt'],
+    ])
+    expect(turns).toMatchObject([{ status: 'completed', item_ids: items.map((item) => item.id) }])
+    expect(record).toMatchObject({ title: 'First', unread: true, latest_turn_status: 'completed' })
+    await engine.ask('POST', `/v1/threads/${thread}/read`, { item_id: items.at(-1)?.id })
+    expect((await engine.snapshot(thread)).thread).toMatchObject({ unread: false })
+  })
+
+  it('starts once for a key, however often it is sent', async () => {
+    const thread = await engine.createThread()
+    const [first, second] = await Promise.all([engine.send(thread, 'hang', 'k-1'), engine.send(thread, 'hang', 'k-1')])
+    expect([first.status, second.status]).toEqual([200, 200])
+    const { id } = first.body.turn
+    expect(second.body.turn.id).toBe(id)
+    expect((await engine.send(thread, 'hang', 'k-2')).status).toBe(409)
+    expect((await engine.ask('GET', `/v1/threads/${thread}/turn-operations/k-1`)).body).toMatchObject({
+      id,
+      turn: { id, thread_id: thread },
+    })
+    expect((await engine.ask('GET', `/v1/threads/${thread}/turn-operations/k-2`)).status).toBe(404)
+    expect((await engine.ask('DELETE', `/v1/threads/${thread}`)).status).toBe(409)
+  })
+
+  it('fails with the same words in the turn and in its last item', async () => {
+    const thread = await engine.createThread()
+    const events = await engine.run(thread, 'say so far\nfail No model answers.')
+    expect(events.at(-1)?.payload.turn).toMatchObject({ status: 'failed', error: 'No model answers.' })
+    expect((await engine.snapshot(thread)).items.at(-1)).toMatchObject({ kind: 'error', detail: 'No model answers.' })
+  })
+
+  it('keeps the text so far when it is stopped', async () => {
+    const thread = await engine.createThread()
+    const turn = (await engine.send(thread, 'count 100000 5')).body.turn.id
+    await engine.eventsUntil(thread, (event) => event.event === 'item.delta')
+    const stop = (key: string) =>
+      engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/interrupt`, {}, { 'idempotency-key': key })
+    const stops = await Promise.all([stop('s-1'), stop('s-1')])
+    expect(stops.map((reply) => reply.status)).toEqual([200, 200])
+    const events = await engine.eventsUntil(thread, isEnd)
+    expect(names(events).filter((name) => name === 'turn.interrupt_requested')).toHaveLength(1)
+    expect(statusOf(events)).toBe('interrupted')
+    const written = events.flatMap((event) => (event.event === 'item.delta' ? [event.payload.delta] : [])).join('')
+    expect((await engine.snapshot(thread)).items.at(-1)).toMatchObject({ status: 'interrupted', detail: written })
+    expect((await stop('s-1')).status).toBe(200)
+    expect((await stop('s-2')).status).toBe(409)
+  })
+
+  it('goes on with words that came too late to be heard in it', async () => {
+    const thread = await engine.createThread()
+    const asked = await engine.run(thread, 'approve ls', 'approval.required')
+    const turn = asked[0]?.turn_id
+    const steer = await engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/steer`, { prompt: 'say more' })
+    await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
+    await engine.eventsUntil(thread, isEnd)
+    const { items, turns } = await engine.snapshot(thread)
+    expect(items.map((item) => [item.kind, item.status, item.detail])).toEqual([
+      ['user_message', 'completed', 'approve ls'],
+      ['command_execution', 'completed', 'ran ls'],
+      ['user_message', 'completed', 'say more'],
+      ['agent_message', 'completed', 'more'],
+    ])
+    expect(turns).toHaveLength(1)
+    expect((steer.body.item_ids as string[]).at(-1)).toBe(items[2]?.id)
+    const late = await engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/steer`, { prompt: 'too late' })
+    expect(late.status).toBe(409)
+  })
+})
+
+describe('permissions', () => {
+  it.each([
+    ['ask', 'agent', 'read', 'ran x'],
+    ['ask', 'agent', 'edit', 'asks'],
+    ['accept-edits', 'agent', 'edit', 'ran x'],
+    ['accept_edits', 'agent', 'approve', 'asks'],
+    ['auto_review', 'agent', 'approve', 'asks'],
+    ['full_access', 'agent', 'approve', 'ran x'],
+    ['full_access', 'plan', 'edit', 'refused'],
+    ['full_access', 'plan', 'read', 'ran x'],
+  ])('%s in %s mode: %s %s', async (permission_posture, mode, deed, outcome) => {
+    const thread = await engine.createThread({ permission_posture, mode })
+    await engine.send(thread, `${deed} x`)
+    await engine.eventsUntil(thread, (event) => isEnd(event) || event.event === 'approval.required')
+    const { items, pending_approvals } = await engine.snapshot(thread)
+    const tool = items[1]
+    const seen = pending_approvals.length ? 'asks' : tool?.metadata?.executed === false ? 'refused' : tool?.detail
+    expect(seen).toBe(outcome)
+  })
+
+  it('remembers for the conversation, or for every conversation in the folder, until it is taken back', async () => {
+    const allow = async (thread: string, prompt: string, scope: Record<string, unknown>) => {
+      const asked = (await engine.run(thread, prompt, 'approval.required')).at(-1)
+      const decision = { decision: 'allow', remember: true, ...scope }
+      await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, decision)
+      return engine.eventsUntil(thread, isEnd, asked?.seq)
+    }
+    const [one, two] = [await engine.createThread(), await engine.createThread()]
+    const decided = await allow(one, 'approve build', { remember_scope: 'workspace' })
+    expect(find(decided, 'approval.decided')?.payload).toMatchObject({ remember: true, remember_scope: 'workspace' })
+    expect(statusOf(await engine.run(two, 'approve build'))).toBe('completed')
+
+    await allow(one, 'approve test', {})
+    const { approval_grants } = await engine.snapshot(one)
+    expect(approval_grants.map((grant) => grant.scope)).toEqual(['workspace', 'conversation'])
+    expect((await engine.snapshot(two)).approval_grants).toHaveLength(1)
+
+    const grant = approval_grants[0]?.grant_id
+    const path = `/v1/threads/${two}/approval-grants/${grant}`
+    const headers = { 'idempotency-key': 'revoke-1' }
+    for (const _ of [1, 2]) {
+      const reply = await engine.ask('DELETE', path, undefined, headers)
+      expect(reply.body).toEqual({ ok: true, revoked: true, grant_id: grant })
+    }
+    expect((await engine.ask('DELETE', path)).status).toBe(404)
+    await engine.run(one, 'approve build', 'approval.required')
+  })
+
+  it('tells a refusal in the words by which readers know it', async () => {
+    const thread = await engine.createThread()
+    const asked = await engine.run(thread, 'approve rm', 'approval.required')
+    const { approval_id, tool_call_id } = asked.at(-1)?.payload ?? {}
+    expect((await engine.ask('GET', `/v1/threads/summary?thread_ids=${thread}`)).body).toMatchObject([
+      { id: thread, pending_attention_count: 1 },
+    ])
+    const decide = (decision: string) => engine.ask('POST', `/v1/approvals/${approval_id}`, { decision })
+    expect((await decide('deny')).status).toBe(200)
+    expect((await decide('deny')).status).toBe(200)
+    expect((await decide('allow')).status).toBe(409)
+    await engine.eventsUntil(thread, isEnd)
+    const { items, thread: record } = await engine.snapshot(thread)
+    expect(items.find((item) => item.id === tool_call_id)).toMatchObject({
+      status: 'failed',
+      summary: "Tool 'exec_shell' denied by user — Run rm",
+      metadata: { executed: false, tool_use_id: tool_call_id },
+    })
+    expect(record).toMatchObject({ pending_attention_count: 0 })
+  })
+})
+
+it('asks questions and hands on the answers', async () => {
+  const thread = await engine.createThread()
+  const asked = await engine.run(thread, 'ask', 'user_input.required')
+  const input = asked.at(-1)?.payload.input_id
+  expect((await engine.snapshot(thread)).pending_user_inputs).toMatchObject([{ input_id: input }])
+  const answer = (value: string) =>
+    engine.ask('POST', `/v1/user-input/${thread}/${input}`, {
+      answers: [{ id: 'colour', kind: 'choice', label: value, value }],
+    })
+  expect([(await answer('Red')).status, (await answer('Red')).status, (await answer('Blue')).status]).toEqual([
+    200, 200, 409,
+  ])
+  await engine.eventsUntil(thread, isEnd)
+  expect((await engine.snapshot(thread)).items.at(-1)?.detail).toBe('You chose Red.')
+})
+
+it('ends what waits for the person when the turn is stopped', async () => {
+  const thread = await engine.createThread()
+  const asked = (await engine.run(thread, 'ask', 'user_input.required')).at(-1)
+  await engine.ask('POST', `/v1/threads/${thread}/turns/${asked?.turn_id}/interrupt`, {})
+  const events = await engine.eventsUntil(thread, isEnd, asked?.seq)
+  expect(names(events)).toEqual([
+    'turn.interrupt_requested',
+    'user_input.canceled',
+    'item.interrupted',
+    'turn.completed',
+  ])
+})

@@ -1,0 +1,95 @@
+import type { ItemRecord, TurnRecord, TurnStatus } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { openAsks, saveAsk } from './asks.ts'
+import { addEvents, type NewEvent } from './events.ts'
+import { newId } from './ids.ts'
+import { itemIdsOf, openItems, saveItem } from './items.ts'
+import { loadThread, saveThread, setRunning } from './threads.ts'
+import { loadTurn, saveTurn } from './turns.ts'
+
+export interface Ending {
+  status: Extract<TurnStatus, 'completed' | 'failed' | 'interrupted'>
+  /** Why it failed, in words for the person. */
+  error?: string
+  /** How its folder stands now, if that is known. */
+  folder?: { branch?: string; dirty: boolean } | null
+  at: string
+}
+
+/**
+ * Ends a turn and everything in it that is still open, whoever ran it: its own Engine, or another one after that has
+ * died. Texts keep what was written of them.
+ */
+export function endTurn(sql: Sql, threadId: string, turnId: string, { status, error, folder, at }: Ending) {
+  const thread = loadThread(sql, threadId)
+  const turn = loadTurn(sql, threadId, turnId)
+  if (!thread || !turn) return
+  const events: NewEvent[] = [
+    ...cancelAsks(sql, threadId),
+    ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, status, at)),
+  ]
+  if (error) events.push(addError(sql, threadId, turnId, error, at))
+  const started = Date.parse(turn.started_at ?? turn.created_at)
+  const ended: TurnRecord = {
+    ...turn,
+    status,
+    ended_at: at,
+    duration_ms: Math.max(0, Date.parse(at) - started),
+    item_ids: itemIdsOf(sql, turnId),
+    ...(error ? { error } : {}),
+  }
+  saveTurn(sql, ended)
+  const summary = { ...thread, latest_turn_status: status, pending_attention_count: 0, unread: true, updated_at: at }
+  saveThread(sql, folder ? { ...summary, branch: folder.branch, dirty: folder.dirty } : summary)
+  setRunning(sql, threadId, null)
+  events.push({ event: 'turn.completed', turn_id: turnId, payload: { turn: ended } })
+  addEvents(sql, threadId, events, at)
+}
+
+function cancelAsks(sql: Sql, threadId: string): NewEvent[] {
+  return openAsks(sql, threadId).map((ask) => {
+    if (ask.kind === 'approval') {
+      saveAsk(sql, { ...ask, answer: { decision: 'deny', scope: 'once', cancelled: true } })
+      return {
+        event: 'approval.decided',
+        turn_id: ask.turn,
+        payload: { approval_id: ask.record.id, decision: 'deny', cancelled: true },
+      }
+    }
+    saveAsk(sql, { ...ask, answer: { cancelled: true } })
+    return { event: 'user_input.canceled', turn_id: ask.turn, payload: { input_id: ask.record.input_id } }
+  })
+}
+
+function endItem(sql: Sql, threadId: string, item: ItemRecord, turn: Ending['status'], at: string): NewEvent {
+  const said = item.kind === 'user_message'
+  const text = item.kind === 'agent_message' || item.kind === 'agent_reasoning'
+  const status = said ? 'canceled' : text && turn === 'completed' ? 'completed' : 'interrupted'
+  const ended: ItemRecord = { ...item, status, ended_at: at }
+  saveItem(sql, threadId, ended)
+  const about = { turn_id: item.turn_id, item_id: item.id }
+  // Words that came too late to be heard go back to the person.
+  if (said) {
+    return {
+      event: 'turn.steer_dropped',
+      ...about,
+      payload: { turn_id: item.turn_id, input: item.detail ?? '', reason: 'turn_ended', item: ended },
+    }
+  }
+  return { event: `item.${status}`, ...about, payload: { item: ended } }
+}
+
+function addError(sql: Sql, threadId: string, turnId: string, error: string, at: string): NewEvent {
+  const item: ItemRecord = {
+    id: newId('item'),
+    turn_id: turnId,
+    kind: 'error',
+    status: 'failed',
+    summary: error,
+    detail: error,
+    started_at: at,
+    ended_at: at,
+  }
+  saveItem(sql, threadId, item)
+  return { event: 'item.failed', turn_id: turnId, item_id: item.id, payload: { item } }
+}

@@ -1,0 +1,41 @@
+import type { Answer, ItemRecord, Question, QuestionSetRecord } from '#engine/records.ts'
+import { saveAsk } from './asks.ts'
+import { newId } from './ids.ts'
+import { saveItem } from './items.ts'
+import { about } from './text.ts'
+import { loadThread, saveThread } from './threads.ts'
+import type { Work } from './work.ts'
+
+/** Asks the person a few questions and waits. Null when every one of them was skipped. */
+export async function askPerson(work: Work, questions: Question[]): Promise<Answer[] | null> {
+  // The question card finds its tool row by this id.
+  const id = newId('item')
+  const record: QuestionSetRecord = { id, input_id: id, turn_id: work.turnId, request: { questions } }
+  let item: ItemRecord = {
+    id,
+    turn_id: work.turnId,
+    kind: 'tool_call',
+    status: 'in_progress',
+    summary: questions.map((one) => one.question).join(' '),
+    metadata: { tool_name: 'request_user_input', tool_use_id: id, tool_input: JSON.stringify({ questions }) },
+  }
+  await work.commit((sql, at) => {
+    item.started_at = at
+    saveItem(sql, work.threadId, item)
+    saveAsk(sql, { kind: 'question', thread: work.threadId, turn: work.turnId, record, answer: null })
+    const thread = loadThread(sql, work.threadId)
+    if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
+    return [
+      { event: 'item.started', ...about(item), payload: { item } },
+      { event: 'user_input.required', ...about(item), payload: { input_id: id, request: record.request } },
+    ]
+  })
+  const given = (await work.answered(id)) as { answers: Answer[] }
+  const answers = given.answers.every((answer) => answer.kind === 'skipped') ? null : given.answers
+  await work.commit((sql, at) => {
+    item = { ...item, status: 'completed', detail: JSON.stringify({ answers: given.answers }), ended_at: at }
+    saveItem(sql, work.threadId, item)
+    return [{ event: 'item.completed', ...about(item), payload: { item } }]
+  })
+  return answers
+}

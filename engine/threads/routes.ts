@@ -1,0 +1,20 @@
+import type { Route } from '#engine/http/route.ts'
+import { askRoutes } from './routes/asks.ts'
+import { controlRoutes } from './routes/control.ts'
+import { listRoutes } from './routes/lists.ts'
+import type { ThreadNeeds } from './routes/needs.ts'
+import { readRoutes } from './routes/reads.ts'
+import { settingRoutes } from './routes/settings.ts'
+import { streamRoutes } from './routes/stream.ts'
+import { turnRoutes } from './routes/turns.ts'
+
+/** Everything that can be asked about conversations. */
+export const threadRoutes = (needs: ThreadNeeds): Route[] => [
+  ...listRoutes(needs),
+  ...settingRoutes(needs),
+  ...readRoutes(needs),
+  ...streamRoutes(needs),
+  ...turnRoutes(needs),
+  ...controlRoutes(needs),
+  ...askRoutes(needs),
+]

@@ -1,0 +1,131 @@
+import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { Answer, GrantRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { type Ask, type Decision, loadAsk, saveAsk } from '#engine/threads/asks.ts'
+import { addEvents, type NewEvent } from '#engine/threads/events.ts'
+import { removeGrant, saveGrant } from '#engine/threads/grants.ts'
+import { newId } from '#engine/threads/ids.ts'
+import { keyOf, once } from '#engine/threads/operations.ts'
+import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { now, type ThreadNeeds } from './needs.ts'
+
+const gone = () => problem(404, 'not_found', 'This is no longer asked.')
+const answered = () => problem(409, 'already_answered', 'This has already been answered.')
+
+/** Answers of the person. The first one counts; the same one again is no mistake, since callers repeat themselves. */
+export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
+  const settle = (sql: Sql, ask: Ask, events: NewEvent[]) => {
+    saveAsk(sql, ask)
+    const thread = loadThread(sql, ask.thread)
+    if (thread) {
+      saveThread(sql, { ...thread, pending_attention_count: Math.max(0, thread.pending_attention_count - 1) })
+    }
+    addEvents(sql, ask.thread, events, now(clock))
+  }
+  const isWaiting = (sql: Sql, ask: Ask) => runningIn(sql, ask.thread)?.turn === ask.turn
+
+  return [
+    {
+      method: 'POST',
+      path: '/v1/approvals/{id}',
+      async handle({ params: { id = '' }, body }) {
+        const decision = readDecision(fields(body))
+        if (!decision) return problem(400, 'invalid_decision', 'A decision is "allow" or "deny".')
+        let thread = ''
+        const answer = await store.write((sql) => {
+          const ask = loadAsk(sql, id)
+          if (ask?.kind !== 'approval') return gone()
+          if (ask.answer) return !ask.answer.cancelled && ask.answer.decision === decision.decision ? ok() : answered()
+          if (!isWaiting(sql, ask)) return answered()
+          thread = ask.thread
+          const grant = decision.scope === 'once' ? null : addGrant(sql, ask, decision, now(clock))
+          const payload = {
+            approval_id: id,
+            tool_call_id: ask.record.tool_call_id,
+            decision: decision.decision,
+            remember: grant !== null,
+            ...(grant ? { grant_id: grant.grant_id } : {}),
+            ...(grant?.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
+          }
+          settle(sql, { ...ask, answer: decision }, [
+            { event: 'approval.decided', turn_id: ask.turn, payload },
+            ...(grant ? [{ event: 'approval.grant_added', turn_id: ask.turn, payload: { grant } }] : []),
+          ])
+          return ok()
+        })
+        if (thread) store.changes.tell(thread)
+        return answer
+      },
+    },
+    {
+      method: 'POST',
+      path: '/v1/user-input/{thread}/{input}',
+      async handle({ params: { thread = '', input = '' }, body }) {
+        const answers = readAnswers(fields(body).answers)
+        if (!answers) return problem(400, 'invalid_answers', 'The answers can’t be read.')
+        const answer = await store.write((sql) => {
+          const ask = loadAsk(sql, input)
+          if (ask?.kind !== 'question' || ask.thread !== thread) return gone()
+          if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok() : answered()
+          if (!isWaiting(sql, ask)) return answered()
+          settle(sql, { ...ask, answer: { answers } }, [
+            { event: 'user_input.answered', turn_id: ask.turn, payload: { input_id: input } },
+          ])
+          return ok()
+        })
+        store.changes.tell(thread)
+        return answer
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/v1/threads/{id}/approval-grants/{grant}',
+      async handle({ params: { id = '', grant: name = '' }, body, headers }) {
+        const answer = await store.write((sql) =>
+          once(sql, 'revoke', keyOf({ headers, body }), id, () => {
+            const grant = removeGrant(sql, id, name)
+            if (!grant) return problem(404, 'grant_not_found', 'This permission is no longer given.')
+            addEvents(sql, id, [{ event: 'approval.grant_revoked', payload: { grant } }], now(clock))
+            return ok({ ok: true, revoked: true, grant_id: name })
+          }),
+        )
+        store.changes.tell(id)
+        return answer
+      },
+    },
+  ]
+}
+
+function readDecision(body: Record<string, unknown>): Decision | null {
+  const { decision, remember, remember_scope } = body
+  if (decision !== 'allow' && decision !== 'deny') return null
+  const lasting = decision === 'allow' && remember === true
+  return { decision, scope: !lasting ? 'once' : remember_scope === 'workspace' ? 'workspace' : 'conversation' }
+}
+
+const kinds = ['choice', 'custom', 'skipped']
+
+function readAnswers(given: unknown): Answer[] | null {
+  if (!Array.isArray(given) || !given.length || given.length > 1000) return null
+  const answers = given.map((one) => {
+    const { id, kind, label = '', value = '' } = fields(one)
+    return { id: text(id), kind, label: text(label), value: text(value) }
+  })
+  const good = answers.every(
+    ({ id, kind, label, value }) => id && kinds.includes(kind as string) && label !== undefined && value !== undefined,
+  )
+  return good ? (answers as Answer[]) : null
+}
+
+function addGrant(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: Decision, at: string): GrantRecord {
+  const workspace = scope === 'workspace' ? loadThread(sql, ask.thread)?.workspace : undefined
+  const record: GrantRecord = {
+    grant_id: newId('grant'),
+    tool_name: ask.record.tool_name,
+    scope: workspace === undefined ? 'conversation' : 'workspace',
+    summary: ask.record.summary,
+    granted_at: at,
+  }
+  saveGrant(sql, { thread: ask.thread, workspace: workspace ?? null, key: ask.grantKey, record })
+  return record
+}

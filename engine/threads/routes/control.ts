@@ -1,0 +1,77 @@
+import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { ItemRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { messageItem } from '#engine/threads/begin.ts'
+import { addEvents } from '#engine/threads/events.ts'
+import { saveItem } from '#engine/threads/items.ts'
+import { keyOf, once } from '#engine/threads/operations.ts'
+import { loadThread, runningIn, saveThread, setRunning } from '#engine/threads/threads.ts'
+import { loadTurn } from '#engine/threads/turns.ts'
+import { noTurn, now, type ThreadNeeds, turnOver } from './needs.ts'
+import { turnBody } from './turns.ts'
+
+const longestSteer = 1_000_000
+
+/** Words and a stop for a running turn. They are written down here; the Engine that runs the turn reads them. */
+export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
+  const findRunning = (sql: Sql, thread: string, turn: string) => {
+    const running = runningIn(sql, thread)
+    return running?.turn === turn ? running : null
+  }
+  return [
+    {
+      method: 'POST',
+      path: '/v1/threads/{id}/turns/{turn}/steer',
+      async handle({ params: { id = '', turn = '' }, body, headers }) {
+        const prompt = text(fields(body).prompt) ?? ''
+        if (!prompt.trim()) return problem(400, 'empty_message', 'The message is empty.')
+        if (prompt.length > longestSteer) return problem(413, 'message_too_long', 'The message is too long.')
+        const answer = await store.write((sql) =>
+          once(sql, 'steer', keyOf({ headers, body }), id, () => {
+            const thread = loadThread(sql, id)
+            if (!thread || !loadTurn(sql, id, turn)) return noTurn()
+            const running = findRunning(sql, id, turn)
+            if (!running || running.stopping) return turnOver()
+            const at = now(clock)
+            const { ended_at: _, ...said } = messageItem(turn, { prompt, images: [] }, at)
+            // Queued until whoever thinks has taken it.
+            const item: ItemRecord = { ...said, status: 'queued' }
+            saveItem(sql, id, item)
+            saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at })
+            const about = { turn_id: turn, item_id: item.id }
+            const events = [
+              { event: 'item.started', ...about, payload: { item } },
+              { event: 'turn.steered', ...about, payload: { turn_id: turn, input: prompt } },
+            ]
+            addEvents(sql, id, events, at)
+            const steered = loadTurn(sql, id, turn)
+            return steered ? ok(turnBody(steered)) : noTurn()
+          }),
+        )
+        store.changes.tell(id)
+        return answer
+      },
+    },
+    {
+      method: 'POST',
+      path: '/v1/threads/{id}/turns/{turn}/interrupt',
+      async handle({ params: { id = '', turn = '' }, body, headers }) {
+        const answer = await store.write((sql) =>
+          once(sql, 'interrupt', keyOf({ headers, body }), id, () => {
+            const record = loadTurn(sql, id, turn)
+            if (!record) return noTurn()
+            const running = findRunning(sql, id, turn)
+            if (!running) return turnOver()
+            if (!running.stopping) {
+              setRunning(sql, id, { ...running, stopping: true })
+              addEvents(sql, id, [{ event: 'turn.interrupt_requested', turn_id: turn, payload: {} }], now(clock))
+            }
+            return ok(turnBody(record))
+          }),
+        )
+        store.changes.tell(id)
+        return answer
+      },
+    },
+  ]
+}

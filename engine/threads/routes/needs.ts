@@ -1,0 +1,22 @@
+import type { Clock } from '#core/clock.ts'
+import type { Provider } from '#engine/agent/provider.ts'
+import { type Answer, problem } from '#engine/http/route.ts'
+import type { Store } from '#engine/store/store.ts'
+import type { Runner } from '#engine/threads/runner.ts'
+
+export interface ThreadNeeds {
+  store: Store
+  clock: Clock
+  runner: Runner
+  provider: Provider
+  /** Where conversations work that name no folder. */
+  workspace: string
+  /** Ends when the Engine shuts down. */
+  closing: AbortSignal
+}
+
+export const now = (clock: Clock) => new Date(clock.now()).toISOString()
+
+export const noThread = (): Answer => problem(404, 'thread_not_found', 'This conversation no longer exists.')
+export const noTurn = (): Answer => problem(404, 'turn_not_found', 'This conversation has no such turn.')
+export const turnOver = (): Answer => problem(409, 'turn_not_running', 'This turn has already ended.')

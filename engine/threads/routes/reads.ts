@@ -1,0 +1,71 @@
+import { ok, problem, type Route } from '#engine/http/route.ts'
+import { readSnapshot } from '#engine/threads/snapshot.ts'
+import { loadThread } from '#engine/threads/threads.ts'
+import { turnsOf } from '#engine/threads/turns.ts'
+import { noThread, type ThreadNeeds } from './needs.ts'
+
+/** What pages read of one conversation, beside its events. */
+export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
+  const turns = (id: string) => store.read((sql) => (loadThread(sql, id) ? turnsOf(sql, id) : null))
+  return [
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}',
+      handle({ params: { id = '' } }) {
+        const snapshot = store.read((sql) => readSnapshot(sql, id))
+        return snapshot ? ok(snapshot) : noThread()
+      },
+    },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/usage',
+      handle({ params: { id = '' } }) {
+        const all = turns(id)
+        if (!all) return noThread()
+        const sum = (name: 'input_tokens' | 'output_tokens') =>
+          all.reduce((total, { usage }) => total + (usage?.[name] ?? 0), 0)
+        const totals = {
+          input_tokens: sum('input_tokens'),
+          output_tokens: sum('output_tokens'),
+          cached_tokens: 0,
+          reasoning_tokens: 0,
+          cost_usd: 0,
+          priced_turns: 0,
+          unpriced_turns: all.filter((turn) => turn.usage).length,
+          pricing_provenances: [],
+        }
+        return ok({ totals, ...totals })
+      },
+    },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/context',
+      handle({ params: { id = '' } }) {
+        const all = turns(id)
+        if (!all) return noThread()
+        const used = all.findLast((turn) => turn.usage?.input_tokens)?.usage?.input_tokens ?? 0
+        const window = provider.models[0]?.contextTokens
+        return ok({
+          input_tokens: used,
+          ...(window ? { window_tokens: window, usage_percent: Math.min(100, (used / window) * 100) } : {}),
+          live: false,
+        })
+      },
+    },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/goal',
+      handle: () => problem(404, 'no_goal', 'This conversation has no goal.'),
+    },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/jobs',
+      handle: () => ok({ jobs: [] }),
+    },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/vive-dizevi/blocks',
+      handle: ({ params: { id = '' } }) => ok({ thread_id: id, blocks: [] }),
+    },
+  ]
+}

@@ -1,0 +1,147 @@
+import { isAbsolute } from 'node:path'
+import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { ThreadRecord, ThreadSummary } from '#engine/records.ts'
+import { addEvents } from '#engine/threads/events.ts'
+import { newId } from '#engine/threads/ids.ts'
+import { lastItemId } from '#engine/threads/items.ts'
+import { keyOf, once } from '#engine/threads/operations.ts'
+import { readPosture } from '#engine/threads/posture.ts'
+import { loadThread, removeThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { noThread, now, type ThreadNeeds } from './needs.ts'
+
+const texts = [
+  'title',
+  'model',
+  'model_provider',
+  'model_provider_id',
+  'mode',
+  'reasoning_effort',
+  'thought_level',
+  'agent_preset',
+  'system_prompt',
+] as const
+const longest = 100_000
+
+type Settings = Partial<Record<(typeof texts)[number] | 'permission_posture' | 'archived' | 'auto_approve', unknown>>
+
+/** What a body sets; undefined clears. Answers a text for the person when a value can't be taken. */
+export function readSettings(body: Record<string, unknown>): Settings | string {
+  const settings: Settings = {}
+  for (const name of texts) {
+    const value = body[name]
+    if (value === undefined) continue
+    if (value !== null && (typeof value !== 'string' || value.length > longest)) return `"${name}" has to be a text.`
+    settings[name] = value?.trim() ? value : undefined
+  }
+  if (body.archived !== undefined) {
+    if (typeof body.archived !== 'boolean') return '"archived" has to be true or false.'
+    settings.archived = body.archived
+  }
+  if (body.permission_posture !== undefined) {
+    const posture = readPosture(String(body.permission_posture))
+    if (!posture) return `"${String(body.permission_posture).slice(0, 100)}" is no permission that the Engine knows.`
+    settings.permission_posture = posture
+    settings.auto_approve = posture === 'full_access'
+  }
+  return settings
+}
+
+export function settingRoutes({ store, clock, workspace: ownFolder }: ThreadNeeds): Route[] {
+  return [
+    {
+      method: 'POST',
+      path: '/v1/threads',
+      async handle({ body, headers }) {
+        const asked = fields(body)
+        if (asked.executor) {
+          return problem(422, 'executor_not_supported', 'This version of Ridavuz can’t start other agents yet.')
+        }
+        const settings = readSettings(asked)
+        if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
+        const folder = asked.workspace === undefined ? ownFolder : text(asked.workspace)
+        if (folder !== undefined && !isAbsolute(folder)) {
+          return problem(422, 'invalid_workspace', 'A conversation needs the full path of its folder.')
+        }
+        const id = newId('thr')
+        return store.write((sql) =>
+          once(sql, 'create', keyOf({ headers, body }), id, () => {
+            const at = now(clock)
+            const thread: ThreadSummary = {
+              permission_posture: 'ask',
+              auto_approve: false,
+              ...(settings as Partial<ThreadRecord>),
+              id,
+              ...(folder === undefined ? {} : { workspace: folder }),
+              archived: false,
+              environment: { id: 'local', provider_kind: 'local' },
+              origin: { kind: 'user' },
+              pending_attention_count: 0,
+              unread: false,
+              dirty: false,
+              created_at: at,
+              updated_at: at,
+            }
+            saveThread(sql, thread)
+            return ok({ thread })
+          }),
+        )
+      },
+    },
+    {
+      method: 'PATCH',
+      path: '/v1/threads/{id}',
+      async handle({ params, body }) {
+        const id = params.id ?? ''
+        const settings = readSettings(fields(body))
+        if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
+        const answer = await store.write((sql) => {
+          const thread = loadThread(sql, id)
+          if (!thread) return noThread()
+          const changed = { ...thread, ...settings } as ThreadSummary
+          saveThread(sql, changed)
+          // A cleared setting goes out as an empty text: readers take a missing one for "as before".
+          const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
+          addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: changes, changes } }], now(clock))
+          return ok({ thread: changed })
+        })
+        store.changes.tell(id)
+        return answer
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/v1/threads/{id}',
+      async handle({ params, body, headers }) {
+        const id = params.id ?? ''
+        const answer = await store.write((sql) =>
+          once(sql, 'delete', keyOf({ headers, body }), '', () => {
+            if (!loadThread(sql, id)) return noThread()
+            if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+            removeThread(sql, id)
+            return ok({ deleted: true, id })
+          }),
+        )
+        store.changes.tell(id)
+        return answer
+      },
+    },
+    {
+      method: 'POST',
+      path: '/v1/threads/{id}/read',
+      async handle({ params, body }) {
+        const id = params.id ?? ''
+        const item = text(fields(body).item_id)
+        return store.write((sql) => {
+          const thread = loadThread(sql, id)
+          if (!thread) return noThread()
+          const last = lastItemId(sql, id)
+          // Something newer came while the page was reading: that is still unread.
+          const unread = thread.unread && item !== undefined && item !== last
+          const read = item ?? last
+          saveThread(sql, { ...thread, unread, ...(read ? { last_read_item_id: read } : {}) })
+          return ok({ ok: true, unread })
+        })
+      },
+    },
+  ]
+}

@@ -1,0 +1,109 @@
+import { realpathSync, statSync } from 'node:fs'
+import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { TurnRecord } from '#engine/records.ts'
+import { beginTurn, type Message, messageItem } from '#engine/threads/begin.ts'
+import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
+import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { loadTurn } from '#engine/threads/turns.ts'
+import { noThread, now, type ThreadNeeds } from './needs.ts'
+
+const pictures = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+const mostPictures = 10
+const largestPictures = 5_242_880
+/** A reader takes no event above 8,388,608 characters, and would ask for it again for ever. */
+const largestMessage = 8_200_000
+
+/** The message of a body, or why it can't be taken. */
+export function readMessage(body: Record<string, unknown>): Message | Answer {
+  const prompt = text(body.prompt) ?? ''
+  const given = body.images ?? []
+  if (!Array.isArray(given) || given.length > mostPictures) {
+    return problem(422, 'invalid_images', `A message takes at most ${mostPictures} pictures.`)
+  }
+  const images = given.map((one) => fields(one)).map(({ mime, dataBase64 }) => ({ mime, dataBase64 }))
+  if (!images.every(isPicture)) {
+    return problem(422, 'invalid_images', 'A picture has to be a PNG, JPEG, GIF or WebP.')
+  }
+  if (
+    images.reduce((sum, { dataBase64 }) => sum + (dataBase64.length * 3) / 4, 0) >
+    largestPictures + 2 * mostPictures
+  ) {
+    return problem(413, 'images_too_large', 'The pictures of a message may have 5 MB together.')
+  }
+  if (!prompt.trim() && !images.length) return problem(422, 'empty_message', 'The message is empty.')
+  const message = { prompt, images }
+  if (JSON.stringify(messageItem('', message, '')).length > largestMessage) {
+    return problem(413, 'message_too_long', 'The message is too long.')
+  }
+  return message
+}
+
+const isPicture = (one: { mime: unknown; dataBase64: unknown }): one is Message['images'][number] =>
+  pictures.includes(one.mime as string) &&
+  typeof one.dataBase64 === 'string' &&
+  /^[A-Za-z0-9+/]+={0,2}$/.test(one.dataBase64) &&
+  one.dataBase64.length % 4 === 0
+
+/** The folder with all links resolved; false when it isn't there. */
+function findFolder(path: string | undefined): string | null | false {
+  if (path === undefined) return null
+  try {
+    const real = realpathSync(path)
+    return statSync(real).isDirectory() && real
+  } catch {
+    return false
+  }
+}
+
+export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
+
+export function turnRoutes({ store, clock, runner, provider, closing }: ThreadNeeds): Route[] {
+  return [
+    {
+      method: 'POST',
+      path: '/v1/threads/{id}/turns',
+      async handle({ params, body, headers }) {
+        const id = params.id ?? ''
+        const asked = fields(body)
+        const message = readMessage(asked)
+        if ('status' in message) return message
+        if (closing.aborted) return problem(503, 'shutting_down', 'The Engine is shutting down.')
+        store.alive.enter()
+        let start = () => {}
+        const answer = await store.write((sql) =>
+          once(sql, 'turn', keyOf({ headers, body }), id, () => {
+            const thread = loadThread(sql, id)
+            if (!thread) return noThread()
+            if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+            const workspace = findFolder(thread.workspace)
+            if (workspace === false) {
+              return problem(422, 'workspace_missing', `The folder ${thread.workspace} is not there.`)
+            }
+            const at = now(clock)
+            store.alive.sign(sql, at)
+            const turn = beginTurn(sql, id, store.alive.id, message, at)
+            if (!turn) return noThread()
+            const model = thread.model ?? provider.models[0]?.id ?? null
+            const effort = text(asked.reasoning_effort) ?? thread.reasoning_effort ?? null
+            start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model, effort })
+            return ok({ turn })
+          }),
+        )
+        start()
+        store.changes.tell(id)
+        return answer
+      },
+    },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/turn-operations/{key}',
+      handle: ({ params: { id = '', key = '' } }) =>
+        store.read((sql) => {
+          const known = findOperation(sql, 'turn', key)
+          const turn = known?.thread === id && (known.answer.body as { turn: TurnRecord }).turn
+          const current = turn && loadTurn(sql, id, turn.id)
+          return current ? ok(turnBody(current)) : problem(404, 'operation_not_found', 'This key has started no turn.')
+        }),
+    },
+  ]
+}

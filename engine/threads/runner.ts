@@ -1,0 +1,193 @@
+import { type Clock, pause } from '#core/clock.ts'
+import type { Provider, Turn } from '#engine/agent/provider.ts'
+import type { TurnRecord, Usage } from '#engine/records.ts'
+import { isFull } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import { type Ending, endTurn } from './endings.ts'
+import { addEvents } from './events.ts'
+import { itemsBefore, saveItem } from './items.ts'
+import { newId } from './ids.ts'
+import { askPerson } from './question.ts'
+import { about, createText } from './text.ts'
+import { runningIn } from './threads.ts'
+import { beginTool } from './tool.ts'
+import { loadTurn, saveTurn } from './turns.ts'
+import { createWork, hear, saidMeanwhile, TurnOver, type Work } from './work.ts'
+
+export interface Start {
+  threadId: string
+  turnId: string
+  /** The folder to work in, links resolved. */
+  workspace: string | null
+  prompt: string
+  images: { mime: string; dataBase64: string }[]
+  model: string | null
+  effort: string | null
+}
+
+export interface FolderState {
+  branch?: string
+  /** It holds changes that are in no commit. */
+  dirty: boolean
+}
+
+export interface Runner {
+  /** Begins to work on a turn that the store already knows as this Engine's. */
+  start(start: Start): void
+  readonly running: number
+  /** Ends all turns as interrupted, with what they have so far. */
+  stop(): Promise<void>
+}
+
+/** So long a turn's end may wait to know how its folder stands; without an answer lists show what they did. */
+const longestLook = 500
+
+/** How long whoever thinks may take to let go of its turn, in milliseconds. */
+const graceFor = (reason: unknown) => (isShutdown(reason) ? 200 : 1000)
+
+const isShutdown = (reason: unknown) => reason instanceof TurnOver && reason.because === 'shutdown'
+
+export interface RunnerNeeds {
+  store: Store
+  clock: Clock
+  provider: Provider
+  lookAtFolder(folder: string): Promise<FolderState>
+  log(line: string): void
+}
+
+export function createRunner({ store, clock, provider, lookAtFolder, log }: RunnerNeeds): Runner {
+  const running = new Map<Work, Promise<void>>()
+
+  async function run(work: Work, start: Start) {
+    let prompt = start.prompt
+    let images = start.images
+    for (;;) {
+      const ending = await think(work, { ...start, prompt, images })
+      const folder = await look(work, start.workspace)
+      const more = await endIt(work, { ...ending, folder })
+      if (!more) return
+      prompt = more.join('\n\n')
+      images = []
+    }
+  }
+
+  /** One call of the provider, until it is through or the turn is over. */
+  async function think(work: Work, start: Start): Promise<Omit<Ending, 'at'>> {
+    const letGo = new Promise<void>((done) => {
+      const wait = () => void pause(clock, graceFor(work.signal.reason)).then(done)
+      if (work.signal.aborted) wait()
+      work.signal.addEventListener('abort', wait, { once: true })
+    })
+    try {
+      await Promise.race([provider.run(turnFor(work, start)), letGo])
+      return { status: work.signal.aborted ? 'interrupted' : 'completed' }
+    } catch (error) {
+      if (work.signal.aborted) return { status: 'interrupted' }
+      log(`Turn ${work.turnId} failed: ${error instanceof Error ? error.stack : String(error)}`)
+      return { status: 'failed', error: wordsFor(error) }
+    }
+  }
+
+  async function look(work: Work, folder: string | null): Promise<FolderState | null> {
+    if (!folder || isShutdown(work.signal.reason)) return null
+    return Promise.race([lookAtFolder(folder).catch(() => null), pause(clock, longestLook).then(() => null)])
+  }
+
+  /** Answers the words that came too late for the provider to hear: with them the turn goes on. */
+  async function endIt(work: Work, ending: Omit<Ending, 'at'>): Promise<string[] | null> {
+    const { threadId, turnId } = work
+    for (;;) {
+      try {
+        const more = await store.write((sql) => {
+          const now = runningIn(sql, threadId)
+          if (now?.runner !== store.alive.id || now.turn !== turnId) return null
+          const at = new Date(clock.now()).toISOString()
+          const events = work.settleHeard(sql, at)
+          const words = ending.status === 'completed' && !now.stopping ? saidMeanwhile(sql, threadId, turnId) : []
+          events.push(...words.map((item) => hear(sql, threadId, item, at)))
+          if (events.length) addEvents(sql, threadId, events, at)
+          if (words.length) return words.map((item) => item.detail ?? '')
+          endTurn(sql, threadId, turnId, { ...ending, ...(now.stopping ? { status: 'interrupted' as const } : {}), at })
+          return null
+        })
+        if (!more) work.end(new TurnOver('done'))
+        store.changes.tell(threadId)
+        return more
+      } catch (error) {
+        // A full disk, most likely. The turn can't be left as running for ever: it ends once there is room.
+        log(`Turn ${turnId} could not be ended yet: ${String(error)}`)
+        await pause(clock, 1000)
+      }
+    }
+  }
+
+  return {
+    start(start) {
+      const work = createWork({ store, clock, threadId: start.threadId, turnId: start.turnId })
+      running.set(
+        work,
+        run(work, start)
+          .catch((error) => log(`Turn ${start.turnId} was lost: ${String(error)}`))
+          .finally(() => running.delete(work)),
+      )
+    },
+    get running() {
+      return running.size
+    },
+    async stop() {
+      for (const work of running.keys()) work.end(new TurnOver('shutdown'))
+      await Promise.all(running.values())
+    },
+  }
+
+  function turnFor(work: Work, start: Start): Turn {
+    const { threadId, turnId } = work
+    return {
+      ...start,
+      signal: work.signal,
+      history: () => work.read((sql) => itemsBefore(sql, threadId, turnId)),
+      posture: () => work.thread().permission_posture ?? 'ask',
+      takeSteers: work.takeSteers,
+      reply: (kind = 'agent_message') => createText(work, kind),
+      tool: (call) => beginTool(work, call),
+      ask: (questions) => askPerson(work, questions),
+      status: (summary, detail) =>
+        work.commit((sql, at) => {
+          const item = {
+            id: newId('item'),
+            turn_id: turnId,
+            kind: 'status' as const,
+            status: 'completed' as const,
+            summary,
+            ...(detail === undefined ? {} : { detail }),
+            started_at: at,
+            ended_at: at,
+          }
+          saveItem(sql, threadId, item)
+          return [{ event: 'item.completed', ...about(item), payload: { item } }]
+        }),
+      usage: (usage) =>
+        work.commit((sql) => {
+          const turn = loadTurn(sql, threadId, turnId)
+          if (turn) saveTurn(sql, { ...turn, usage: addUsage(turn, usage) })
+          return [{ event: 'turn.usage', turn_id: turnId, payload: { usage } }]
+        }),
+    }
+  }
+}
+
+/** A turn may ask its model several times. */
+function addUsage({ usage = { output_tokens: 0 } }: TurnRecord, more: Usage): Usage {
+  const sum = { ...usage }
+  for (const name of ['output_tokens', 'input_tokens', 'total_tokens'] as const) {
+    const tokens = more[name]
+    if (tokens !== undefined) sum[name] = (sum[name] ?? 0) + tokens
+  }
+  return sum
+}
+
+function wordsFor(error: unknown) {
+  if (isFull(error)) return 'There is no room left on the disk.'
+  const words = (error instanceof Error ? error.message : String(error)).trim()
+  return words.slice(0, 2000) || 'Something went wrong.'
+}

@@ -1,0 +1,45 @@
+import type { Clock } from '#core/clock.ts'
+import type { Store } from '#engine/store/store.ts'
+import { endTurn } from './endings.ts'
+
+/**
+ * Ends turns whose Engine has died; every Engine watches over all. Only the dead one's lock tells, so a stopped or slow
+ * Engine keeps its turns.
+ */
+export function createTakeover({ store, clock, log }: { store: Store; clock: Clock; log(line: string): void }) {
+  /** `everyone`: also Engines without a turn, whose entries and lock files only lie about. */
+  async function look(everyone: boolean) {
+    const engines = store.read((sql) =>
+      everyone
+        ? sql.all<{ id: string }>('select id from engines')
+        : sql.all<{ id: string }>('select distinct runner as id from threads where runner is not null'),
+    )
+    for (const { id } of engines) {
+      if (id === store.alive.id || !store.alive.isDead(id)) continue
+      const threads = await store.write((sql) => {
+        const at = new Date(clock.now()).toISOString()
+        const cut = sql.all<{ id: string; turn: string }>('select id, turn from threads where runner = ?', id)
+        for (const { id: thread, turn } of cut) endTurn(sql, thread, turn, { status: 'interrupted', at })
+        sql.run('delete from engines where id = ?', id)
+        return cut.map((thread) => thread.id)
+      })
+      store.alive.bury(id)
+      for (const thread of threads) store.changes.tell(thread)
+    }
+  }
+
+  const tryLook = (everyone: boolean) => look(everyone).catch((error) => log(`Could not look after turns: ${error}`))
+
+  let cancel = () => {}
+  return {
+    /** Looks after everyone once, then once a second after those who are at work. */
+    async start() {
+      await tryLook(true)
+      const round = () => {
+        cancel = clock.after(1000, () => void tryLook(false).then(round))
+      }
+      round()
+    },
+    stop: () => cancel(),
+  }
+}

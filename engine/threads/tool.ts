@@ -1,0 +1,90 @@
+import type { ToolItem, ToolStart } from '#engine/agent/provider.ts'
+import type { ApprovalRecord, ItemMetadata, ItemRecord } from '#engine/records.ts'
+import type { Decision } from './asks.ts'
+import { saveAsk } from './asks.ts'
+import { isGranted } from './grants.ts'
+import { newId } from './ids.ts'
+import { saveItem } from './items.ts'
+import { judge } from './posture.ts'
+import { about, cut, longestText } from './text.ts'
+import { loadThread, saveThread } from './threads.ts'
+import type { Work } from './work.ts'
+
+/** A call of a tool, from its first appearance to its result. */
+export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> {
+  const id = newId('item')
+  let item: ItemRecord = {
+    id,
+    turn_id: work.turnId,
+    kind: call.kind,
+    status: 'in_progress',
+    summary: call.summary,
+    metadata: { tool_name: call.name, tool_use_id: id, tool_input: JSON.stringify(call.input) },
+  }
+
+  const save = (event: string, change: Partial<ItemRecord>, metadata: ItemMetadata = {}) =>
+    work.commit((sql, at) => {
+      const times = change.status ? { ended_at: at } : { started_at: item.started_at ?? at }
+      item = { ...item, ...times, ...change, metadata: { ...item.metadata, ...metadata } }
+      saveItem(sql, work.threadId, item)
+      return [{ event, ...about(item), payload: { item } }]
+    })
+
+  /** The beginning of the summary is what readers tell a refusal by. */
+  const refuse = (why: string) =>
+    save(
+      'item.failed',
+      { status: 'failed', summary: `Tool '${call.name}' ${why} — ${call.summary}` },
+      { executed: false, is_error: true },
+    )
+
+  await save('item.started', {})
+
+  return {
+    id,
+    async allowed({ kind, summary, description, grantKey }) {
+      const { permission_posture: posture = 'ask', mode } = work.thread()
+      const verdict = judge(kind, posture, mode)
+      if (verdict === 'allow') return true
+      if (verdict === 'refuse') {
+        await refuse('is not available in Plan mode')
+        return false
+      }
+      if (work.read((sql) => isGranted(sql, work.threadId, grantKey))) {
+        item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
+        return true
+      }
+      const record: ApprovalRecord = {
+        id: newId('ask'),
+        turn_id: work.turnId,
+        tool_name: call.name,
+        tool_call_id: id,
+        input: call.input,
+        summary,
+        description: description ?? '',
+      }
+      await work.commit((sql) => {
+        saveAsk(sql, { kind: 'approval', thread: work.threadId, turn: work.turnId, record, grantKey, answer: null })
+        const thread = loadThread(sql, work.threadId)
+        if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
+        const { id: approval_id, turn_id, ...payload } = record
+        return [{ event: 'approval.required', turn_id, item_id: id, payload: { approval_id, ...payload } }]
+      })
+      const { decision } = (await work.answered(record.id)) as Decision
+      if (decision === 'allow') {
+        item.metadata = { ...item.metadata, approval: { decision: 'approved_by_user' } }
+        return true
+      }
+      await refuse('denied by user')
+      return false
+    },
+    end({ status, summary = call.summary, detail, metadata }) {
+      const whole = detail === undefined || detail.length <= longestText
+      return save(
+        `item.${status}`,
+        { status, summary, ...(detail === undefined ? {} : { detail: cut(detail, longestText) }) },
+        { ...metadata, ...(whole ? {} : { truncated: true }) },
+      )
+    },
+  }
+}

@@ -1,0 +1,39 @@
+import type { TurnRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { itemIdsOf } from './items.ts'
+
+export function saveTurn(sql: Sql, turn: TurnRecord) {
+  // Which items it has is known from them.
+  const { item_ids: _, ...rest } = turn
+  sql.run(
+    `insert into turns (thread, id, status, json) values (?, ?, ?, ?)
+     on conflict (id) do update set status = excluded.status, json = excluded.json`,
+    turn.thread_id,
+    turn.id,
+    turn.status,
+    JSON.stringify(rest),
+  )
+}
+
+const read = (json: string, items: string[]): TurnRecord => ({ ...JSON.parse(json), item_ids: items })
+
+export function loadTurn(sql: Sql, thread: string, id: string): TurnRecord | null {
+  const row = sql.get<{ json: string }>('select json from turns where id = ? and thread = ?', id, thread)
+  return row ? read(row.json, itemIdsOf(sql, id)) : null
+}
+
+/** Oldest first. */
+export function turnsOf(sql: Sql, thread: string): TurnRecord[] {
+  const items = new Map<string, string[]>()
+  for (const { id, turn } of sql.all<{ id: string; turn: string }>(
+    'select id, turn from items where thread = ? order by n',
+    thread,
+  )) {
+    const list = items.get(turn)
+    if (list) list.push(id)
+    else items.set(turn, [id])
+  }
+  return sql
+    .all<{ id: string; json: string }>('select id, json from turns where thread = ? order by n', thread)
+    .map((row) => read(row.json, items.get(row.id) ?? []))
+}

@@ -1,0 +1,149 @@
+import type { Clock } from '#core/clock.ts'
+import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import { type Ask, loadAsk } from './asks.ts'
+import { addEvents, type NewEvent } from './events.ts'
+import { openItems, saveItem } from './items.ts'
+import { loadThread, runningIn } from './threads.ts'
+
+/** A turn that this Engine runs: its way into the store, and what others have written there for it. */
+export interface Work {
+  readonly threadId: string
+  readonly turnId: string
+  readonly signal: AbortSignal
+  /**
+   * Writes the change with the events that it answers. Rejects once the turn has ended, was stopped, or belongs to
+   * another Engine: then nothing is written.
+   */
+  commit(change: (sql: Sql, at: string) => NewEvent[]): Promise<void>
+  read<Result>(look: (sql: Sql) => Result): Result
+  thread(): ThreadSummary
+  /** Completes when somebody has answered, through whichever Engine. */
+  answered(ask: string): Promise<NonNullable<Ask['answer']>>
+  takeSteers(): string[]
+  /** Notes the words taken so far as heard, where the store doesn't know yet. */
+  settleHeard(sql: Sql, at: string): NewEvent[]
+  end(reason: Error): void
+}
+
+/** Why the waits of a turn reject. */
+export class TurnOver extends Error {
+  readonly because: keyof typeof reasons
+  constructor(because: keyof typeof reasons) {
+    super(reasons[because])
+    this.name = 'TurnOver'
+    this.because = because
+  }
+}
+
+const reasons = {
+  stopped: 'The person stopped it.',
+  taken: 'It was ended by another Engine.',
+  shutdown: 'The Engine is shutting down.',
+  done: 'The turn has ended.',
+}
+
+export function createWork(needs: { store: Store; clock: Clock; threadId: string; turnId: string }): Work {
+  const { store, clock, threadId, turnId } = needs
+  const over = new AbortController()
+  const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
+  const known = new Set<string>()
+  const heard = new Set<string>()
+  let said: ItemRecord[] = []
+  /** What this turn writes itself is no news to it. */
+  let telling = false
+
+  /** Looks at what others wrote: a stop, words, answers. Cheap enough to do after every commit in this conversation. */
+  function look() {
+    if (telling || over.signal.aborted) return
+    const { running, words, answers } = store.read((sql) => ({
+      running: runningIn(sql, threadId),
+      words: saidMeanwhile(sql, threadId, turnId),
+      answers: [...waits.keys()].map((id) => loadAsk(sql, id)),
+    }))
+    if (running?.runner !== store.alive.id || running.turn !== turnId) return end(new TurnOver('taken'))
+    if (running.stopping) return end(new TurnOver('stopped'))
+    for (const item of words) {
+      if (known.has(item.id)) continue
+      known.add(item.id)
+      said.push(item)
+    }
+    for (const ask of answers) if (ask?.answer) waits.get(ask.record.id)?.(ask.answer)
+  }
+
+  function end(reason: Error) {
+    off()
+    over.abort(reason)
+  }
+
+  const off = store.changes.follow(threadId, look)
+
+  async function commit(change: (sql: Sql, at: string) => NewEvent[]) {
+    await store.write((sql) => {
+      over.signal.throwIfAborted()
+      const running = runningIn(sql, threadId)
+      if (running?.runner !== store.alive.id || running.turn !== turnId) throw new TurnOver('taken')
+      const at = new Date(clock.now()).toISOString()
+      const events = change(sql, at)
+      if (events.length) addEvents(sql, threadId, events, at)
+    })
+    telling = true
+    store.changes.tell(threadId)
+    telling = false
+  }
+
+  const settleHeard = (sql: Sql, at: string) =>
+    saidMeanwhile(sql, threadId, turnId)
+      .filter((item) => heard.has(item.id))
+      .map((item) => hear(sql, threadId, item, at))
+
+  return {
+    threadId,
+    turnId,
+    signal: over.signal,
+    commit,
+    settleHeard,
+    end,
+    read: store.read,
+    thread() {
+      const thread = store.read((sql) => loadThread(sql, threadId))
+      if (!thread) throw new TurnOver('taken')
+      return thread
+    },
+    answered(ask) {
+      return new Promise((done, failed) => {
+        const stop = () => failed(over.signal.reason)
+        if (over.signal.aborted) return stop()
+        over.signal.addEventListener('abort', stop, { once: true })
+        waits.set(ask, (answer) => {
+          waits.delete(ask)
+          over.signal.removeEventListener('abort', stop)
+          done(answer)
+        })
+        look()
+      })
+    },
+    takeSteers() {
+      look()
+      const taken = said
+      said = []
+      if (!taken.length) return []
+      for (const item of taken) heard.add(item.id)
+      // Soon known as heard, so that they don't come back to the person if this Engine dies.
+      commit(settleHeard).catch(() => {})
+      return taken.map((item) => item.detail ?? '')
+    },
+  }
+}
+
+/** Words of the person that nobody has taken yet. */
+export const saidMeanwhile = (sql: Sql, threadId: string, turnId: string) =>
+  openItems(sql, threadId, turnId).filter((item) => item.kind === 'user_message')
+
+/** Notes that words said during the turn have reached whoever works on it. */
+export function hear(sql: Sql, threadId: string, item: ItemRecord, at: string): NewEvent {
+  const done: ItemRecord = { ...item, status: 'completed', ended_at: at }
+  saveItem(sql, threadId, done)
+  return { event: 'item.completed', turn_id: item.turn_id, item_id: item.id, payload: { item: done } }
+}

@@ -1,0 +1,95 @@
+/** Everything that lies in a folder, as far as it is the person's own work. */
+import { join } from 'node:path'
+import type { Git } from './git.ts'
+import type { Inside, Place } from './paths.ts'
+
+/** Made by programs, and so large that nobody looks for anything in there. */
+const skipped = new Set([
+  '.git',
+  'node_modules',
+  'target',
+  'dist',
+  'out',
+  '.next',
+  'build',
+  '.venv',
+  '__pycache__',
+  '.turbo',
+  '.cache',
+])
+
+export interface Listing {
+  /** From the folder, with "/". */
+  paths: string[]
+  /** There are more. */
+  truncated: boolean
+}
+
+export const mostFiles = 50_000
+
+export interface EveryFileOptions {
+  signal?: AbortSignal
+  /** Where git knows nothing, looking ends after so long. */
+  timeLimit?: number
+}
+
+/** By what git knows where it can tell, else by looking; then links aren't followed, and hidden folders come last. */
+export async function everyFile(inside: Inside, git: Git, options: EveryFileOptions = {}): Promise<Listing> {
+  const { signal, timeLimit = 5000 } = options
+  const known = await git.files(inside.root)
+  if (known) return { paths: known.slice(0, mostFiles), truncated: known.length > mostFiles }
+  const end = performance.now() + timeLimit
+  const paths: string[] = []
+  const isOver = () => paths.length >= mostFiles || performance.now() > end
+  let level: Place[] = [{ real: inside.root, path: '' }]
+  const hidden: Place[] = []
+
+  async function look(folder: Place): Promise<Place[]> {
+    signal?.throwIfAborted()
+    if (isOver()) return []
+    const entries = await inside.list(folder).catch(() => [])
+    const folders: Place[] = []
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      const place = { real: join(folder.real, entry.name), path: `${folder.path && `${folder.path}/`}${entry.name}` }
+      if (entry.isFile()) paths.push(place.path)
+      else if (entry.isDirectory() && !skipped.has(entry.name))
+        (entry.name.startsWith('.') ? hidden : folders).push(place)
+    }
+    return folders
+  }
+
+  while (level.length || hidden.length) {
+    if (isOver()) return { paths: paths.slice(0, mostFiles), truncated: true }
+    const now = level.length ? level.splice(0, 16) : hidden.splice(0, 16)
+    level = [...(await Promise.all(now.map(look))).flat(), ...level]
+  }
+  return { paths, truncated: false }
+}
+
+/** The paths that fit a few letters, best first: a name that begins with them, then one that holds them, then the rest. */
+export function bestPaths(paths: readonly string[], query: string, limit: number): string[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  if (!words.length) return []
+  const found: { path: string; rank: number }[] = []
+  for (const path of paths) {
+    let rank = 0
+    for (const word of words) rank += rankOf(path.toLowerCase(), word)
+    if (rank < Number.POSITIVE_INFINITY) found.push({ path, rank })
+  }
+  found.sort((a, b) => a.rank - b.rank || a.path.length - b.path.length || (a.path < b.path ? -1 : 1))
+  return found.slice(0, limit).map(({ path }) => path)
+}
+
+function rankOf(path: string, word: string): number {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  if (name === word || path === word) return 0
+  if (name.startsWith(word)) return 1
+  if (name.includes(word)) return 2
+  if (path.includes(word)) return 3
+  let at = -1
+  for (const letter of word) {
+    at = path.indexOf(letter, at + 1)
+    if (at < 0) return Number.POSITIVE_INFINITY
+  }
+  return 4
+}

@@ -1,0 +1,171 @@
+/** Reads and writes the files of a folder: for pages, for tools, for whoever else comes. */
+import { isUtf8 } from 'node:buffer'
+import { randomUUID } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import { chmod, chown, mkdir, open, rename, unlink } from 'node:fs/promises'
+import { basename, dirname, sep } from 'node:path'
+import { hold, type Inside, PathRefused, type Place } from './paths.ts'
+import { createRevisions } from './revisions.ts'
+
+export interface FileContent {
+  path: string
+  content: string
+  encoding: 'utf-8' | 'base64'
+  /** More follows. */
+  truncated: boolean
+  /** SHA-256 of the whole file, the same with every piece. */
+  revision: string
+  /** Of the whole file. */
+  size: number
+  offset: number
+  /** How many bytes of the file `content` stands for. */
+  bytes: number
+}
+
+export interface Range {
+  /** A piece from here on, exactly as long as asked for, and so never as text, which must not be cut anywhere. */
+  offset?: number
+  limit?: number
+  signal?: AbortSignal
+}
+
+/** Somebody else was faster. */
+export class FileConflict extends Error {
+  readonly why: 'exists' | 'changed'
+  constructor(why: 'exists' | 'changed', message: string) {
+    super(message)
+    this.why = why
+  }
+}
+
+/** Even if each character needs six in JSON, an answer stays below what the host takes. */
+export const mostBytes = 4 * 1024 * 1024
+
+export type Files = ReturnType<typeof createFiles>
+
+export function createFiles() {
+  const revisions = createRevisions()
+  const busy = new Map<string, Promise<unknown>>()
+
+  async function read(inside: Inside, path: string, { offset, limit = mostBytes, signal }: Range = {}) {
+    const { file } = await inside.openFile(await inside.find(path))
+    try {
+      const piece = await revisions.read(file, offset ?? 0, Math.min(limit, mostBytes), signal)
+      const { revision, size } = piece
+      const text = offset === undefined ? asText(piece.bytes, piece.bytes.length < size) : null
+      const bytes = text ?? piece.bytes
+      const content: FileContent = {
+        path,
+        content: bytes.toString(text ? 'utf8' : 'base64'),
+        encoding: text ? 'utf-8' : 'base64',
+        truncated: (offset ?? 0) + bytes.length < size,
+        revision,
+        size,
+        offset: offset ?? 0,
+        bytes: bytes.length,
+      }
+      return content
+    } finally {
+      await file.close()
+    }
+  }
+
+  /** What the file is now; null when there is none. */
+  async function revisionOf(inside: Inside, place: Place): Promise<{ revision: string; stats: Stats } | null> {
+    try {
+      const { file, stats } = await inside.openFile(place)
+      try {
+        return { stats, revision: (await revisions.read(file, 0, 0)).revision }
+      } finally {
+        await file.close()
+      }
+    } catch (error) {
+      if (!(error instanceof PathRefused)) throw error
+      if (error.why === 'not_found') return null
+      if (error.why === 'not_a_file') throw new FileConflict('exists', `${place.path} is there, and not a file.`)
+      throw error
+    }
+  }
+
+  /**
+   * Writes a whole file. `expected` is the revision that whoever writes has seen; null means that there was no file,
+   * and then only a new one is made. A reader finds the old file or the new one, never a part.
+   */
+  async function write(inside: Inside, path: string, content: string, expected: string | null) {
+    const place = await inside.find(path, true)
+    if (!place.path || path.endsWith('/'))
+      throw new PathRefused('invalid_path', `${path || 'That'} is not a file name.`)
+    if ([place.real.slice(inside.root.length), place.path].some(isOfGit)) {
+      throw new PathRefused('closed', `${path} belongs to git, which alone writes there.`)
+    }
+    return inTurn(place.real, async () => {
+      const before = await revisionOf(inside, place)
+      if (before && expected === null) throw new FileConflict('exists', `${path} exists already.`)
+      if (!before && expected !== null) throw new FileConflict('changed', `${path} is gone.`)
+      if (before && before.revision !== expected) throw new FileConflict('changed', `${path} has changed meanwhile.`)
+      await replace(place, content, before?.stats)
+      return { path, revision: (await revisionOf(inside, place))?.revision ?? '' }
+    })
+  }
+
+  /** One after the other for each file, from looking at it to replacing it. */
+  async function inTurn<T>(real: string, work: () => Promise<T>): Promise<T> {
+    const turn = (busy.get(real) ?? Promise.resolve()).then(work, work)
+    busy.set(real, turn)
+    try {
+      return await turn
+    } finally {
+      if (busy.get(real) === turn) busy.delete(real)
+    }
+  }
+
+  return { read, write }
+}
+
+async function replace(place: Place, content: string, before: Stats | undefined) {
+  const name = basename(place.real)
+  await mkdir(dirname(place.real), { recursive: true })
+  const folder = await hold({ real: dirname(place.real), path: place.path })
+  const target = `${folder.way}${sep}${name}`
+  const draft = `${folder.way}${sep}.${name.slice(0, 60)}.${randomUUID().slice(0, 8)}.tmp`
+  let reserved = false
+  try {
+    if (!before) {
+      // Takes the name, or finds that somebody has it by now.
+      await (await open(target, 'wx')).close()
+      reserved = true
+    }
+    const file = await open(draft, 'wx')
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    if (before) {
+      // An administrator who edits somebody's file must not take it from them.
+      await chown(draft, before.uid, before.gid).catch(() => {})
+      await chmod(draft, before.mode & 0o7777)
+    }
+    await rename(draft, target)
+  } catch (error) {
+    await unlink(draft).catch(() => {})
+    if (reserved) await unlink(target).catch(() => {})
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    throw new FileConflict('exists', `${place.path} exists already.`)
+  } finally {
+    await folder.file.close()
+  }
+}
+
+const isOfGit = (path: string) => path.split(/[\\/]/).some((part) => part.toLowerCase() === '.git')
+
+/** The bytes that are text, or null. At a cut, the beginning of a character is left to the next piece. */
+function asText(bytes: Buffer, cut: boolean): Buffer | null {
+  if (bytes.includes(0)) return null
+  for (let less = 0; less <= (cut ? 3 : 0); less++) {
+    const text = bytes.subarray(0, Math.max(0, bytes.length - less))
+    if (isUtf8(text)) return text
+  }
+  return null
+}

@@ -1,0 +1,249 @@
+/** What git says of a folder. Looking never changes anything, and never runs what the folder names. */
+import { stat } from 'node:fs/promises'
+import { dirname, join, relative, sep } from 'node:path'
+import { gitDiffOptions, gitEnvironment, gitListFilters, gitOptions, gitWithoutTrust } from '#core/git/options.ts'
+import type { Run } from '#engine/run/run.ts'
+import { createFreshly } from './freshly.ts'
+
+export interface GitStatus {
+  /** None while no branch is checked out. */
+  branch: string | null
+  staged: number
+  unstaged: number
+  untracked: number
+  files: ChangedFile[]
+}
+
+export interface ChangedFile {
+  /** From the folder, with "/". */
+  path: string
+  status: 'untracked' | 'conflicted' | 'added' | 'deleted' | 'modified' | 'renamed' | 'copied'
+}
+
+export interface GitDiff {
+  files: { path: string; added: number | null; deleted: number | null }[]
+  diff: string
+  truncated: boolean
+}
+
+export type GitAnswer<T> =
+  | ({ kind: 'known' } & T)
+  /** The folder belongs to no repository. */
+  | { kind: 'none' }
+  /** It does, but git is missing, refuses or fails. */
+  | { kind: 'unavailable'; reason: string }
+
+export type Git = ReturnType<typeof createGit>
+
+const timeLimit = 30_000
+
+export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: string): Promise<boolean> }) {
+  const freshly = createFreshly()
+
+  interface Asked {
+    ok: boolean
+    output: Buffer
+    truncated: boolean
+    problem: string
+  }
+
+  async function start(
+    folder: string,
+    args: readonly string[],
+    { environment = {}, sandboxed = false, outputLimit = 1024 * 1024 } = {},
+  ): Promise<Asked> {
+    const file = await run.find('git')
+    if (!file) return { ok: false, output: Buffer.alloc(0), truncated: false, problem: 'Git is not installed.' }
+    const ended = await run.program({
+      file,
+      args: [...gitOptions, ...args],
+      folder,
+      environment: { ...gitEnvironment, ...environment },
+      timeLimit,
+      outputLimit,
+      sandboxed,
+    })
+    const { how, exitCode, output, errors, truncated } = ended
+    const problem = how === 'time' ? 'Git took too long.' : errors.trim()
+    return { ok: how === 'limit' || exitCode === 0, output, truncated, problem }
+  }
+
+  /** Asks what git has written down itself. */
+  const ask = (folder: string, args: readonly string[], outputLimit?: number) =>
+    start(folder, args, { environment: gitWithoutTrust('').environment, outputLimit })
+
+  /** Has git look at the files of the folder. `more` are options that it takes while the folder isn't trusted. */
+  async function look(folder: string, args: (more: readonly string[]) => readonly string[], outputLimit?: number) {
+    // A trusted folder's filters run, but like any command of the folder: where they can do no harm.
+    if (await isTrusted(folder)) return start(folder, args([]), { sandboxed: true, outputLimit })
+    const filters = await ask(folder, gitListFilters)
+    const { options, readOptions, environment } = gitWithoutTrust(filters.output.toString())
+    return start(folder, [...options, ...args(readOptions)], { environment, outputLimit })
+  }
+
+  async function answer<T extends object>(
+    folder: string,
+    work: (top: string) => Promise<T | string>,
+  ): Promise<GitAnswer<T>> {
+    const top = await repositoryOf(folder)
+    if (!top) return { kind: 'none' }
+    const result = await work(top)
+    if (typeof result !== 'string') return { kind: 'known', ...result }
+    return /not a git repository/.test(result) ? { kind: 'none' } : { kind: 'unavailable', reason: result }
+  }
+
+  const status = (folder: string) =>
+    freshly(`status ${folder}`, () =>
+      answer<GitStatus>(folder, async (top) => {
+        const read = (untracked: string) =>
+          look(
+            folder,
+            (more) => ['status', '--porcelain=v2', '--branch', '-z', untracked, ...more, '--', '.'],
+            8 * 1024 * 1024,
+          )
+        let said = await read('--untracked-files=all')
+        // Somebody unpacked a whole disk here: then new folders stand for what is in them.
+        if (said.truncated) said = await read('--untracked-files=normal')
+        return said.ok ? readStatus(said.output.toString(), prefixOf(folder, top)) : said.problem
+      }),
+    )
+
+  /** Tracked files against the last commit, or against where they left `base`. */
+  const diff = (folder: string, limit: number, base: string | null) =>
+    freshly(`diff ${limit} ${base} ${folder}`, () =>
+      answer<GitDiff>(folder, async () => {
+        const from = await startOf(folder, base)
+        if (typeof from !== 'string') return from.problem
+        const format = ['-c', 'core.quotePath=false', '-c', 'diff.noprefix=false', '-c', 'diff.mnemonicPrefix=false']
+        const shape = ['--unified=3', '--find-renames', '--relative', '--numstat', '--patch', '-z']
+        const said = await look(
+          folder,
+          (more) => [...format, 'diff', ...gitDiffOptions, ...shape, ...more, from, '--'],
+          // The list of files comes first and doesn't count.
+          limit + 4 * 1024 * 1024,
+        )
+        return said.ok ? readDiff(said.output, limit, said.truncated) : said.problem
+      }),
+    )
+
+  /** The commit, or the empty tree where there is none yet, that changes are counted from. */
+  async function startOf(folder: string, base: string | null): Promise<string | { problem: string }> {
+    const commit = async (name: string) => {
+      const said = await ask(folder, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`])
+      return said.ok ? said.output.toString().trim() : null
+    }
+    if (base !== null) {
+      const other = await commit(base)
+      if (!other) return { problem: `There is no branch ${base}.` }
+      const said = await ask(folder, ['merge-base', 'HEAD', other])
+      return said.ok ? said.output.toString().trim() : { problem: `${base} has nothing in common with this branch.` }
+    }
+    const head = await commit('HEAD')
+    if (head) return head
+    const empty = await ask(folder, ['hash-object', '-t', 'tree', '/dev/null'])
+    return empty.ok ? empty.output.toString().trim() : empty
+  }
+
+  /** Every file that git knows or would take, without those it is told to ignore. Null where git can't say. */
+  const files = (folder: string) =>
+    freshly(`files ${folder}`, async (): Promise<string[] | null> => {
+      if (!(await repositoryOf(folder))) return null
+      const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
+      const said = await ask(folder, list, 16 * 1024 * 1024)
+      if (!said.ok) return null
+      // What ends with "/" is another repository.
+      return [...new Set(said.output.toString().split('\0'))].filter((path) => path && !path.endsWith('/'))
+    })
+
+  /** The folders in which branches of the same repository are checked out. */
+  async function worktrees(folder: string): Promise<string[]> {
+    const said = await ask(folder, ['worktree', 'list', '--porcelain'])
+    return said.output
+      .toString()
+      .split('\n')
+      .flatMap((line) => (line.startsWith('worktree ') ? [line.slice('worktree '.length)] : []))
+  }
+
+  return { status, diff, files, worktrees }
+}
+
+/** The top of the repository that a folder belongs to. Found without git, to tell "none" from "git is missing". */
+async function repositoryOf(folder: string): Promise<string | null> {
+  for (let at = folder; ; at = dirname(at)) {
+    // A file leads elsewhere: there the folder is a worktree or a module.
+    const git = join(at, '.git')
+    const found = await stat(git).catch(() => null)
+    if (found?.isFile() || (found && (await stat(join(git, 'HEAD')).catch(() => null)))) return at
+    if (dirname(at) === at) return null
+  }
+}
+
+const prefixOf = (folder: string, top: string) => {
+  const way = relative(top, folder).split(sep).join('/')
+  return way && `${way}/`
+}
+
+function readStatus(text: string, prefix: string): GitStatus {
+  const status: GitStatus = { branch: null, staged: 0, unstaged: 0, untracked: 0, files: [] }
+  const add = (path: string, word: ChangedFile['status']) => {
+    if (path.startsWith(prefix)) status.files.push({ path: path.slice(prefix.length), status: word })
+  }
+  const lines = text.split('\0')
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at]!
+    const [kind, state = '', ...rest] = line.split(' ')
+    if (line.startsWith('# branch.head ')) {
+      const name = line.slice('# branch.head '.length)
+      status.branch = name === '(detached)' ? null : name
+    } else if (kind === '?') {
+      status.untracked++
+      add(line.slice(2), 'untracked')
+    } else if (kind === 'u') {
+      status.unstaged++
+      add(rest.slice(8).join(' '), 'conflicted')
+    } else if (kind === '1' || kind === '2') {
+      const [index, worktree] = state as unknown as [string, string]
+      if (index !== '.') status.staged++
+      if (worktree !== '.') status.unstaged++
+      add(rest.slice(kind === '1' ? 6 : 7).join(' '), wordFor(index, worktree))
+      // The name before a renaming follows as a line of its own.
+      if (kind === '2') at++
+    }
+  }
+  return status
+}
+
+function wordFor(index: string, worktree: string): ChangedFile['status'] {
+  if (worktree === 'D' || index === 'D') return 'deleted'
+  if (index === 'A' || worktree === 'A') return 'added'
+  if (index === 'R' || worktree === 'R') return 'renamed'
+  return index === 'C' || worktree === 'C' ? 'copied' : 'modified'
+}
+
+/** First a line for each file, then, after an empty one, the changes themselves. */
+function readDiff(output: Buffer, limit: number, cut: boolean): GitDiff {
+  const files: GitDiff['files'] = []
+  let at = 0
+  const next = () => {
+    const end = output.indexOf(0, at)
+    const text = output.toString('utf8', at, end < 0 ? output.length : end)
+    at = end < 0 ? output.length : end + 1
+    return text
+  }
+  while (at < output.length) {
+    const line = next()
+    if (!line) break
+    const [added, deleted, name] = line.split('\t') as [string, string, string]
+    // A renamed file has both its names on lines of their own.
+    if (!name) next()
+    const path = name || next()
+    files.push({ path, added: countOf(added), deleted: countOf(deleted) })
+  }
+  const patch = output.subarray(at)
+  const whole = patch.length <= limit && !cut
+  const kept = patch.subarray(0, limit)
+  return { files, truncated: !whole, diff: kept.toString('utf8', 0, whole ? kept.length : kept.lastIndexOf(10) + 1) }
+}
+
+/** Binary files have no lines to count. */
+const countOf = (text: string) => (/^\d+$/.test(text) ? Number(text) : null)

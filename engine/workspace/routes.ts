@@ -1,0 +1,190 @@
+/** What pages ask about the folder that this Engine works in, or about the one of a conversation. */
+import { realpath } from 'node:fs/promises'
+import { type Answer, fields, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
+import { bestPaths, everyFile, type Listing } from './every.ts'
+import { FileConflict } from './files.ts'
+import type { GitAnswer } from './git.ts'
+import { type Inside, PathRefused, type Refusal } from './paths.ts'
+import type { Workspaces } from './workspaces.ts'
+
+export interface WorkspaceRoutesNeeds {
+  workspaces: Workspaces
+  /** The folder that this Engine was started in. */
+  folder: string
+  /** Where a conversation works; null when in no folder of its own, undefined when there is no such conversation. */
+  threadFolder?(id: string): string | null | undefined
+}
+
+export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceRoutesNeeds): Route[] {
+  const { files, git, trust } = workspaces
+  const listings = new Map<string, { until: number; listing: Promise<Listing> }>()
+
+  /** The folder that a request means, as it is now. */
+  async function enter({ query }: RouteRequest): Promise<Inside> {
+    const thread = query.get('thread_id')
+    if (thread === null) return workspaces.enter(folder)
+    if (!threadFolder) throw new Refused(problem(400, 'thread_scope_unsupported', 'Only the open folder can be read.'))
+    const own = threadFolder(thread)
+    if (own === undefined) throw new Refused(problem(404, 'thread_not_found', 'There is no such conversation.'))
+    return workspaces.enter(own ?? folder)
+  }
+
+  const route = (
+    method: Route['method'],
+    path: string,
+    handle: (inside: Inside, request: RouteRequest) => Promise<Answer>,
+  ): Route => ({
+    method,
+    path,
+    async handle(request) {
+      try {
+        return await handle(await enter(request), request)
+      } catch (error) {
+        return refusal(error)
+      }
+    },
+  })
+
+  /** While somebody types, each letter asks again. */
+  function listingOf(inside: Inside) {
+    const now = performance.now()
+    for (const [root, { until }] of listings) if (until < now) listings.delete(root)
+    let known = listings.get(inside.root)
+    if (!known) {
+      known = { until: now + 1500, listing: everyFile(inside, git) }
+      listings.set(inside.root, known)
+    }
+    return known.listing
+  }
+
+  /** The folder whose trust is meant: this one, or another in which a branch of the same repository is checked out. */
+  async function trustable(inside: Inside, wanted: string | undefined): Promise<string | null> {
+    const real = wanted === undefined ? inside.root : await realpath(wanted).catch(() => null)
+    if (real === inside.root) return real
+    const others = await Promise.all((await git.worktrees(inside.root)).map((path) => realpath(path).catch(() => null)))
+    return others.includes(real) ? real : null
+  }
+
+  return [
+    route('GET', '/v1/workspace/status', async (inside) => {
+      const [trusted, status] = await Promise.all([trust.isTrusted(inside.root), git.status(inside.root)])
+      const known = status.kind === 'known' ? status : null
+      return ok({
+        workspace: inside.root,
+        workspace_trusted: trusted,
+        git_repo: status.kind !== 'none',
+        ...(known?.branch ? { branch: known.branch } : {}),
+        staged: known?.staged ?? 0,
+        unstaged: known?.unstaged ?? 0,
+        untracked: known?.untracked ?? 0,
+        ...(status.kind === 'unavailable' ? { status_unavailable: true } : {}),
+      })
+    }),
+
+    route('GET', '/v1/workspace/diff', async (inside, { query }) => {
+      const limit = Math.min(count(query, 'limit') ?? 256 * 1024, 8 * 1024 * 1024)
+      const base = query.get('base') || null
+      return fromGit(await git.diff(inside.root, limit, base), { files: [], diff: '', truncated: false }, (diff) => ({
+        files: diff.files,
+        diff: diff.diff,
+        truncated: diff.truncated,
+        ...(base ? { base } : {}),
+      }))
+    }),
+
+    route('GET', '/v1/changes', async (inside) =>
+      fromGit(await git.status(inside.root), { files: [] }, (status) => ({ files: status.files })),
+    ),
+
+    route('GET', '/v1/workspace/files', async (inside, { query }) => {
+      const place = await inside.find(query.get('path') ?? '')
+      const entries = (await inside.list(place))
+        .map((entry) => ({
+          name: entry.name,
+          path: place.path ? `${place.path}/${entry.name}` : entry.name,
+          kind: entry.isDirectory() ? 'directory' : entry.isSymbolicLink() ? 'symlink' : 'file',
+        }))
+        .sort((a, b) => Number(b.kind === 'directory') - Number(a.kind === 'directory') || byName(a.name, b.name))
+      const limit = Math.min(count(query, 'limit') ?? mostEntries, mostEntries)
+      return ok({ entries: entries.slice(0, limit), truncated: entries.length > limit })
+    }),
+
+    route('GET', '/v1/workspace/files/search', async (inside, { query }) => {
+      const { paths } = await listingOf(inside)
+      return ok({ paths: bestPaths(paths, query.get('query') ?? '', Math.min(count(query, 'limit') ?? 50, 1000)) })
+    }),
+
+    route('GET', '/v1/workspace/files/read', async (inside, { query, signal }) => {
+      const path = query.get('path')
+      if (!path) return problem(400, 'invalid_path', 'Which file?')
+      return ok(
+        await files.read(inside, path, { offset: count(query, 'offset'), limit: count(query, 'limit'), signal }),
+      )
+    }),
+
+    route('PUT', '/v1/workspace/files', async (inside, { body }) => {
+      const { path, content, encoding = 'utf-8', expected_revision: expected = null } = fields(body)
+      if (typeof path !== 'string' || typeof content !== 'string' || encoding !== 'utf-8') {
+        return problem(400, 'invalid_body', 'A file needs a path and a text.')
+      }
+      if (expected !== null && !/^[0-9a-f]{64}$/.test(String(expected))) {
+        return problem(400, 'invalid_revision', 'That is not a revision.')
+      }
+      const written = await files.write(inside, path, content, expected as string | null)
+      listings.delete(inside.root)
+      return ok(written)
+    }),
+
+    route('POST', '/v1/workspace/trust', async (inside, { body }) => {
+      const { trusted, workspace } = fields(body)
+      if (typeof trusted !== 'boolean') return problem(400, 'invalid_body', 'Trusted, or not?')
+      const place = await trustable(inside, text(workspace))
+      if (!place) return problem(403, 'other_folder', 'That folder belongs to another window.')
+      await trust.set(place, trusted)
+      return ok({ workspace_trusted: await trust.isTrusted(place) })
+    }),
+  ]
+}
+
+const mostEntries = 20_000
+
+const byName = new Intl.Collator('en', { numeric: true }).compare
+
+/** An answer that is thrown, to leave by the shortest way. */
+class Refused extends Error {
+  readonly answer: Answer
+  constructor(answer: Answer) {
+    super()
+    this.answer = answer
+  }
+}
+
+const statuses: Record<Refusal, number> = {
+  folder_gone: 410,
+  invalid_path: 400,
+  outside: 403,
+  closed: 403,
+  not_found: 404,
+  not_a_file: 400,
+  not_a_folder: 400,
+}
+
+function refusal(error: unknown): Answer {
+  if (error instanceof Refused) return error.answer
+  if (error instanceof PathRefused) return problem(statuses[error.why], error.why, error.message)
+  if (error instanceof FileConflict) return problem(409, `file_${error.why}`, error.message)
+  throw error
+}
+
+function fromGit<T extends object>(answer: GitAnswer<T>, none: object, shape: (known: T) => object): Answer {
+  if (answer.kind === 'none') return ok({ git_repo: false, ...none })
+  if (answer.kind === 'unavailable') return problem(422, 'status_unavailable', answer.reason || 'Git gives no answer.')
+  return ok({ git_repo: true, ...shape(answer) })
+}
+
+function count(query: URLSearchParams, name: string): number | undefined {
+  const given = query.get(name)
+  if (given === null) return undefined
+  if (!/^\d{1,15}$/.test(given)) throw new Refused(problem(400, 'invalid_number', `${name} is a whole number.`))
+  return Number(given)
+}

@@ -1,0 +1,98 @@
+/**
+ * Which Engine holds the person's account for a window: the window's own when this run looks after it, otherwise one
+ * that is there for the account alone and made when somebody first signs in.
+ */
+import { join } from 'node:path'
+import type { ShellWindow } from '#desktop/shell.ts'
+import { makePrivateFolder } from '#main/files/files.ts'
+import type { EngineNeeds } from './needs.ts'
+import { createEngineSupervisor, type EngineSupervisor } from './supervisor.ts'
+
+export interface AccountWindow {
+  readonly window: Pick<ShellWindow, 'closed'>
+  readonly engine: EngineSupervisor | null
+}
+
+export interface AccountEngineNeeds extends EngineNeeds {
+  /** No account Engine is ever made, as when recorded work is played back. */
+  never: boolean
+  isQuitting(): boolean
+  broadcastHostState(): void
+  updateHealthPauses(): void
+}
+
+const patienceMs = 15_000
+
+export function createAccountEngine(needs: AccountEngineNeeds) {
+  let own: EngineSupervisor | null = null
+
+  /**
+   * The Engine that knows who is signed in. None means that nobody can tell at this moment, as while an Engine starts
+   * again; it never means that the person has signed out.
+   */
+  function accountEngineFor({ engine }: Pick<AccountWindow, 'engine'>): EngineSupervisor | null {
+    if (engine?.mode.kind === 'launch' && engine.launched) return engine
+    return own?.launched ? own : null
+  }
+
+  function create() {
+    const folder = join(needs.userData, 'account', 'runtime')
+    makePrivateFolder(folder)
+    const engine = createEngineSupervisor({ kind: 'launch', workspace: folder }, needs)
+    engine.onChange(needs.broadcastHostState)
+    return engine
+  }
+
+  function choose({ engine }: AccountWindow) {
+    // One that another run started is ready without being ours: it is no place for an account.
+    const foreign = engine?.view.state === 'ready' && !engine.launched
+    if (engine?.mode.kind === 'launch' && !foreign && engine.view.state !== 'stopped') return engine
+    if (own?.view.state === 'stopped') own = null
+    if (!own && !needs.never) own = create()
+    return own
+  }
+
+  /** The Engine for a sign-in from this window, ready to use; null when there is none within 15 s. */
+  async function ensureAccountEngine(window: AccountWindow): Promise<EngineSupervisor | null> {
+    if (needs.isQuitting() || window.window.closed) return null
+    let engine: EngineSupervisor | null = null
+    try {
+      engine = choose(window)
+    } catch (error) {
+      needs.services.logError('account engine', error)
+    }
+    if (!engine) return null
+    engine.retry()
+    engine.start()
+    needs.updateHealthPauses()
+    if (!(await isReady(engine)) || needs.isQuitting() || window.window.closed) return null
+    if (accountEngineFor(window) === engine) return engine
+    return engine !== own && engine === window.engine && !engine.launched ? ensureAccountEngine(window) : null
+  }
+
+  const isReady = (engine: EngineSupervisor) =>
+    new Promise<boolean>((done) => {
+      const end = (ready: boolean) => {
+        off()
+        cancel()
+        done(ready)
+      }
+      const look = () => {
+        const { state } = engine.view
+        if (state === 'ready') end(true)
+        if (state === 'unavailable' || state === 'stopped') end(false)
+      }
+      const off = engine.onChange(look)
+      const cancel = needs.clock.after(patienceMs, () => end(false))
+      look()
+    })
+
+  return {
+    current: () => own,
+    accountEngineFor,
+    ensureAccountEngine,
+    forget() {
+      own = null
+    },
+  }
+}

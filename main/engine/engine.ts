@@ -1,0 +1,201 @@
+/**
+ * Which Engine serves which window. Every folder that a window shows has one, shared by all its windows and stopped a
+ * minute after the last has left, unless it is busy. A developer can name one Engine for all windows instead.
+ */
+import type { ShellWindow } from '#desktop/shell.ts'
+import { createAccountEngine } from './account.ts'
+import { folderKey } from './folders.ts'
+import { isEngineTokenShape, loopbackEngineUrl } from './handshake.ts'
+import { createIdleStops } from './idle.ts'
+import type { EngineNeeds } from './needs.ts'
+import { createEngineSupervisor, type EngineSupervisor } from './supervisor.ts'
+
+export { engineRuntimeDir } from './runtimeFolder.ts'
+export type { EngineSupervisor }
+
+/** What must be known of a main window. */
+export interface EngineWindow {
+  readonly window: Pick<ShellWindow, 'closed' | 'visible' | 'minimized'>
+  readonly folder: string | null
+  readonly engine: EngineSupervisor | null
+}
+
+export interface EngineRegistryNeeds<Window extends EngineWindow> extends EngineNeeds {
+  /** The registered main windows. */
+  windows(): Iterable<Window>
+  isQuitting(): boolean
+  /** Gives a window the Engine of a folder, and starts it. */
+  switchWindowFolder(window: Window, folder: string | null): void
+  broadcastHostState(): void
+  /** The Engines whose account is asked for again and again. */
+  setAccountRefreshScope(engines: ReadonlySet<EngineSupervisor>): void
+  /** Withdraws the browser companion's target that was published for an Engine, or for any. */
+  releaseChromeTarget(engine: EngineSupervisor | null): Promise<void>
+}
+
+export type EngineRegistry<Window extends EngineWindow = EngineWindow> = ReturnType<typeof createEngineRegistry<Window>>
+
+export function createEngineRegistry<Window extends EngineWindow>(needs: EngineRegistryNeeds<Window>) {
+  const { clock, environment, texts, services, isQuitting, releaseChromeTarget } = needs
+  const REPLAY_MODE = environment.RIDAVUZ_REPLAY === '1' && !needs.build.packaged
+  const folders = new Map<string, { folder: string; engine: EngineSupervisor }>()
+  let configured: { engine: EngineSupervisor | null; error: string | null } | null = null
+  let restarting: Promise<void> | null = null
+  let endApplyPoll: (() => void) | null = null
+
+  const account = createAccountEngine({ ...needs, never: REPLAY_MODE, updateHealthPauses })
+  const idle = createIdleStops({
+    clock,
+    services,
+    mayStop: (engine) => !isQuitting() && !engineInUse(engine) && folderOfEngine(engine) !== null,
+    async stop(engine) {
+      for (const [key, entry] of folders) if (entry.engine === engine) folders.delete(key)
+      await engine.stop()
+      updateHealthPauses()
+    },
+  })
+
+  /** The Engine that a developer names, worked out once; `error` says why it was refused. */
+  function configuredEngine() {
+    configured ??= readConfiguredEngine()
+    return configured
+  }
+
+  function readConfiguredEngine() {
+    const url = environment.RIDAVUZ_ENGINE_URL?.trim() ?? ''
+    const token = environment.RIDAVUZ_ENGINE_TOKEN?.trim() ?? ''
+    if (!REPLAY_MODE && !url && !token) return { engine: null, error: null }
+    const endpoint = loopbackEngineUrl(url.endsWith('/') ? url : `${url}/`)
+    if (!endpoint || !(REPLAY_MODE ? token : isEngineTokenShape(token))) {
+      return { engine: null, error: texts.hostTranslate('engine.ridavuz_rejected_the_connection_http') }
+    }
+    const kind = REPLAY_MODE ? 'replay' : 'attach'
+    return { engine: createEngineSupervisor({ kind, endpoint, token }, needs), error: null }
+  }
+
+  /** The Engine of a folder; made when there is none, and started by who uses it. */
+  function folderEngine(folder: string | null): EngineSupervisor | null {
+    const { engine, error } = configuredEngine()
+    if (engine || error !== null) return engine
+    if (folder === null) return null
+    const key = folderKey(folder)
+    const known = folders.get(key)
+    idle.cancel(known?.engine ?? null)
+    if (known && known.engine.view.state !== 'stopped') return known.engine
+    const made = createEngineSupervisor({ kind: 'launch', workspace: folder }, needs)
+    folders.delete(key)
+    folders.set(key, { folder, engine: made })
+    return made
+  }
+
+  const allEngines = () =>
+    [configured?.engine, ...[...folders.values()].map(({ engine }) => engine), account.current()].filter(
+      (engine) => engine != null,
+    )
+
+  const folderOfEngine = (engine: EngineSupervisor) =>
+    [...folders.values()].find((entry) => entry.engine === engine)?.folder ?? null
+
+  const engineInUse = (engine: EngineSupervisor) =>
+    [...needs.windows()].some((window) => !window.window.closed && window.engine === engine)
+
+  const isWindowVisible = ({ window }: EngineWindow) => !window.closed && window.visible && !window.minimized
+
+  /** Only Engines that somebody looks at are asked for their health and their account. */
+  function updateHealthPauses() {
+    const shown = new Set<EngineSupervisor>()
+    const own = account.current()
+    for (const window of needs.windows()) {
+      if (!isWindowVisible(window)) continue
+      if (window.engine) shown.add(window.engine)
+      if (own && own.view.state !== 'stopped' && !window.engine?.launched) shown.add(own)
+    }
+    for (const engine of allEngines()) engine.setHealthPaused(!shown.has(engine))
+    needs.setAccountRefreshScope(shown)
+  }
+
+  async function anyRunningWork() {
+    const launched = allEngines().filter((engine) => engine.launched)
+    return (await Promise.all(launched.map((engine) => engine.runningWork()))).includes(true)
+  }
+
+  /** Lets the Engines read what they read only at their start: at once, or as soon as none of them works. */
+  async function restartEnginesToApply(): Promise<'now' | 'later' | 'none'> {
+    const nothing = () => isQuitting() || !allEngines().some((engine) => engine.launched)
+    if (nothing()) return 'none'
+    const busy = await anyRunningWork()
+    if (isQuitting()) return 'none'
+    if (busy) {
+      if (!endApplyPoll) pollToApply()
+      return 'later'
+    }
+    await restartAllEngines()
+    return 'now'
+  }
+
+  function pollToApply() {
+    let over = false
+    endApplyPoll = () => {
+      over = true
+      cancel()
+      endApplyPoll = null
+    }
+    const cancel = clock.after(5000, async () => {
+      if (isQuitting()) return endApplyPoll?.()
+      const busy = await anyRunningWork()
+      if (over) return
+      if (busy) return pollToApply()
+      endApplyPoll?.()
+      restartAllEngines().catch((error) => services.logError('engine restart', error))
+    })
+  }
+
+  /** One at a time: a second one would forget the Engines that the first has just started. */
+  function restartAllEngines() {
+    restarting ??= (async () => {
+      idle.clear()
+      await Promise.all(allEngines().map((engine) => engine.stop()))
+      if (!isQuitting()) resetEngines()
+    })().finally(() => {
+      restarting = null
+    })
+    return restarting
+  }
+
+  /** Forgets all Engines, which were stopped before, and gives every window a fresh one. */
+  function resetEngines() {
+    idle.clear()
+    endApplyPoll?.()
+    releaseChromeTarget(null).catch((error) => services.logError('chrome target', error))
+    for (const engine of allEngines()) {
+      // A window may have opened another folder while the others were being stopped.
+      if (engine.view.state !== 'stopped') void engine.stop()
+    }
+    account.forget()
+    configured = null
+    folders.clear()
+    for (const window of [...needs.windows()]) needs.switchWindowFolder(window, window.folder)
+    updateHealthPauses()
+  }
+
+  return {
+    REPLAY_MODE,
+    configuredEngine,
+    allEngines,
+    folderEngine,
+    folderOfEngine,
+    engineInUse,
+    isWindowVisible,
+    updateHealthPauses,
+    scheduleIdleStop: idle.schedule,
+    cancelIdleStop: idle.cancel,
+    clearIdleStops: idle.clear,
+    accountEngineFor: account.accountEngineFor,
+    ensureAccountEngine: account.ensureAccountEngine,
+    anyRunningWork,
+    restartEnginesToApply,
+    restartAllEngines,
+    resetEngines,
+    releaseChromeTarget,
+  }
+}

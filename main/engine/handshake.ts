@@ -1,0 +1,173 @@
+/**
+ * Before the host sends a person's work to something that listens on this computer, that must prove to be an Engine of
+ * a kind we speak with, bound to this computer alone, which demands a token and accepts ours.
+ */
+import { z } from '#core/schema.ts'
+import type { Clock } from '#core/clock.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
+import { discard, readBodyLimited } from './answer.ts'
+
+/** An Engine that is ours, but too old, too new, or without something we need. */
+export class EngineHandshakeError extends Error {}
+
+export interface EngineIdentity {
+  version: string
+  commit: string | null
+}
+
+export type Fetch = typeof fetch
+
+export interface ProbeNeeds {
+  fetch: Fetch
+  clock: Clock
+  texts: Pick<HostTexts, 'hostTranslate'>
+}
+
+const runtimeInfo = z.object({
+  service: z.string(),
+  runtime_api_version: z.string(),
+  ridavuz_version: z.string(),
+  ridavuz_commit: z.string().optional(),
+  auth_required: z.boolean(),
+  bind_host: z.string(),
+  port: z.int(),
+  capabilities: z.object({
+    threads: z.boolean(),
+    turns: z.boolean(),
+    event_replay: z.boolean(),
+    turn_operation_idempotency: z.boolean(),
+  }),
+})
+
+const looseInfo = z.object({ ridavuz_version: z.string().optional(), ridavuz_commit: z.string().optional() })
+
+export type EngineProbes = ReturnType<typeof createEngineProbes>
+
+/** With `stopped` every question ends as soon as nobody needs its answer any more. */
+export function createEngineProbes({ fetch, clock, texts }: ProbeNeeds, stopped?: AbortSignal) {
+  /** Asks an Engine; the whole exchange, body included, must end within the limit. */
+  async function ask<Answer>(
+    url: URL,
+    headers: Record<string, string>,
+    limitMs: number,
+    read: (answer: Response) => Promise<Answer>,
+  ) {
+    const late = new AbortController()
+    const cancel = clock.after(limitMs, () => late.abort(new Error(`no answer within ${limitMs} ms`)))
+    const end = () => late.abort(new Error('stopped'))
+    stopped?.addEventListener('abort', end)
+    try {
+      stopped?.throwIfAborted()
+      return await read(await fetch(url, { headers, redirect: 'error', signal: late.signal }))
+    } finally {
+      stopped?.removeEventListener('abort', end)
+      cancel()
+    }
+  }
+
+  function fetchRuntimeInfo(endpoint: URL, token: string, limitMs = 1500): Promise<unknown> {
+    const headers = { authorization: `Bearer ${token}`, accept: 'application/json' }
+    return ask(new URL('/v1/runtime/info', endpoint), headers, limitMs, async (answer) => {
+      if (!answer.ok) {
+        await discard(answer)
+        throw new Error(texts.hostTranslate('engine.ridavuz_rejected_the_connection_http'))
+      }
+      return JSON.parse(await readBodyLimited(answer, 65_536))
+    })
+  }
+
+  /**
+   * Throws whenever the Engine can't be used. An `EngineHandshakeError` means that it is an Engine on our address which
+   * will never do; after any other failure a better one may still appear there.
+   */
+  async function checkEngineHandshake(
+    endpoint: URL,
+    token: string,
+    { strict = true, limitMs }: { strict?: boolean; limitMs?: number } = {},
+  ): Promise<EngineIdentity> {
+    const answer = await fetchRuntimeInfo(endpoint, token, limitMs)
+    if (!strict) {
+      const info = looseInfo.safeParse(answer).data
+      return { version: info?.ridavuz_version ?? 'replay', commit: info?.ridavuz_commit ?? null }
+    }
+    const info = runtimeInfo.parse(answer)
+    const unusable = () => texts.hostTranslate('engine.this_build_needs_an_authenticated_ridavuz_e')
+    if (
+      info.service !== 'ridavuz-runtime-api' ||
+      !info.auth_required ||
+      info.port !== Number(endpoint.port) ||
+      withoutBrackets(info.bind_host) !== withoutBrackets(endpoint.hostname)
+    ) {
+      throw new Error(unusable())
+    }
+    if (
+      info.runtime_api_version.split('.')[0] !== '1' ||
+      !isSupportedEngineVersion(info.ridavuz_version) ||
+      !Object.values(info.capabilities).every(Boolean)
+    ) {
+      throw new EngineHandshakeError(unusable())
+    }
+    const commit = info.ridavuz_commit
+    return { version: info.ridavuz_version, commit: commit && commit !== 'unknown' ? commit : null }
+  }
+
+  async function probeEngineToken(endpoint: URL, token: string): Promise<'accepted' | 'rejected' | 'unavailable'> {
+    try {
+      const headers = { authorization: `Bearer ${token}` }
+      return await ask(new URL('/v1/threads?limit=1', endpoint), headers, 1500, async (answer) => {
+        await discard(answer)
+        if (answer.ok) return 'accepted'
+        return answer.status === 401 || answer.status === 403 ? 'rejected' : 'unavailable'
+      })
+    } catch {
+      return 'unavailable'
+    }
+  }
+
+  /** Whether anything answers there at all, for the problems log. */
+  async function probeEngineHealth(endpoint: URL, limitMs: number): Promise<string> {
+    try {
+      return await ask(new URL('/health', endpoint), {}, limitMs, async (answer) => {
+        if (!answer.ok) {
+          await discard(answer)
+          return `HTTP ${answer.status}`
+        }
+        const health = JSON.parse(await readBodyLimited(answer, 1024))
+        return health?.status === 'ok' && health.service === 'ridavuz-runtime-api' ? 'ok' : 'invalid response'
+      })
+    } catch (error) {
+      return describeFailure(error)
+    }
+  }
+
+  return { fetchRuntimeInfo, checkEngineHandshake, probeEngineToken, probeEngineHealth }
+}
+
+const withoutBrackets = (host: string) => host.replace(/^\[|\]$/g, '')
+
+/** An address on this computer, given by number: a name could be made to lead elsewhere. */
+export function loopbackEngineUrl(text: string): URL | null {
+  const url = URL.parse(text)
+  if (url?.protocol !== 'http:' || !url.port || url.username || url.password) return null
+  if (url.pathname !== '/' || url.search || url.hash || /[?#]/.test(text)) return null
+  const host = withoutBrackets(url.hostname)
+  return /^127(\.\d+){3}$/.test(host) || host === '::1' ? url : null
+}
+
+export const isEngineTokenShape = (text: string) => /^[A-Za-z0-9._-]{32,4096}$/.test(text)
+
+/** Host and Engine speak to each other only within 0.10; of the versions before a release, none before 0.10.0. */
+export function isSupportedEngineVersion(version: string) {
+  const match = /^0\.10\.(0|[1-9]\d*)(-.+)?$/s.exec(version.split('+')[0]!)
+  return match !== null && (match[1] !== '0' || match[2] === undefined)
+}
+
+/** One line for the problems log: what kind of failure it was and what it said, down to its cause. */
+export function describeFailure(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  if (error instanceof z.ZodError)
+    return `unexpected answer (${error.issues.map((issue) => issue.path.join('.')).join(', ')})`
+  const cause = error.cause instanceof Error ? `: ${describeFailure(error.cause)}` : ''
+  const code = (error as NodeJS.ErrnoException).code
+  return `${error.name}: ${error.message}${code ? ` (${code})` : ''}${cause}`.replace(/\s+/g, ' ')
+}

@@ -1,0 +1,87 @@
+/** Asks a running Engine once a second whether it still answers. */
+import type { Clock } from '#core/clock.ts'
+import { describeFailure, type EngineProbes } from './handshake.ts'
+import type { Rest } from './rest.ts'
+import type { EngineConnection } from './view.ts'
+
+export interface HealthWatch {
+  clock: Clock
+  probes: EngineProbes
+  rest: Rest
+  stopped(): boolean
+  /** The second miss in a row, and the first answer after misses. */
+  silent(): void
+  answers(): void
+}
+
+export const hungAfterMs = 10_000
+
+/**
+ * Ends when the supervisor was stopped, the process has gone, or it has been silent for 10 s and 4 questions. With
+ * `note` it also finds out whether anything still listens there, and says so.
+ */
+export async function watchHealth(
+  { endpoint, token }: EngineConnection,
+  { clock, probes, rest, stopped, silent, answers }: HealthWatch,
+  gone: () => boolean,
+  note?: (text: string) => void,
+): Promise<'stopped' | 'gone' | 'hung'> {
+  const over = () => (stopped() ? 'stopped' : gone() ? 'gone' : null)
+  let misses = 0
+  let firstMiss = 0
+  let listener = 'unavailable'
+  for (;;) {
+    if (rest.paused) await rest.whilePaused(() => over() !== null)
+    else await rest.sleep(1000)
+    const before = over()
+    if (before) return before
+    if (rest.paused) continue
+    const failure = await probes
+      .checkEngineHandshake(endpoint, token, { limitMs: 2000 })
+      .then(() => null, describeFailure)
+    const after = over()
+    if (after) return after
+    if (failure === null) {
+      if (misses > 0) answers()
+      misses = 0
+      continue
+    }
+    misses++
+    if (misses === 1) {
+      firstMiss = clock.now()
+      if (note) {
+        listener = 'pending'
+        const asked = firstMiss
+        void probes.probeEngineHealth(endpoint, 2000).then((result) => {
+          if (asked === firstMiss) listener = `${result} in ${clock.now() - asked} ms`
+        })
+      }
+    }
+    if (misses === 2) silent()
+    const silence = clock.now() - firstMiss
+    if (misses >= 4 && silence >= hungAfterMs) {
+      note?.(
+        `Runtime info ${failure} after ${silence} ms; first-miss listener probe ${listener}; ${misses} missed probes`,
+      )
+      return 'hung'
+    }
+  }
+}
+
+/** The same for an Engine that another run looks after: when it misses twice, we need one of our own. */
+export async function untilSilent(
+  { endpoint, token }: EngineConnection,
+  { probes, rest, stopped }: HealthWatch,
+): Promise<'stopped' | 'lost'> {
+  for (let misses = 0; misses < 2; ) {
+    if (rest.paused) await rest.whilePaused(stopped)
+    else await rest.sleep(1000)
+    if (stopped()) return 'stopped'
+    if (rest.paused) continue
+    misses = await probes.checkEngineHandshake(endpoint, token).then(
+      () => 0,
+      () => misses + 1,
+    )
+  }
+  return stopped() ? 'stopped' : 'lost'
+}

@@ -1,0 +1,52 @@
+/** Why an Engine didn't start, from what it wrote before it ended, in the person's words. */
+import { isAbsolute } from 'node:path'
+import type { HostTextKey } from '#main/texts/texts.ts'
+import type { EngineNeeds } from './needs.ts'
+
+/** An error whose message is for the person. */
+export class EngineStartError extends Error {
+  /** The Engine's settings file, when a mistake in it is the reason. */
+  readonly settingsFile: string | null
+  constructor(message: string, settingsFile: string | null = null) {
+    super(message)
+    this.settingsFile = settingsFile
+  }
+}
+
+/** The start was called off; nobody needs to hear of it. */
+export class EngineStoppedError extends Error {}
+
+const notAFolder = process.platform === 'win32' ? '(os error 267)' : '(os error 20)'
+
+/** In order: the first that fits is the reason. */
+const reasons: [key: HostTextKey, fits: (text: string) => boolean][] = [
+  ['engine.another_ridavuz_is_running', (text) => text.includes('already active in another process')],
+  ['engine.another_ridavuz_is_working_in_this_folder', (text) => text.includes('owns delegated coordination')],
+  [
+    'engine.local_connection_path_too_long',
+    (text) => text.includes('daemon socket path ') && text.includes(' bytes; this platform allows at most '),
+  ],
+  [
+    'engine.settings_path_not_directory',
+    (text) =>
+      (text.includes('failed to inspect config path ') || text.includes('failed to resolve config directory ')) &&
+      (text.includes('not a directory') || text.includes(notAFolder)),
+  ],
+  [
+    'engine.the_operating_system_blocked_ridavuz_from_o',
+    (text) => text.includes('operation not permitted') || text.includes('permission denied'),
+  ],
+]
+
+export function engineStartupMessage(output: string, { texts }: Pick<EngineNeeds, 'texts'>) {
+  const text = output.toLowerCase()
+  const reason = reasons.find(([, fits]) => fits(text))
+  return texts.hostTranslate(reason ? reason[0] : 'engine.ridavuz_exited_during_startup_check_its_con')
+}
+
+export function settingsFileError(output: string, needs: Pick<EngineNeeds, 'texts' | 'secrets'>) {
+  const [, path, line] = /failed to parse config at "([^"\r\n]+)" \(line (\d+)/.exec(output) ?? []
+  if (!path || !line || !isAbsolute(path)) return new EngineStartError(engineStartupMessage(output, needs))
+  const shown = { line, path: needs.secrets.shortenHomePath(path) }
+  return new EngineStartError(needs.texts.hostTranslate('engine.settings_file_mistake', shown), path)
+}

@@ -1,0 +1,136 @@
+/** What a supervisor needs, for tests: real processes with stand-ins, or a world in which nothing moves by itself. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { createTestClock, systemClock } from '#core/clock.ts'
+import { createSignal } from '#core/signal.ts'
+import type { Exit, Program } from '#main/run/run.ts'
+import { createRedaction } from '#main/secrets/redaction.ts'
+import { createHostTexts } from '#main/texts/texts.ts'
+import { temporaryFolder } from '#main/files/testing.ts'
+import { type EngineNeeds, noEngineServices, systemEngineNeeds } from '#main/engine/needs.ts'
+
+/** Problems that were reported, with all that was said about them. */
+export interface Told {
+  kind: string
+  detail: string
+}
+
+/** Real processes and time, files in a folder of their own. */
+export function createRealWorld(executable: string, more: Partial<EngineNeeds> = {}) {
+  const root = temporaryFolder()
+  const [userData, home, folder] = ['data', 'home', 'project'].map((name) => join(root, name)) as [
+    string,
+    string,
+    string,
+  ]
+  for (const path of [userData, home, folder]) mkdirSync(path)
+  const told: Told[] = []
+  const secrets = createRedaction({ homeFolders: [home] })
+  const needs = systemEngineNeeds({
+    userData,
+    build: { packaged: false, resources: null },
+    secrets,
+    texts: createHostTexts({ clock: systemClock, userData, localeFolder: root, languages: () => ['en'] }),
+    environment: { PATH: process.env.PATH, HOME: home, RIDAVUZ_ENGINE_BIN: executable },
+    services: {
+      ...noEngineServices,
+      noteProblem: (kind, detail) => told.push({ kind, detail }),
+      reportProblem: (_, kind, detail) => told.push({ kind, detail }),
+      logError: (kind, error) => told.push({ kind, detail: String(error) }),
+    },
+    ...more,
+  })
+  return { needs, folder, home, userData, told, secrets }
+}
+
+export interface FakeProgram extends Program {
+  ends(exit: Partial<Exit>): void
+}
+
+/** Time stands still and programs do what the test says. */
+export function createStillWorld() {
+  const clock = createTestClock()
+  const programs: FakeProgram[] = []
+  const world = {
+    /** Nothing answers. */
+    silent: false,
+    running: 0,
+    automations: [] as object[],
+    asked: 0,
+    info: {} as Record<string, unknown>,
+  }
+
+  const answer = (path: string, url: URL) => {
+    if (path === '/v1/threads/running') return Array(world.running).fill({})
+    if (path === '/v1/automations') return world.automations
+    if (path !== '/v1/runtime/info') return []
+    const capabilities = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
+    return {
+      ...{ service: 'ridavuz-runtime-api', runtime_api_version: '1.0', ridavuz_version: '0.10.5', auth_required: true },
+      ...{ bind_host: url.hostname, port: Number(url.port), capabilities },
+      ...world.info,
+    }
+  }
+  const real = createRealWorld('/bin/true', {
+    clock,
+    async fetch(input) {
+      const url = input as URL
+      if (url.pathname === '/v1/runtime/info') world.asked++
+      if (world.silent) throw new Error('silent')
+      return Response.json(answer(url.pathname, url))
+    },
+    startProgram() {
+      const program = createFakeProgram(900_000 + programs.length)
+      programs.push(program)
+      return program
+    },
+  })
+  const ended = async (program: Program) => (program as FakeProgram).ends({ signal: 'SIGTERM' })
+  real.needs.processes = {
+    ...real.needs.processes,
+    killEngineChild: ended,
+    killProcessGroupNow: () => {},
+    killNow: () => {},
+  }
+
+  return {
+    ...real,
+    clock,
+    world,
+    programs,
+    /** Moves time on in small steps; whatever waits for the machine itself gets its turn in each. */
+    async elapse(ms: number, step = 50) {
+      for (let gone = 0; gone <= ms; gone += step) {
+        for (let turn = 0; turn < 5; turn++) await new Promise((next) => setImmediate(next))
+        if (gone < ms) await clock.advance(Math.min(step, ms - gone))
+      }
+    },
+  }
+}
+
+function createFakeProgram(pid: number): FakeProgram {
+  const exited = createSignal<[Exit]>()
+  let exit: Exit | null = null
+  let close = () => {}
+  const closed = new Promise<void>((done) => (close = done))
+  const never = createSignal<never>().on
+  return {
+    pid,
+    failure: null,
+    get exit() {
+      return exit
+    },
+    onOutput: never,
+    onErrorOutput: never,
+    onFailed: never,
+    onExit: exited.on,
+    closed,
+    kill() {},
+    ends(how) {
+      if (exit) return
+      exit = { code: null, signal: null, ...how }
+      exited.tell(exit)
+      close()
+    },
+  }
+}

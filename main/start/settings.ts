@@ -1,0 +1,20 @@
+/** What the environment and the place of the program say about this start. */
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+type Environment = Readonly<Record<string, string | undefined>>
+
+/** The folder of the application's own files: `RIDAVUZ_USER_DATA`, or where the system keeps such folders. */
+export function userDataFolder(environment: Environment, system = process.platform, home = homedir()) {
+  const named = environment.RIDAVUZ_USER_DATA?.trim()
+  if (named) return named
+  if (system === 'darwin') return join(home, 'Library', 'Application Support', 'Ridavuz')
+  if (system === 'win32') return join(environment.APPDATA || join(home, 'AppData', 'Roaming'), 'Ridavuz')
+  return join(environment.XDG_CONFIG_HOME || join(home, '.config'), 'Ridavuz')
+}
+
+/** The port on which tests reach the pages: 0 for any free one, null without tests. */
+export function debugPort(environment: Environment): number | null {
+  const port = Number(environment.RIDAVUZ_DEBUG_PORT || Number.NaN)
+  return Number.isInteger(port) && port >= 0 && port < 65_536 ? port : null
+}

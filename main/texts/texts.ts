@@ -1,0 +1,138 @@
+/**
+ * The host's own words: message boxes, menus, the tray, why an Engine didn't start. The host has no language of its
+ * own: it speaks the one that the pages last showed, and before any page has loaded the system's.
+ */
+import { join } from 'node:path'
+import { type Clock, pause } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
+import type { Page } from '#desktop/shell.ts'
+import { readOwnFile, writePrivateFile } from '#main/files/files.ts'
+import { HOST_CATALOG, type HostTextKey } from './english.ts'
+import { HOST_LOCALES, type HostLocale, isHostLocale, localeFromSystem } from './locales.ts'
+
+export type { HostTextKey }
+export type TextValues = Record<string, string | number>
+/** A key that stands for several texts, one for each plural category. */
+export type PluralTextKey = HostTextKey extends infer Key ? (Key extends `${infer Base}.other` ? Base : never) : never
+
+/** Where people write to when they need help; `{address}` in `diagnostics.copied_detail`. */
+export const supportAddress = 'support@ridavuz.invalid'
+
+export interface HostTextsNeeds {
+  clock: Clock
+  /** The user-data folder. */
+  userData: string
+  /** Where the other languages lie, a file each, named by its code. */
+  localeFolder: string
+  /** The system's languages at this moment, the preferred one first. */
+  languages(): readonly string[]
+}
+
+export type HostTexts = ReturnType<typeof createHostTexts>
+
+export function createHostTexts({ clock, userData, localeFolder, languages }: HostTextsNeeds) {
+  const remembered = join(userData, 'diagnostics', 'locale')
+  const catalogs = new Map<HostLocale, Record<string, string>>()
+  const plurals = new Map<HostLocale, Intl.PluralRules>()
+  const numbers = new Map<HostLocale, Intl.NumberFormat>()
+  /** What the pages last showed; undefined until the file was read, null when it names none. */
+  let shown: HostLocale | null | undefined
+  let changed = () => {}
+
+  function readShown() {
+    if (shown === undefined) {
+      const code = readOwnFile(remembered)?.trim()
+      shown = isHostLocale(code) ? code : null
+    }
+    return shown
+  }
+
+  const currentLocale = (): HostLocale => readShown() ?? localeFromSystem(languages())
+
+  function catalogOf(locale: HostLocale): Record<string, string> {
+    if (locale === 'en') return HOST_CATALOG
+    return kept(catalogs, locale, () => readCatalog(join(localeFolder, `${locale}.json`)))
+  }
+
+  function lookUp(key: string, values: TextValues = {}, locale: HostLocale = 'en') {
+    const text = own(catalogOf(locale), key) ?? own(HOST_CATALOG, key) ?? key
+    return text.replace(/\{(\w+)\}/g, (hole, name: string) => (Object.hasOwn(values, name) ? `${values[name]}` : hole))
+  }
+
+  const hostTranslate = (key: HostTextKey, values?: TextValues) => lookUp(key, values, currentLocale())
+
+  const formatHostNumber = (number: number, locale = currentLocale()) =>
+    kept(numbers, locale, () => new Intl.NumberFormat(locale)).format(number)
+
+  function hostTranslatePlural(key: PluralTextKey, count: number, values?: TextValues, locale = currentLocale()) {
+    const category = kept(plurals, locale, () => new Intl.PluralRules(locale)).select(count)
+    const catalog = catalogOf(locale)
+    const fits =
+      own(catalog, `${key}.${category}`) !== undefined ||
+      (own(catalog, `${key}.other`) === undefined && own(HOST_CATALOG, `${key}.${category}`) !== undefined)
+    return lookUp(`${key}.${fits ? category : 'other'}`, { n: formatHostNumber(count, locale), ...values }, locale)
+  }
+
+  /** Remembers the language that a page shows. */
+  function setHostLocale(code: HostLocale) {
+    if (readShown() === code) return
+    const before = currentLocale()
+    shown = code
+    if (before !== code) changed()
+    try {
+      writePrivateFile(remembered, `${code}\n`)
+    } catch {
+      // It holds for this run; the next one starts with the system's languages.
+    }
+  }
+
+  /** Asks a page for its language before something is said on its window. */
+  async function probePageLocale(page: Page | null): Promise<HostLocale> {
+    if (page && !page.closed && !page.crashed) {
+      const answer = page.call('() => document.documentElement.lang').catch(() => null)
+      const code = await Promise.race([answer, pause(clock, 500)])
+      if (isHostLocale(code)) setHostLocale(code)
+    }
+    return currentLocale()
+  }
+
+  return {
+    hostTranslate,
+    hostTranslatePlural,
+    formatHostNumber,
+    currentLocale,
+    setHostLocale,
+    probePageLocale,
+    /** Follows a page's language from load to load. */
+    watchPageLocale: (page: Page): Off => page.onLoaded(() => void probePageLocale(page)),
+    /** There is one hook: the application menu is built anew in the new language. */
+    onHostLocaleChange(hook: () => void) {
+      changed = hook
+    },
+  }
+}
+
+const own = (catalog: Record<string, string>, key: string) => (Object.hasOwn(catalog, key) ? catalog[key] : undefined)
+
+function kept<Key, Value>(all: Map<Key, Value>, key: Key, make: () => Value): Value {
+  const old = all.get(key)
+  if (old !== undefined) return old
+  const made = make()
+  all.set(key, made)
+  return made
+}
+
+/** A language whose file is missing or broken speaks English, text by text. */
+function readCatalog(path: string): Record<string, string> {
+  try {
+    const read: unknown = JSON.parse(readOwnFile(path) ?? '')
+    if (typeof read !== 'object' || !read || Array.isArray(read)) return {}
+    return Object.fromEntries(
+      Object.entries(read).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+    )
+  } catch {
+    return {}
+  }
+}
+
+export { HOST_CATALOG, HOST_LOCALES, type HostLocale, isHostLocale, localeFromSystem }

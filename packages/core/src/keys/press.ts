@@ -1,0 +1,121 @@
+import { canonicalChord, joinChord, type KeyBinding, keyName, type Modifier } from './chords.ts'
+
+/** What a pressed key tells. Keyboard events fit as they are; host and tests pass plain records. */
+export interface KeyPress {
+  readonly key: string
+  readonly code: string
+  readonly ctrlKey: boolean
+  readonly metaKey: boolean
+  readonly altKey: boolean
+  readonly shiftKey: boolean
+  readonly isComposing?: boolean
+  readonly keyCode?: number
+  /** For records: what `getModifierState('AltGraph')` answered. */
+  readonly altGraph?: boolean
+  getModifierState?(name: 'AltGraph'): boolean
+}
+
+/** A key by its place on the keyboard, named after what stands there on most Latin keyboards. */
+function placedKey(code: string): string | null {
+  const known = /^(?:Key|Digit|Numpad)([A-Z0-9])$/.exec(code)
+  return known?.[1] ?? signPlaces[code] ?? null
+}
+
+const signPlaces: Record<string, string> = {
+  Minus: '-',
+  Equal: '=',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Backquote: '`',
+  Space: 'Space',
+}
+
+/** What Shift makes of the signs that chords name, on the keyboards that have them without Shift. */
+const shifted: Record<string, string> = {
+  _: '-',
+  '+': '=',
+  '{': '[',
+  '}': ']',
+  '|': '\\',
+  ':': ';',
+  '"': "'",
+  '<': ',',
+  '>': '.',
+  '?': '/',
+  '~': '`',
+}
+
+/**
+ * The names that a chord may have for this key, each with or without Shift, the likeliest first.
+ *
+ * 1. The typed letter or sign decides, wherever it lies. A sign may need Shift on one keyboard and not on another, so
+ *    that Shift counts or doesn't.
+ * 2. A digit is also the key with that digit, whatever it types.
+ * 3. The place decides where nothing readable is typed: other scripts, dead keys, and what Option makes on macOS.
+ */
+function keysOf({ key, code, altKey, shiftKey }: KeyPress, mac: boolean): { name: string; shift: boolean }[] {
+  if (/^[a-z]$/i.test(key)) return [{ name: key.toUpperCase(), shift: shiftKey }]
+  if (key === ' ') return [{ name: 'Space', shift: shiftKey }]
+
+  const dead = key === 'Dead' || key === 'Unidentified'
+  if (key.length > 1 && !dead) {
+    const name = keyName(key)
+    return name ? [{ name, shift: shiftKey }] : []
+  }
+
+  const place = placedKey(code)
+  const found: { name: string; shift: boolean }[] = []
+  const typed = dead ? null : keyName(key)
+  if (typed) found.push({ name: typed, shift: false })
+  if (typed && shiftKey) found.push({ name: typed, shift: true })
+  if (shiftKey && shifted[key]) found.push({ name: shifted[key], shift: true })
+
+  if (place && /\d/.test(place)) {
+    const digit = { name: place, shift: shiftKey }
+    if (shiftKey) found.push(digit)
+    else found.unshift(digit)
+  } else if (place && !found.length) {
+    const otherScript = /^\p{L}$/u.test(key) && !/^\p{Script=Latin}$/u.test(key)
+    if (dead || otherScript || (mac && altKey)) found.push({ name: place, shift: shiftKey })
+  }
+  return found
+}
+
+/**
+ * The chords that a pressed key is, as `canonicalChord` writes them, the likeliest first. None while an input method
+ * composes or AltGr is held: then the key writes a character.
+ */
+export function chordsOf(press: KeyPress, mac: boolean): string[] {
+  if (press.isComposing || press.keyCode === 229 || press.key === 'Process') return []
+  if (press.altGraph ?? press.getModifierState?.('AltGraph')) return []
+  const held: Modifier[] = []
+  if (press.ctrlKey) held.push('Ctrl')
+  if (press.altKey) held.push('Alt')
+  if (press.metaKey) held.push(mac ? 'Mod' : 'Super')
+  const chords = keysOf(press, mac).map(({ name, shift }) => joinChord(shift ? [...held, 'Shift'] : held, name))
+  return [...new Set(chords)]
+}
+
+/** Whether the pressed key is this chord. */
+export function keyEventMatches(binding: KeyBinding | string, press: KeyPress, mac: boolean): boolean {
+  const chord = canonicalChord(binding, mac)
+  return chord !== null && chordsOf(press, mac).includes(chord)
+}
+
+export type Captured = { kind: 'cancel' } | { kind: 'wait' } | { kind: 'accelerator'; accelerator: string }
+
+/** Reads a key that the person presses to choose a shortcut. */
+export function captureAccelerator(press: KeyPress, mac: boolean): Captured {
+  const chord = chordsOf(press, mac)[0]
+  if (!chord) return { kind: 'wait' }
+  if (chord === 'Escape') return { kind: 'cancel' }
+  const names: Record<string, string> = { Ctrl: 'Control', Mod: 'Command', Enter: 'Return' }
+  const accelerator = chord.split('+').map((word) => names[word] ?? word)
+  return { kind: 'accelerator', accelerator: accelerator.join('+') }
+}

@@ -1,0 +1,47 @@
+/** What Node and browsers both have, though the language itself doesn't. */
+const shared = globalThis as unknown as {
+  URL: new (text: string, base?: string | Url) => Url
+  TextEncoder: new () => { encode(text: string): Uint8Array }
+  TextDecoder: new (label: 'utf-8', options: { fatal: boolean }) => { decode(bytes: Uint8Array): string }
+  atob(base64: string): string
+  btoa(binary: string): string
+}
+
+/** The `URL` of whoever compiles this: that of Node in the host, that of the page in pages. */
+export type Url = typeof globalThis extends { URL: new (...values: never[]) => infer Real } ? Real : PlainUrl
+
+interface PlainUrl {
+  href: string
+  readonly origin: string
+  protocol: string
+  username: string
+  password: string
+  hostname: string
+  port: string
+  pathname: string
+  search: string
+  hash: string
+  readonly searchParams: { set(name: string, value: string): void }
+}
+
+export function parseUrl(text: string, base?: string | Url): Url | null {
+  try {
+    return new shared.URL(text, base)
+  } catch {
+    return null
+  }
+}
+
+/** Text as base64url without padding, by way of UTF-8. */
+export function toBase64Url(text: string) {
+  let binary = ''
+  for (const byte of new shared.TextEncoder().encode(text)) binary += String.fromCharCode(byte)
+  return shared.btoa(binary).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
+}
+
+/** Throws when the text is no base64url or its bytes are no UTF-8. */
+export function fromBase64Url(encoded: string) {
+  const binary = shared.atob(encoded.replaceAll('-', '+').replaceAll('_', '/'))
+  const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0))
+  return new shared.TextDecoder('utf-8', { fatal: true }).decode(bytes)
+}

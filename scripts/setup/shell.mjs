@@ -1,0 +1,29 @@
+// Builds what the desktop shell gives its browser: the first script of every page, and the helper extension. Tests of
+// the shell build it into a folder of their own.
+import { cpSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+
+export async function buildShell(folder) {
+  const { build } = await import('esbuild')
+  const page = {
+    bundle: true,
+    platform: 'browser',
+    format: 'iife',
+    target: 'chrome120',
+    logLevel: 'warning',
+    absWorkingDir: root,
+  }
+  mkdirSync(folder, { recursive: true })
+  cpSync(join(root, 'desktop/chromium/extension'), join(folder, 'extension'), { recursive: true })
+  await build({
+    ...page,
+    entryPoints: ['desktop/chromium/page/first.ts'],
+    globalName: 'first',
+    minifySyntax: true,
+    minifyWhitespace: true,
+    outfile: join(folder, 'first.js'),
+  })
+}

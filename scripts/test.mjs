@@ -1,0 +1,52 @@
+// Runs the tests: all, or those whose path contains a word given after "--" (npm test -- main/pages). What they need
+// is installed and built first, and only what these need.
+import { spawn } from 'node:child_process'
+import { existsSync, readdirSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { buildReady } from './setup/build.mjs'
+import { virtualDisplay } from './setup/display.mjs'
+import { packagesReady } from './setup/packages.mjs'
+import { systemReady } from './setup/system.mjs'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+/** By the folder of a test: what must be there before it runs. */
+const needs = {
+  packages: [],
+  main: [],
+  platform: [],
+  engine: ['build', 'sandbox'],
+  bridge: ['browser'],
+  renderer: ['browser'],
+  desktop: ['build', 'browser', 'display', 'windows', 'keyring', 'bus'],
+  tests: ['build', 'browser', 'display', 'windows', 'sandbox', 'keyring', 'bus'],
+}
+
+const given = process.argv.slice(2)
+const files = Object.keys(needs)
+  .filter((folder) => existsSync(root + folder))
+  .flatMap((folder) =>
+    readdirSync(`${root}${folder}`, { recursive: true })
+      .map((name) => `${folder}/${name.replaceAll('\\', '/')}`)
+      .filter((file) => /\.test\.tsx?$/.test(file)),
+  )
+const chosen = files.filter((file) => given.some((word) => file.includes(word)))
+const wanted = new Set((chosen.length ? chosen : files).flatMap((file) => needs[file.split('/')[0]]))
+
+await packagesReady()
+const browser = await systemReady([...wanted].filter((thing) => thing !== 'build'))
+if (wanted.has('build')) await buildReady()
+
+// The person's own settings and screen are none of a test's business.
+const environment = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('RIDAVUZ_')))
+delete environment.WAYLAND_DISPLAY
+if (browser) environment.RIDAVUZ_BROWSER = browser
+if (wanted.has('display') && process.platform === 'linux') environment.DISPLAY = (await virtualDisplay()).name
+
+const vitest = spawn(process.execPath, [`${root}node_modules/vitest/vitest.mjs`, 'run', ...given], {
+  cwd: root,
+  stdio: 'inherit',
+  env: environment,
+})
+vitest.once('exit', (code) => process.exit(code ?? 1))
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => vitest.kill(signal))

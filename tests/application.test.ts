@@ -1,0 +1,38 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { startApplication } from './helpers/application.ts'
+import { placeForTest } from './helpers/place.ts'
+import { commandOf, isFiltered, until } from './helpers/processes.ts'
+
+const pictures = fileURLToPath(new URL('../.build/pictures', import.meta.url))
+const root = process.getuid?.() === 0
+
+test.each([
+  { who: root ? 'root' : 'an ordinary user', ordinaryUser: false },
+  // Only root can start something as somebody else; elsewhere the case above is this one.
+  ...(root ? [{ who: 'an ordinary user', ordinaryUser: true }] : []),
+])('$who starts it, asks for the files of the folder and sees them', async ({ who, ordinaryUser }) => {
+  const place = placeForTest({ ordinaryUser })
+  writeFileSync(join(place.folder, 'a story.txt'), 'Once upon a time')
+  const application = await startApplication(place)
+  const { page } = application
+
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.fill('list')
+  await page.getByRole('button', { name: 'Send' }).click()
+  await page.getByText('a story.txt').first().waitFor()
+  mkdirSync(pictures, { recursive: true })
+  await page.screenshot({ path: join(pictures, `${who.replaceAll(' ', '-')}.png`) })
+
+  const browser = await application.browserPid()
+  if (ordinaryUser || !root) {
+    expect(commandOf(browser)).not.toContain('--no-sandbox')
+    const renderers = place.processes().filter((pid) => commandOf(pid).includes('--type=renderer'))
+    expect(renderers.length).toBeGreaterThan(0)
+    expect(renderers.every(isFiltered), 'pages run in the sandbox').toBe(true)
+  }
+  expect(await application.quit()).toBe(0)
+  await until('nothing is left running', () => place.processes().length === 0, 5_000)
+})

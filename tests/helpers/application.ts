@@ -1,0 +1,98 @@
+/** The real application, started as a person's is, and used through the browser's debugging port. */
+import { spawn } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { type Browser, chromium, type Page } from 'playwright'
+import { virtualDisplay } from '../../scripts/setup/display.mjs'
+import { engineAt, engineProgram } from './engine.ts'
+import type { Place } from './place.ts'
+import { commandOf, isRunning, until } from './processes.ts'
+
+const program = fileURLToPath(new URL('../../dist/host/main.js', import.meta.url))
+
+export type Application = Awaited<ReturnType<typeof startApplication>>
+
+/**
+ * Starts it in a place and waits for its first window. A display of its own (unless one is given) keeps other
+ * applications from covering its windows: the browser draws nothing in a covered one.
+ */
+export async function startApplication(
+  place: Place,
+  options: { display?: string; environment?: Record<string, string> } = {},
+) {
+  const display = options.display ? null : await virtualDisplay()
+  const host = spawn(process.execPath, [program, place.folder], {
+    cwd: place.folder,
+    env: {
+      ...place.environment,
+      DISPLAY: options.display ?? display!.name,
+      RIDAVUZ_ENGINE_BIN: engineProgram,
+      RIDAVUZ_DEBUG_PORT: '0',
+      ...options.environment,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+    ...place.user,
+  })
+  let output = ''
+  for (const stream of [host.stdout, host.stderr]) stream.setEncoding('utf8').on('data', (text) => (output += text))
+  const exit = new Promise<number | NodeJS.Signals | null>((ended) =>
+    host.once('close', (code, signal) => {
+      display?.end()
+      ended(code ?? signal)
+    }),
+  )
+
+  const address = await until('the host tells its debugging port', () => {
+    if (host.exitCode !== null || host.signalCode) throw new Error(`The host ended while starting:\n${output}`)
+    return /^Debugging: (http:\S+)$/m.exec(output)?.[1]
+  }).catch((error) => {
+    host.kill('SIGKILL')
+    throw new Error(`${error.message}\n${output}`)
+  })
+  const browser: Browser = await chromium.connectOverCDP(address)
+  const context = browser.contexts()[0]!
+  const pages = () => context.pages().filter((page) => page.url().startsWith('https://ridavuz.invalid/'))
+  const page: Page = await until('the first window', () => pages()[0])
+
+  return {
+    page,
+    pages,
+    context,
+    place,
+    pid: host.pid!,
+    /** The code or signal with which the host ends. */
+    exit,
+    output: () => output,
+    browserPid: () =>
+      until('the browser', () =>
+        place.processes().find((pid) => {
+          const command = commandOf(pid)
+          return command.includes('--remote-debugging-pipe') && !command.some((part) => part.startsWith('--type='))
+        }),
+      ),
+    /** The Engine of this place that works now, by the note that the host keeps of it. */
+    engine: () =>
+      until('the Engine', () => {
+        const record = engineRecords(place).find(({ pid }) => isRunning(pid))
+        return record && { ...engineAt(record.endpoint, record.token), pid: record.pid }
+      }),
+    /** Ends it as the system would when the person logs out, and answers its exit code. */
+    async quit() {
+      await browser.close()
+      host.kill('SIGTERM')
+      return exit
+    },
+  }
+}
+
+export function engineRecords(place: Place): { endpoint: string; token: string; pid: number; workspace: string }[] {
+  const folder = join(place.userData, 'engines')
+  try {
+    return readdirSync(folder)
+      .filter((name) => /^engine-[0-9a-f]+\.json$/.test(name))
+      .map((name) => JSON.parse(readFileSync(join(folder, name), 'utf8')))
+  } catch {
+    return []
+  }
+}
