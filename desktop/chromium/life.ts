@@ -14,7 +14,7 @@ export interface LifeNeeds {
   profileFolder: string
   version: string
   languages: readonly string[]
-  /** What this process was started with, the script first. */
+  /** What the person gave this start: the words after the program's name. */
   arguments: readonly string[]
   clock: Clock
   unsupported(what: string): 'unsupported'
@@ -26,6 +26,8 @@ export interface LifeNeeds {
   /** Ends this process. */
   end(code: number): void
 }
+
+type Next = Parameters<AppLife['relaunch']>[0] | null
 
 export interface Life {
   readonly app: AppLife
@@ -48,7 +50,7 @@ export function createLife(needs: LifeNeeds): Life {
   let starting: Promise<StartOutcome> | null = null
   let ending: Promise<void> | null = null
   let claim: Claim | null = null
-  let next: Parameters<AppLife['relaunch']>[0] | null = null
+  let next: Next = null
 
   async function start(switches: StartSwitches): Promise<StartOutcome> {
     const outcome = await needs.startBrowser(switches, ended.signal)
@@ -91,11 +93,9 @@ export function createLife(needs: LifeNeeds): Life {
     crashDumps: null,
     pageStorage: { folder: join(needs.profileFolder, 'Default', 'Local Storage', 'leveldb'), origin: pageOrigin },
     async claimSingleInstance() {
-      // What this start was asked to do: the words after the script.
-      const asked = needs.arguments.slice(needs.script)
       claim = await claimSingleInstance({
         folder: needs.dataFolder,
-        start: { arguments: [...asked], folder: process.cwd() },
+        start: { arguments: [...needs.arguments], folder: process.cwd() },
         heard: secondInstance.tell,
         clock: needs.clock,
       })
@@ -137,8 +137,8 @@ export function createLife(needs: LifeNeeds): Life {
 }
 
 /** Waits in a small process of its own until this one has ended; then nobody holds what the next one needs. */
-function startAgain(options: { arguments?: string[]; executable?: string }, own: readonly string[]) {
-  const command = [options.executable ?? process.execPath, ...(options.arguments ?? own)]
+function startAgain({ executable, arguments: given }: NonNullable<Next>, own: readonly string[]) {
+  const program = executable ? [executable] : [process.execPath, ...process.execArgv, process.argv[1]!]
   const script = `
     const [parent, command, ...rest] = process.argv.slice(1)
     const look = setInterval(() => {
@@ -147,5 +147,6 @@ function startAgain(options: { arguments?: string[]; executable?: string }, own:
         require('node:child_process').spawn(command, rest, { detached: true, stdio: 'ignore' }).unref()
       }
     }, 50)`
-  spawn(process.execPath, ['-e', script, String(process.pid), ...command], { detached: true, stdio: 'ignore' }).unref()
+  const words = ['-e', script, '--', String(process.pid), ...program, ...(given ?? own)]
+  spawn(process.execPath, words, { detached: true, stdio: 'ignore' }).unref()
 }

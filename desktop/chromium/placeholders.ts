@@ -1,16 +1,6 @@
 /** Stands in for parts of the shell that aren't built yet. */
 import type { Inside } from './inside.ts'
-import type {
-  Clipboard,
-  Dialogs,
-  Display,
-  Displays,
-  Menus,
-  Notifications,
-  Outside,
-  Power,
-  Secrets,
-} from '#desktop/shell.ts'
+import type { Clipboard, Display, Displays, Notifications, Power } from '#desktop/shell.ts'
 
 const never = () => () => {}
 
@@ -23,13 +13,6 @@ export function placeholders(inside: Inside) {
     primary: true,
   }
   const displays: Displays = { all: () => [display], nearest: () => display, onChange: never }
-  const dialogs: Dialogs = {
-    message: async (_, { cancel = 0 }) => cancel,
-    chooseFolder: async () => null,
-    chooseFile: async () => null,
-    save: async () => null,
-  }
-  const menus: Menus = { setApplication() {}, openApplication() {}, popup() {} }
   const notifications: Notifications = {
     supported: false,
     show: () => ({ onClick: never, onClosed: never, onFailed: never, close() {} }),
@@ -41,16 +24,5 @@ export function placeholders(inside: Inside) {
     onBatteryChange: never,
     preventSuspension: () => inside.unsupported('way to stay awake'),
   }
-  const outside: Outside = {
-    openUrl: async () => false,
-    openPath: async () => 'Not built yet.',
-    showFile: async () => false,
-  }
-  const secrets: Secrets = {
-    available: async () => false,
-    backend: 'none',
-    encrypt: async () => 'unavailable',
-    decrypt: async () => 'unavailable',
-  }
-  return { displays, dialogs, menus, notifications, clipboard, power, outside, secrets }
+  return { displays, notifications, clipboard, power }
 }

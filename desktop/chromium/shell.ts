@@ -7,13 +7,18 @@
  *   pages/     documents, frames, health, zoom, console               extension/ the few lines that run in the browser
  *   drawn/     dialogs and menus, drawn by the shell itself           services/  displays, notices, clipboard, power
  */
+import { homedir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type Clock, systemClock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
+import { preferredLanguages } from '#desktop/system/languages.ts'
+import { createOutside } from '#desktop/system/outside.ts'
+import { createSecrets } from '#desktop/system/secrets.ts'
 import { createBridge } from './bridge/bridge.ts'
 import { createParked } from './bridge/parked.ts'
 import { startBrowser } from './browser/browser.ts'
+import { createDrawn } from './drawn/drawn.ts'
 import { createFirstScript } from './firstScript.ts'
 import type { Inside, ShellKey } from './inside.ts'
 import { createLacks } from './lacks.ts'
@@ -37,7 +42,7 @@ export interface ChromiumShellOptions {
   files: string
   name?: string
   version?: string
-  /** What to start again with; this process's own unless given. */
+  /** What the person gave this start, for the instance that runs already and for starting again. */
   arguments?: readonly string[]
   log?(line: string): void
   clock?: Clock
@@ -95,8 +100,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     dataFolder,
     profileFolder,
     version,
-    languages: languagesOf(environment),
-    arguments: options.arguments ?? [...process.execArgv, ...process.argv.slice(1)],
+    languages: preferredLanguages(environment),
+    arguments: options.arguments ?? process.argv.slice(2),
     clock,
     unsupported,
     onAllWindowsClosed: onAllClosed,
@@ -179,6 +184,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     },
   }
 
+  const services = placeholders(inside)
   return {
     app: life.app,
     windows,
@@ -187,15 +193,20 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     network: requests.network,
     permissions: { setMicrophone: async (_, allowed) => policy?.setMicrophone(allowed) },
     ...createLacks(unsupported),
-    ...placeholders(inside),
+    ...services,
+    ...createDrawn(inside, {
+      system: process.platform,
+      name: options.name ?? 'Ridavuz',
+      version,
+      documents: files,
+      home: homedir(),
+      user: userInfo().username,
+      languages: () => life.app.languages,
+      dark: () => life.app.dark === true,
+      displays: services.displays,
+      quit: life.app.quit,
+    }),
+    outside: createOutside({ environment, clock }),
+    secrets: createSecrets({ clock, log }),
   }
-}
-
-/** The person's languages as the environment names them: "cs_CZ.UTF-8" is cs-CZ. */
-function languagesOf(environment: Readonly<Record<string, string | undefined>>): string[] {
-  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = environment
-  const named = [...(LANGUAGE ?? '').split(':'), LC_ALL ?? LC_MESSAGES ?? LANG ?? '']
-  const tags = named.map((name) => name.replace(/[.@].*$/, '').replaceAll('_', '-'))
-  const known = tags.filter((tag) => /^[a-z]{2,3}(-|$)/i.test(tag))
-  return known.length ? [...new Set(known)] : [Intl.DateTimeFormat().resolvedOptions().locale]
 }

@@ -20,44 +20,64 @@ const tickUnwatched = 50
 export function createChanges({ log, sql, clock }: { log: string; sql: Sql; clock: Clock }): Changes {
   const followers = new Map<string, { group: Set<() => void>; last: number }>()
   let watcher: FSWatcher | null = null
+  /** By how the store counts what other connections have written. */
   let seen = -1
   let lastLook = 0
   let planned: Off | null = null
 
-  const wake = (thread: string) => {
-    for (const woken of [...(followers.get(thread)?.group ?? [])]) woken()
+  function wake(thread: string) {
+    for (const woken of [...(followers.get(thread)?.group ?? [])]) {
+      try {
+        woken()
+      } catch (error) {
+        console.error(`Could not read on in ${thread}: ${String(error)}`)
+        seen = -1
+        followers.get(thread)!.last = -1
+      }
+    }
   }
 
   const lastEvent = (thread: string) =>
     sql.get<{ seq: number | null }>('select max(seq) as seq from events where thread = ?', thread)?.seq ?? 0
 
-  /** The store counts what other connections have written; our own commits were told already. */
   function look() {
     planned = null
     lastLook = clock.now()
-    const now = sql.get<{ data_version: number }>('pragma data_version')?.data_version ?? 0
-    if (now === seen) return
-    seen = now
-    // Nothing happens to a conversation without an event, and most of those followed are quiet.
-    for (const [thread, follower] of [...followers]) {
-      const last = lastEvent(thread)
-      if (last === follower.last) continue
-      follower.last = last
-      wake(thread)
+    // Before reading: what is written from here on is heard of.
+    startWatch()
+    try {
+      const now = sql.get<{ data_version: number }>('pragma data_version')?.data_version ?? 0
+      if (now === seen) return
+      seen = now
+      // Nothing happens to a conversation without an event, and most of those followed are quiet.
+      for (const [thread, follower] of [...followers]) {
+        const last = lastEvent(thread)
+        if (last === follower.last) continue
+        follower.last = last
+        wake(thread)
+      }
+    } catch {
+      // The store is busy with itself; the next tick looks again.
+      seen = -1
     }
   }
 
   function plan() {
-    planned ??= clock.after(Math.max(0, lastLook + leastPause - clock.now()), look)
+    const due = lastLook + leastPause - clock.now()
+    if (due <= 0) look()
+    else planned ??= clock.after(due, look)
   }
 
-  /** Only ever the log: on some systems a watch opens its file, and closing the store itself would drop its locks. */
+  /**
+   * One commit is many writes, and each would wake this process: the first one ends the watch until the next look.
+   * Only ever the log is watched. On some systems that opens the file, and closing the store itself drops its locks.
+   */
   function startWatch() {
+    if (watcher) return
     try {
-      watcher = watch(log, { persistent: false }, (kind) => {
+      watcher = watch(log, { persistent: false }, () => {
+        endWatch()
         plan()
-        // The file was replaced: the next tick watches the new one.
-        if (kind === 'rename') endWatch()
       })
       watcher.on('error', endWatch)
     } catch {
@@ -71,9 +91,8 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
   }
 
   let cancelTick = clock.after(0, function round() {
-    if (!watcher) startWatch()
-    plan()
-    cancelTick = clock.after(watcher || !followers.size ? tick : tickUnwatched, round)
+    if (!planned) look()
+    cancelTick = clock.after(watcher || planned || !followers.size ? tick : tickUnwatched, round)
   })
 
   return {

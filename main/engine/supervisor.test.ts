@@ -221,18 +221,13 @@ test('an Engine that nobody looks at is not asked, and asked at once when somebo
 })
 
 test('an Engine that takes a question and never answers doesn’t hold up its own end', async () => {
-  const { engine, elapse, needs, programs } = prepareStill()
+  const { engine, elapse, world, programs } = prepareStill()
   await elapse(1000)
-  let asked = 0
-  needs.fetch = (_, options) =>
-    new Promise((_, failed) => {
-      asked++
-      options?.signal?.addEventListener('abort', () => failed(options.signal?.reason))
-    })
+  Object.assign(world, { hung: true, asked: 0 })
   await elapse(1000)
+  expect(world.asked).toBe(1)
   await engine.stop()
   expect(programs[0]?.exit).not.toBeNull()
-  expect(asked).toBe(1)
 })
 
 test('work that can’t be counted counts', async () => {

@@ -1,8 +1,9 @@
-// Builds what the desktop shell gives its browser: the first script of every page, and the helper extension. Tests of
-// the shell build it into a folder of their own.
+// Builds what the desktop shell gives its browser: the first script of every page, the helper extension, and what the
+// shell draws itself. Tests of the shell build it into a folder of their own.
 import { cpSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { buildDrawn } from '../../desktop/chromium/drawn/build.mjs'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
@@ -18,12 +19,15 @@ export async function buildShell(folder) {
   }
   mkdirSync(folder, { recursive: true })
   cpSync(join(root, 'desktop/chromium/extension'), join(folder, 'extension'), { recursive: true })
-  await build({
-    ...page,
-    entryPoints: ['desktop/chromium/page/first.ts'],
-    globalName: 'first',
-    minifySyntax: true,
-    minifyWhitespace: true,
-    outfile: join(folder, 'first.js'),
-  })
+  await Promise.all([
+    buildDrawn(folder),
+    build({
+      ...page,
+      entryPoints: ['desktop/chromium/page/first.ts'],
+      globalName: 'first',
+      minifySyntax: true,
+      minifyWhitespace: true,
+      outfile: join(folder, 'first.js'),
+    }),
+  ])
 }

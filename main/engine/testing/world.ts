@@ -54,6 +54,8 @@ export function createStillWorld() {
   const world = {
     /** Nothing answers. */
     silent: false,
+    /** Questions are taken, and that's all. */
+    hung: false,
     running: 0,
     automations: [] as object[],
     asked: 0,
@@ -73,10 +75,11 @@ export function createStillWorld() {
   }
   const real = createRealWorld('/bin/true', {
     clock,
-    async fetch(input) {
+    async fetch(input, options) {
       const url = input as URL
       if (url.pathname === '/v1/runtime/info') world.asked++
       if (world.silent) throw new Error('silent')
+      if (world.hung) await new Promise((_, end) => options?.signal?.addEventListener('abort', end))
       return Response.json(answer(url.pathname, url))
     },
     startProgram() {
