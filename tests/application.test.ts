@@ -10,10 +10,10 @@ const pictures = fileURLToPath(new URL('../.build/pictures', import.meta.url))
 const root = process.getuid?.() === 0
 
 test.each([
-  { who: root ? 'root' : 'an ordinary user', ordinaryUser: false },
+  [root ? 'root' : 'an ordinary user', false],
   // Only root can start something as somebody else; elsewhere the case above is this one.
-  ...(root ? [{ who: 'an ordinary user', ordinaryUser: true }] : []),
-])('$who starts it, asks for the files of the folder and sees them', async ({ who, ordinaryUser }) => {
+  ...(root ? [['an ordinary user', true] as const] : []),
+] as const)('%s starts it, asks for the files of the folder and sees them', async (who, ordinaryUser) => {
   const place = placeForTest({ ordinaryUser })
   writeFileSync(join(place.folder, 'a story.txt'), 'Once upon a time')
   const application = await startApplication(place)

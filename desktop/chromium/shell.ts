@@ -185,6 +185,19 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   }
 
   const services = placeholders(inside)
+  const { dialogs, menus } = createDrawn(inside, {
+    system: process.platform,
+    name: options.name ?? 'Ridavuz',
+    version,
+    documents: files,
+    home: homedir(),
+    user: userInfo().username,
+    languages: () => life.app.languages,
+    dark: () => life.app.dark === true,
+    displays: services.displays,
+    quit: life.app.quit,
+  })
+
   return {
     app: life.app,
     windows,
@@ -194,18 +207,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     permissions: { setMicrophone: async (_, allowed) => policy?.setMicrophone(allowed) },
     ...createLacks(unsupported),
     ...services,
-    ...createDrawn(inside, {
-      system: process.platform,
-      name: options.name ?? 'Ridavuz',
-      version,
-      documents: files,
-      home: homedir(),
-      user: userInfo().username,
-      languages: () => life.app.languages,
-      dark: () => life.app.dark === true,
-      displays: services.displays,
-      quit: life.app.quit,
-    }),
+    dialogs,
+    menus,
     outside: createOutside({ environment, clock }),
     secrets: createSecrets({ clock, log }),
   }

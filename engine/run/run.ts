@@ -126,7 +126,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     const inside = sandboxed ? await boxed(given.folder) : []
     const output = createOutput(given.outputLimit ?? 1024 * 1024, 0)
     const errors = createOutput(64 * 1024)
-    const ended = await start({
+    const { failure, ...ended } = await start({
       ...given,
       inside,
       command: kept([file, ...args], ''),
@@ -135,7 +135,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
       errors,
       endAtLimit: true,
     })
-    return { ...ended, output: output.read().head, errors: outputText(errors.read()) + ended.failure }
+    return { ...ended, output: output.read().head, errors: outputText(errors.read()) + failure }
   }
 
   /** Runs a command line in a shell, in the folder. */
@@ -147,7 +147,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     if (inside.length)
       Object.assign(own, { TMPDIR: '/tmp', XDG_CACHE_HOME: '/tmp/cache', npm_config_cache: '/tmp/npm' })
     const output = createOutput(given.outputLimit ?? 128 * 1024)
-    const ended = await start({
+    const { failure, ...ended } = await start({
       ...given,
       inside,
       command: kept(await shellFor(line), ' 2>&1'),
@@ -155,7 +155,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
       output,
       errors: output,
     })
-    return { ...ended, text: stripVTControlCharacters(outputText(output.read())) + ended.failure }
+    return { ...ended, text: stripVTControlCharacters(outputText(output.read())) + failure }
   }
 
   async function shellFor(line: string): Promise<string[]> {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createFixture, type Fixture } from './fixture.ts'
@@ -40,25 +40,34 @@ describe('a folder that somebody else has prepared', () => {
     const blob = (await at.git('rev-parse', 'HEAD:deep/b é.txt')).trim()
     at.write('a.txt', 'one\n2\n')
 
-    const settings = {
-      'core.fsmonitor': mark('fsmonitor'),
-      'core.sshCommand': mark('ssh'),
-      'filter.a=b.clean': mark('clean'),
-      'filter.a=b.process': mark('process'),
-      'filter.a=b.required': 'true',
-      'diff.external': mark('external'),
-      'diff.mine.command': mark('command'),
-      'diff.mine.textconv': mark('textconv'),
-      'diff.submodule': 'diff',
-      'extensions.partialClone': 'origin',
-      'remote.origin.promisor': 'true',
-      'remote.origin.url': 'ssh://host/x',
-      'protocol.ssh.allow': 'always',
-    }
-    for (const [name, value] of Object.entries(settings)) {
-      await at.git('config', name, value)
-      if (!name.includes('partial') && !name.includes('remote')) await at.git('-C', module, 'config', name, value)
-    }
+    const settings = `
+[core]
+  fsmonitor = "${mark('fsmonitor')}"
+  sshCommand = "${mark('ssh')}"
+[filter "a=b"]
+  clean = "${mark('clean')}"
+  process = "${mark('process')}"
+  required = true
+[diff]
+  external = "${mark('external')}"
+  submodule = diff
+[diff "mine"]
+  command = "${mark('command')}"
+  textconv = "${mark('textconv')}"
+`
+    const incomplete = `
+[core]
+  repositoryformatversion = 1
+[extensions]
+  partialClone = origin
+[remote "origin"]
+  promisor = true
+  url = ssh://host/x
+[protocol "ssh"]
+  allow = always
+`
+    appendFileSync(join(module, '.git/config'), settings)
+    appendFileSync(join(at.folder, '.git/config'), settings + incomplete)
     rmSync(marker(), { force: true })
 
     const { status, diff } = await changes()
@@ -188,7 +197,13 @@ it('asks git once for all who wait, and anew for who asks later', async () => {
   const { createGit } = await import('./git.ts')
   const git = createGit({
     isTrusted: async () => true,
-    run: { ...run, program: (start) => (runs++, run.program(start)) },
+    run: {
+      ...run,
+      program(start) {
+        runs++
+        return run.program(start)
+      },
+    },
   })
   const first = git.status(at.folder)
   await new Promise((done) => setTimeout(done, 5))

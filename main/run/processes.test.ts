@@ -73,6 +73,7 @@ test('Windows: a process that stays is ended with its tree', async () => {
 
 test.each([
   ['/opt/My App/ridavuz app-server --http', ['/opt/My App/ridavuz', 'app-server', '--http']],
+  ['node /opt/My App/ridavuz app-server', ['node', '/opt/My App/ridavuz', 'app-server']],
   ['/bin/other -x', ['/bin/other', '-x']],
   ['', null],
 ])('macOS: “%s” is read as %j', async (output, argv) => {

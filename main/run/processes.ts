@@ -139,9 +139,14 @@ export function createProcesses({
       const { code, output } = await ask('/bin/ps', ['-ww', '-o', 'command=', '-p', String(pid)], 2000)
       const text = output.trim()
       if (code !== 0 || !text) return null
-      const named = text.startsWith(`${executable} `)
-      const rest = (named ? text.slice(executable.length) : text).split(' ').filter(Boolean)
-      return { exe: null, argv: named ? [executable, ...rest] : rest }
+      // The text doesn't say where an argument ends; a path with blanks is known only when it is ours.
+      const at = executable ? text.indexOf(`${executable} `) : -1
+      const words = (part: string) => part.split(' ').filter(Boolean)
+      if (at < 0) return { exe: null, argv: words(text) }
+      return {
+        exe: null,
+        argv: [...words(text.slice(0, at)), executable, ...words(text.slice(at + executable.length))],
+      }
     }
     if (system !== 'linux') return 'unknown'
     try {

@@ -88,7 +88,7 @@ const started = await shell.app.start()
 if (started.kind === 'failed') {
   console.error(started.message)
   await end(1)
-}
+} else if (started.debugAddress) console.log(`Debugging: ${started.debugAddress}`)
 const window = await shell.windows.open({
   url: appEntryUrl,
   title: 'Ridavuz',

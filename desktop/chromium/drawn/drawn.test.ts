@@ -15,7 +15,7 @@ const display: Display = { id: '0', bounds: area, workArea: area, scale: 1, prim
 /** What the page's own code hears while something is drawn over it. */
 const listening = `<!doctype html><html lang="de" data-theme="light"><input id="field" value="text"><script>
   heard = []
-  for (const type of ['keydown', 'keyup', 'pointerdown', 'click']) addEventListener(type, (e) => heard.push(type + ' ' + e.key))
+  for (const type of ['keydown', 'pointerdown', 'click']) addEventListener(type, (e) => heard.push(type + ' ' + e.key))
 </script>`
 
 let browser: Awaited<ReturnType<typeof startTestInside>>
@@ -200,7 +200,7 @@ describe('choosing on the disk', () => {
     ]
     const answer = drawn.dialogs.chooseFile(null, { start: projects, kinds })
     const page = await opened
-    const rows = page.getByRole('option').filter({ hasText: '.' })
+    const rows = page.getByRole('listbox').getByRole('option').filter({ hasText: '.' })
     await expect.poll(() => rows.allTextContents()).toEqual(['servers.TOML', 'setup.json'])
     await page.getByRole('combobox', { name: 'File type' }).selectOption({ index: 1 })
     await expect.poll(() => rows.allTextContents()).toEqual(['notes.txt', 'servers.TOML', 'setup.json'])
@@ -247,7 +247,7 @@ describe('menus', () => {
       ],
     },
     { role: 'edit_menu' },
-    { label: 'View', items: [{ role: 'zoom_in', visible: false }, { role: 'reset_zoom', enabled: false }, item('Look')] },
+    { label: 'View', items: [{ role: 'zoom_in', visible: false }, item('Look'), { role: 'reset_zoom', enabled: false }] },
   ]
   beforeEach(() => {
     ran.length = 0

@@ -61,7 +61,10 @@ export async function startTestInside(documents: string) {
       await tab.goto(`/${document}`)
       opened.tell(tab)
       return {
-        send: (message) => void tab.evaluate((message) => (globalThis as unknown as { hear(m: unknown): void }).hear(message), message),
+        send(message) {
+          const tell = (message: unknown) => (globalThis as unknown as { hear(message: unknown): void }).hear(message)
+          tab.evaluate(tell, message).catch(() => {})
+        },
         onMessage(hear) {
           const off = heard.on(hear)
           for (const message of early.splice(0)) hear(message)

@@ -1,0 +1,20 @@
+import { workspaceRoutes } from '#engine/workspace/routes.ts'
+import { createWorkspaces } from '#engine/workspace/workspaces.ts'
+import { createLocalAgent } from '#engine/agent/agent.ts'
+import { systemClock } from '#core/clock.ts'
+import { runEngine } from '#engine/start/run.ts'
+
+await runEngine(({ keys, runtime, workspace }) => {
+  const workspaces = createWorkspaces({ environment: process.env, keys, runtime })
+  return {
+    provider: createLocalAgent({ workspaces, clock: systemClock }),
+    sandbox: workspaces.run.sandbox,
+    abilities: ['thread_scoped_reads'],
+    async lookAtFolder(folder) {
+      const status = await workspaces.git.status(folder)
+      if (status.kind !== 'known') return { dirty: false }
+      return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
+    },
+    routes: ({ threadFolder }) => workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
+  }
+})
