@@ -8,7 +8,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          include: ['{packages,desktop,main,engine,platform}/**/*.test.ts'],
+          include: ['{packages,desktop,main,engine,platform,scripts}/**/*.test.ts'],
           exclude: ['desktop/**/page/**'],
           testTimeout: 20_000,
         },

@@ -15,6 +15,7 @@ const needs = {
   packages: [],
   main: [],
   platform: [],
+  scripts: ['browser'],
   engine: ['build', 'sandbox'],
   bridge: ['browser'],
   renderer: ['browser'],

@@ -1,12 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import { startApplication } from './helpers/application.ts'
-import { placeForTest } from './helpers/place.ts'
+import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { commandOf, isFiltered, until } from './helpers/processes.ts'
 
-const pictures = fileURLToPath(new URL('../.build/pictures', import.meta.url))
 const root = process.getuid?.() === 0
 
 test.each([
@@ -16,15 +13,14 @@ test.each([
 ] as const)('%s starts it, asks for the files of the folder and sees them', async (who, ordinaryUser) => {
   const place = placeForTest({ ordinaryUser })
   writeFileSync(join(place.folder, 'a story.txt'), 'Once upon a time')
-  const application = await startApplication(place)
+  const application = await startForTest(place)
   const { page } = application
 
   const message = page.getByRole('textbox', { name: 'Message' })
   await message.fill('list')
   await page.getByRole('button', { name: 'Send' }).click()
   await page.getByText('a story.txt').first().waitFor()
-  mkdirSync(pictures, { recursive: true })
-  await page.screenshot({ path: join(pictures, `${who.replaceAll(' ', '-')}.png`) })
+  await page.screenshot({ path: pictureFile(who) })
 
   const browser = await application.browserPid()
   if (ordinaryUser || !root) {

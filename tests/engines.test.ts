@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { EngineEvent } from '#engine/records.ts'
 import { startEngine } from './helpers/engine.ts'
-import { placeForTest } from './helpers/place.ts'
+import { placeForTest } from './helpers/forTest.ts'
 
 const isEnd = ({ event }: EngineEvent) => event === 'turn.completed'
 const numbers = (events: EngineEvent[]) => events.map(({ seq, event }) => `${seq} ${event}`)

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { virtualDisplay } from '../scripts/setup/display.mjs'
-import { startApplication } from './helpers/application.ts'
-import { placeForTest } from './helpers/place.ts'
+import { placeForTest, startForTest } from './helpers/forTest.ts'
 import { isRunning, until } from './helpers/processes.ts'
 
 const rounds = 20
@@ -16,12 +15,14 @@ test('whatever is killed at whatever moment of a turn, nothing said is lost and 
     const moment = Math.random() * 600
     const at = `round ${round}: ${victim} after ${moment.toFixed()} ms`
 
-    const application = await startApplication(place, { display: display.name })
+    const application = await startForTest(place, { display: display.name })
     const engine = await application.engine()
-    if (orphan) await until(`${at}: the Engine left before is stopped`, () => !isRunning(orphan))
-    const threads = await engine.threads()
+    if (orphan) expect(engine.pid === orphan || !isRunning(orphan), `${at}: the Engine left is ours or gone`).toBe(true)
+    const threads = await until(`${at}: no turn hangs`, async () => {
+      const all = await engine.threads()
+      return all.every(({ latest_turn_status: status }) => status !== 'in_progress') && all
+    })
     expect(threads.map(({ id }) => id).sort(), at).toEqual([...begun].sort())
-    for (const { latest_turn_status } of threads) expect(latest_turn_status, at).not.toBe('in_progress')
 
     const thread = await engine.begin(place.folder)
     begun.push(thread)

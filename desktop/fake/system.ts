@@ -1,5 +1,6 @@
 import { createSignal } from '#core/signal.ts'
 import type { Clipboard, Display, Displays, Outside, Power, Secrets, Unsupported } from '#desktop/shell.ts'
+import { nearestDisplay } from '#desktop/system/displays.ts'
 import { soon } from './clock.ts'
 
 /** What the host gave to other programs. */
@@ -16,11 +17,9 @@ export const oneDisplay: Display = {
 export function createFakeDisplays(first: Display[]) {
   let all = first
   const changed = createSignal()
-  const distance = ({ bounds: { x, y, width, height } }: Display, at: { x: number; y: number }) =>
-    Math.hypot(Math.max(x - at.x, 0, at.x - x - width), Math.max(y - at.y, 0, at.y - y - height))
   const host: Displays = {
     all: () => structuredClone(all),
-    nearest: (point) => structuredClone(all.reduce((a, b) => (distance(b, point) < distance(a, point) ? b : a))),
+    nearest: (point) => structuredClone(nearestDisplay(all, point)),
     onChange: changed.on,
   }
   async function set(displays: Display[]) {

@@ -1,7 +1,7 @@
 /** What the shell itself says where no catalog of the application has a text. All languages have the same keys. */
 export const english = {
   // The application menu
-  menu: 'Application menu',
+  menu: 'Menu',
   about: 'About {name}',
   quit: 'Quit',
   close: 'Close window',

@@ -3,6 +3,7 @@
  * around in their folder. To everything else it is a provider like any other.
  */
 import type { Clock } from '#core/clock.ts'
+import type { Inside } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { commandFor, lookAround } from './facts.ts'
 import { code } from './markdown.ts'
@@ -30,7 +31,7 @@ export function createLocalAgent({ workspaces, clock }: LocalAgentNeeds): Provid
       case 'list':
         return listFolder(task, request.path)
       case 'read':
-        return readFile(task, request.path)
+        return (await isFolder(inside, request.path)) ? listFolder(task, request.path) : readFile(task, request.path)
       case 'find':
         return findText(task, request.text, request.path)
       case 'write':
@@ -59,6 +60,15 @@ export function createLocalAgent({ workspaces, clock }: LocalAgentNeeds): Provid
     },
   }
 }
+
+const isFolder = async (inside: Inside, path: string) =>
+  inside
+    .find(path)
+    .then(inside.list)
+    .then(
+      () => true,
+      () => false,
+    )
 
 async function showAround(task: Task) {
   const { turn, talk, workspaces, inside } = task

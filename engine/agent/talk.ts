@@ -3,8 +3,8 @@ import type { Turn } from './provider.ts'
 
 export type Talk = ReturnType<typeof createTalk>
 
-/** A reader follows some forty words a second without being held up. */
-const pieceEvery = 40
+/** Quick enough not to be waited for, slow enough to be followed. */
+const pieceEvery = 50
 const earEvery = 150
 
 /** Speaks with the person during one turn, and hears what they say meanwhile. */
@@ -72,6 +72,6 @@ export function createTalk(turn: Turn, clock: Clock) {
  * piece: Markdown grows line by line.
  */
 export function piecesOf(text: string): string[] {
-  const size = Math.max(12, Math.ceil(text.length / 150))
+  const size = Math.max(12, Math.ceil(text.length / 120))
   return text.match(new RegExp(`[^\\n]{0,${size}}[^\\s]*[^\\S\\n]*\\n*`, 'g'))?.filter(Boolean) ?? []
 }

@@ -1,4 +1,5 @@
 /** What the agent does, each with a row that shows it and a sentence that says how it went. */
+import type { CommandEnded } from '#engine/run/run.ts'
 import { FileConflict } from '#engine/workspace/files.ts'
 import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -51,7 +52,12 @@ function explain(error: unknown, message: string): string {
 
 /** Looks into a folder and shows that it does. Folders first, with "/". */
 export function lookInto(task: Task, path: string) {
-  const call: ToolStart = { kind: 'tool_call', name: 'list_dir', input: { path }, summary: `List ${path}` }
+  const call: ToolStart = {
+    kind: 'tool_call',
+    name: 'list_dir',
+    input: { path },
+    summary: path === '.' ? 'List the folder' : `List ${path}`,
+  }
   return attempt(task, call, async (tool) => {
     const entries = await task.inside.list(await task.inside.find(path))
     const names = entries
@@ -219,18 +225,20 @@ export async function runCommand(task: Task, command: string) {
     })
     return ended
   })
-  if (ended === null) return
-  if (ended === 'refused') return talk.say('All right, I haven’t run it.')
-  const took = ended.durationMs < 1000 ? '' : ` after ${(ended.durationMs / 1000).toFixed(1)} s`
-  const last = ended.text.trimEnd().split('\n').slice(-12).join('\n').slice(-2000)
+  if (ended) await talk.say(ended === 'refused' ? 'All right, I haven’t run it.' : outcome(command, ended))
+}
+
+function outcome(command: string, { how, exitCode, text, durationMs }: CommandEnded): string {
+  const name = code(command.length > 80 ? `${command.slice(0, 79)}…` : command)
+  const took = durationMs < 1000 ? '' : ` after ${(durationMs / 1000).toFixed(1)} s`
+  const last = text.trimEnd().split('\n').slice(-12).join('\n').slice(-2000)
   const said = last.trim() ? `\n\n${block(last)}` : ''
-  if (ended.how === 'stopped') return talk.say(`Stopped${took}.`)
-  if (ended.how === 'time')
-    return talk.say(`It was still running after ten minutes, so I ended it. Its last words:${said || ' none'}`)
-  if (ended.how !== 'exit') return talk.say(`It didn’t start: ${last}`)
-  if (ended.exitCode)
-    return talk.say(`${code(command)} ended with exit code ${ended.exitCode}${took}.${said && ` It says:${said}`}`)
-  await talk.say(`${code(command)} is done${took}.${said || ' It had nothing to say.'}`)
+  if (how === 'stopped') return `Stopped${took}.`
+  if (how === 'not_started') return `That didn’t start: ${last}`
+  if (how === 'time')
+    return `It was still running after ten minutes, so I ended it.${said && ` Its last words:${said}`}`
+  if (exitCode) return `${name} ended with exit code ${exitCode}${took}.${said && ` It says:${said}`}`
+  return `${name} is done${took}.${said || ' It had nothing to say.'}`
 }
 
 const isStop = (words: string) => /^\W*(please\s+)?(stop|cancel|halt|abort|enough)\b/i.test(words)

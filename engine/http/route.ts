@@ -41,6 +41,8 @@ export const problem = (status: number, code: string, message: string, more: Rec
   body: { error: { code, message, ...more } },
 })
 
+export const diskFull = (status: number) => problem(status, 'disk_full', 'There is no room left on the disk.')
+
 /** The members of a body that should be a record; none when it is something else. */
 export const fields = (body: unknown): Record<string, unknown> =>
   typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Record<string, unknown>) : {}

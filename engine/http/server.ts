@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { isFull } from '#engine/store/sql.ts'
 import { openEvents } from './events.ts'
 import { createMatcher } from './match.ts'
-import { type Answer, problem, type Route } from './route.ts'
+import { type Answer, diskFull, problem, type Route } from './route.ts'
 
 export interface ServerNeeds {
   routes: Route[]
@@ -30,7 +30,7 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
       const { headers } = request
       return await match.route.handle({ params: match.params, query, headers, body: read.body, signal })
     } catch (error) {
-      if (isFull(error)) return problem(507, 'disk_full', 'There is no room left on the disk.')
+      if (isFull(error)) return diskFull(507)
       log(`${request.method} ${pathname}: ${error instanceof Error ? error.stack : String(error)}`)
       return problem(500, 'internal', 'Something went wrong in the Engine.')
     }

@@ -1,5 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
@@ -85,8 +94,10 @@ describe('a command', () => {
     const late = run.command(`sleep ${mark} & sleep ${mark}`, { folder, timeLimit: 100 })
     expect(await late).toMatchObject({ how: 'time' })
     const stop = new AbortController()
-    setTimeout(() => stop.abort(), 100)
-    const asked = run.command(`trap 'echo tidy; exit 0' TERM; sleep ${mark} & wait`, { folder, signal: stop.signal })
+    const tidy = `trap 'echo tidy; exit 0' TERM; : > ready; sleep ${mark} & wait`
+    const asked = run.command(tidy, { folder, signal: stop.signal })
+    await expect.poll(() => existsSync(join(folder, 'ready')), { timeout: 5000 }).toBe(true)
+    stop.abort()
     expect(await asked).toMatchObject({ how: 'stopped', text: 'tidy\n' })
     const left = run.command(`(sleep ${mark} > /dev/null &); echo done`, { folder })
     expect(await left).toMatchObject({ how: 'exit', exitCode: 0, text: 'done\n' })
@@ -157,13 +168,15 @@ describe('the sandbox', () => {
     try {
       const run = runner({ environment: { ...process.env, HOME: root }, keys: [token] })
       const everything = 'env; cat /proc/*/environ /proc/*/cmdline 2>/dev/null | tr "\\0" "\\n"; ls /proc'
-      const { text } = await run.command(everything, { folder, outputLimit: 1e7 })
-      expect(text).toContain(`HOME=${root}`)
-      expect(text).not.toContain(token)
-      const words = [...new Set(text.split(/[\s=:]+/))].filter((word) => /^[\w-]{20,}$/.test(word))
-      for (const word of words) {
-        const { status } = await fetch(`http://127.0.0.1:${port}`, { headers: { authorization: `Bearer ${word}` } })
-        expect(status).toBe(401)
+      for (const place of [folder, '/']) {
+        const { text } = await run.command(everything, { folder: place, outputLimit: 1e7 })
+        expect(text).toContain(`HOME=${root}`)
+        expect(text).not.toContain(token)
+        const words = new Set(text.split(/[\s=:]+/).filter((word) => /^[\w-]{20,}$/.test(word)))
+        for (const word of words) {
+          const { status } = await fetch(`http://127.0.0.1:${port}`, { headers: { authorization: `Bearer ${word}` } })
+          expect(status).toBe(401)
+        }
       }
     } finally {
       delete process.env.RIDAVUZ_TEST_TOKEN

@@ -109,11 +109,12 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
       command: ['/bin/sh', '-c', ':'],
       folder: '/',
       environment: base,
-      timeLimit: 5000,
+      timeLimit: 15_000,
       output: createOutput(0),
       errors: createOutput(0),
     })
-    return trial.exitCode === 0 ? file : null
+    // A computer that is only slow must not lose its sandbox for the rest of the day.
+    return trial.exitCode === 0 || trial.how === 'time' ? file : null
   }
 
   const sandboxProgram = () => (box ??= findBox())

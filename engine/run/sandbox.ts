@@ -8,22 +8,12 @@ import { join, relative, sep } from 'node:path'
  * others keep what opens something, and the sockets through which a command could have a program started outside.
  */
 export function sandboxArguments(folder: string, hidden: readonly string[], system = thisSystem()): string[] {
-  const args = [
-    folder === '/' ? '--bind' : '--ro-bind',
-    '/',
-    '/',
-    '--dev',
-    '/dev',
-    '--proc',
-    '/proc',
-    '--tmpfs',
-    '/tmp',
-  ]
+  const args = [folder === '/' ? '--bind' : '--ro-bind', '/', '/', '--tmpfs', '/tmp']
   const places = [...new Set(hidden.flatMap(real))].sort((a, b) => a.length - b.length)
   // The folder may lie inside a hidden place, as conversations without a project do: then it alone shows there.
   const around = places.filter((place) => isInside(folder, place))
   for (const place of around) args.push('--tmpfs', place)
-  args.push('--bind', folder, folder)
+  if (folder !== '/') args.push('--bind', folder, folder)
   for (const place of around) args.push('--remount-ro', place)
   const covered = ['/tmp', ...around]
   for (const place of places) {
@@ -34,6 +24,8 @@ export function sandboxArguments(folder: string, hidden: readonly string[], syst
     if (isFolder(place)) args.push('--tmpfs', place, '--remount-ro', place)
     else args.push('--ro-bind', '/dev/null', place)
   }
+  // After everything else, so that no folder brings the true ones back.
+  args.push('--dev', '/dev', '--proc', '/proc')
   args.push('--unshare-pid', '--unshare-ipc', '--die-with-parent', '--new-session', '--cap-drop', 'ALL')
   // Without these, root could not even write into a folder that belongs to somebody else. None of them undoes a mount.
   if (system.root) for (const name of fileRights) args.push('--cap-add', name)

@@ -1,12 +1,13 @@
+import { systemClock } from '#core/clock.ts'
+import { createLocalAgent } from '#engine/agent/agent.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
-import { echo } from '#engine/testing/echo.ts'
 import { runEngine } from './run.ts'
 
 await runEngine(({ keys, runtime, workspace }) => {
   const workspaces = createWorkspaces({ environment: process.env, keys, runtime })
   return {
-    provider: echo,
+    provider: createLocalAgent({ workspaces, clock: systemClock }),
     sandbox: workspaces.run.sandbox,
     abilities: ['thread_scoped_reads'],
     async lookAtFolder(folder) {

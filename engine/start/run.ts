@@ -32,6 +32,8 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
   const token = keys.RIDAVUZ_RUNTIME_TOKEN?.trim()
   if (!token) return fail('The Engine needs a token in RIDAVUZ_RUNTIME_TOKEN, so that nobody else can use it.')
 
+  // Waiting timers don't hold a process, and at the start it may have nothing else. It ends by `process.exit` alone.
+  setInterval(() => {}, 1_000_000_000)
   const log = (line: string) => console.error(line)
   const around: Surroundings = { keys, runtime: runtimeFolder(process.env), workspace: process.cwd(), log }
   try {

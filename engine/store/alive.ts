@@ -25,15 +25,22 @@ export function createAlive(folder: string): Alive {
   const id = `eng_${randomUUID().replaceAll('-', '')}`
   const pathOf = (engine: string) => join(folder, engine)
   let held: Sql | null = null
+  let unclear = ''
+
+  /** Without a journal, which would want room on the disk, a transaction here is a lock and nothing else. */
+  function open(engine: string) {
+    const lock = openSql(pathOf(engine), 0)
+    lock.exec('pragma journal_mode = memory')
+    return lock
+  }
 
   return {
     id,
     enter() {
       if (held) return
       mkdirSync(folder, { recursive: true, mode: 0o700 })
-      // Made and closed before the lock exists: closing the file later would drop it.
-      closeSync(openSync(pathOf(id), 'wx', 0o600))
-      const lock = openSql(pathOf(id), 0)
+      makePrivateFile(pathOf(id))
+      const lock = open(id)
       lock.exec('begin exclusive')
       held = lock
     },
@@ -45,20 +52,32 @@ export function createAlive(folder: string): Alive {
       let other: ReturnType<typeof openSql> | null = null
       try {
         mkdirSync(folder, { recursive: true, mode: 0o700 })
-        other = openSql(pathOf(engine), 0)
+        other = open(engine)
         other.exec('begin immediate')
         other.exec('rollback')
         return true
       } catch (error) {
         // Anything but a held lock says nothing about its owner: it counts as living and is asked again later.
-        if (!isBusy(error)) console.error(`Could not tell whether ${engine} lives: ${String(error)}`)
+        if (!isBusy(error) && unclear !== engine)
+          console.error(`Could not tell whether ${engine} lives: ${String(error)}`)
+        if (!isBusy(error)) unclear = engine
         return false
       } finally {
         other?.close()
       }
     },
-    bury(engine) {
-      for (const end of ['', '-journal']) rmSync(pathOf(engine) + end, { force: true })
-    },
+    bury: (engine) => rmSync(pathOf(engine), { force: true }),
+  }
+}
+
+/**
+ * Makes a file that only this person can read; the library would let others. One that is there already is not touched,
+ * because opening and closing it would drop this process's locks on it.
+ */
+export function makePrivateFile(path: string) {
+  try {
+    closeSync(openSync(path, 'wx', 0o600))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
   }
 }

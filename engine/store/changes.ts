@@ -31,8 +31,10 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
         woken()
       } catch (error) {
         console.error(`Could not read on in ${thread}: ${String(error)}`)
+        // Once more, at the next tick.
         seen = -1
-        followers.get(thread)!.last = -1
+        const follower = followers.get(thread)
+        if (follower) follower.last = -1
       }
     }
   }

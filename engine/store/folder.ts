@@ -1,10 +1,24 @@
+import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 
-/** Where all Engines of a person keep their store. The host works it out in the same way. */
-export function runtimeFolder(environment: Record<string, string | undefined>): string {
-  const given = (name: string) => environment[name]?.trim() || null
-  const tasks = given('RIDAVUZ_TASKS_DIR')
-  const home = given('RIDAVUZ_HOME') ?? join(given('HOME') ?? homedir(), '.ridavuz')
-  return resolve(given('RIDAVUZ_RUNTIME_DIR') ?? (tasks ? join(tasks, 'runtime') : join(home, 'tasks', 'runtime')))
+type Environment = Record<string, string | undefined>
+
+/** Where all Engines of a person keep their store. The host works it out by the same rules. */
+export function runtimeFolder(environment: Environment): string {
+  const named = environment.RIDAVUZ_RUNTIME_DIR ?? environment.BRELLUM_RUNTIME_DIR
+  return resolve(named?.trim() ? named : join(tasksFolder(environment), 'runtime'))
 }
+
+function tasksFolder(environment: Environment): string {
+  const named = [environment.RIDAVUZ_TASKS_DIR, environment.BRELLUM_TASKS_DIR].find((path) => path?.trim())
+  if (named) return named
+  const home = environment.HOME || environment.USERPROFILE || homedir()
+  const own = environment.RIDAVUZ_HOME?.trim().replace(/^~(?=$|[/\\])/, () => home)
+  if (own && isAbsolute(own)) return join(own, 'tasks')
+  // Conversations of the program's older name are taken over until there are own ones.
+  const [tasks, older] = [join(home, '.ridavuz', 'tasks'), join(home, '.brellum', 'tasks')]
+  return !isFolder(tasks) && isFolder(older) ? older : tasks
+}
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false

@@ -5,7 +5,7 @@ type Value = string | number | null
 /** One connection to an SQLite file. Every call runs to its end before it comes back. */
 export interface Sql {
   all<Row>(text: string, ...values: Value[]): Row[]
-  /** The first row. */
+  /** The first row. The library adds a member of its own to it, so it is no record to hand on. */
   get<Row>(text: string, ...values: Value[]): Row | undefined
   /** How many rows it changed. */
   run(text: string, ...values: Value[]): number
@@ -22,10 +22,9 @@ export function openSql(path: string, patience: number): Sql & { close(): void }
     if (!statement) prepared.set(text, (statement = database.prepare(text)))
     return statement
   }
-  const all = <Row>(text: string, ...values: Value[]) => prepare(text).all(values) as Row[]
   return {
-    all,
-    get: <Row>(text: string, ...values: Value[]) => all<Row>(text, ...values)[0],
+    all: <Row>(text: string, ...values: Value[]) => prepare(text).all(values) as Row[],
+    get: <Row>(text: string, ...values: Value[]) => prepare(text).get(values) as Row | undefined,
     run: (text, ...values) => prepare(text).run(values).changes,
     exec: (text) => void database.exec(text),
     get inTransaction() {
@@ -40,5 +39,5 @@ const codeOf = (error: unknown) => String((error as { code?: unknown } | null)?.
 /** Another process holds the file just now. */
 export const isBusy = (error: unknown) => codeOf(error).startsWith('SQLITE_BUSY')
 
-/** The disk takes nothing more. What was read stays readable; writing works again once there is room. */
-export const isFull = (error: unknown) => /^SQLITE_(FULL|IOERR)/.test(codeOf(error))
+/** The disk takes nothing more, and nothing of the change was kept. Writing works again once there is room. */
+export const isFull = (error: unknown) => /^(SQLITE_FULL|ENOSPC|EDQUOT)/.test(codeOf(error))

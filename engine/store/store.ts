@@ -1,7 +1,7 @@
-import { closeSync, mkdirSync, openSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
-import { type Alive, createAlive } from './alive.ts'
+import { type Alive, createAlive, makePrivateFile } from './alive.ts'
 import { type Changes, createChanges } from './changes.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import { prepareTables } from './schema.ts'
@@ -26,12 +26,7 @@ export interface Store extends Writer {
 export async function openStore({ folder, clock }: { folder: string; clock: Clock }): Promise<Store> {
   const path = join(folder, 'store.db')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  try {
-    // Made here, because the library would let others read it.
-    closeSync(openSync(path, 'wx', 0o600))
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  }
+  makePrivateFile(path)
   const sql = openSql(path, 5)
   await patiently(clock, () => {
     sql.exec('pragma journal_mode = wal')

@@ -3,6 +3,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import { addEvents } from './events.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
+import { cut } from './cut.ts'
 import { loadThread, saveThread, setRunning } from './threads.ts'
 import { saveTurn } from './turns.ts'
 
@@ -51,7 +52,7 @@ export function beginTurn(sql: Sql, threadId: string, runner: string, message: M
   saveItem(sql, threadId, item)
   saveThread(sql, {
     ...thread,
-    preview: thread.preview ?? item.summary,
+    preview: thread.preview || item.summary,
     latest_turn_id: id,
     latest_turn_status: 'in_progress',
     last_prompt_at: at,
@@ -71,4 +72,4 @@ export function beginTurn(sql: Sql, threadId: string, runner: string, message: M
 }
 
 /** The first line with words in it, for lists. */
-export const firstLine = (text: string) => (text.trim().split('\n', 1)[0] ?? '').trim().slice(0, 200)
+export const firstLine = (text: string) => cut((text.trim().split('\n', 1)[0] ?? '').trim(), 200)

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import type { EngineEvent } from '#engine/records.ts'
+import type { EngineEvent, TurnRecord } from '#engine/records.ts'
 import { isEnd } from '#engine/testing/client.ts'
 import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
 
@@ -13,7 +13,12 @@ afterAll(() => engines.end())
 
 const names = (events: EngineEvent[]) => events.map((event) => event.event)
 const find = (events: EngineEvent[], name: string) => events.find((event) => event.event === name)
-const statusOf = (events: EngineEvent[]) => (events.at(-1)?.payload.turn as { status: string }).status
+const statusOf = (events: EngineEvent[]) => (events.at(-1)?.payload.turn as TurnRecord | undefined)?.status
+
+const picture = (megabytes: number) => ({
+  mime: 'image/png',
+  dataBase64: Buffer.alloc(megabytes * 1_000_000).toString('base64'),
+})
 
 describe('a turn', () => {
   it('is told in order, without a gap, and read back as it was told', async () => {
@@ -204,4 +209,52 @@ it('ends what waits for the person when the turn is stopped', async () => {
     'item.interrupted',
     'turn.completed',
   ])
+})
+
+it.each([
+  ['nothing', { prompt: ' ' }, 422, 'empty_message'],
+  ['too much', { prompt: 'x'.repeat(9_000_000) }, 413, 'message_too_long'],
+  ['a drawing', { prompt: 'x', images: [{ mime: 'image/svg+xml', dataBase64: 'AAAA' }] }, 422, 'invalid_images'],
+  ['large pictures', { prompt: 'x', images: Array(2).fill(picture(3)) }, 413, 'images_too_large'],
+])('refuses a message with %s, and says why', async (_, message, status, code) => {
+  const thread = await engine.createThread()
+  const reply = await engine.ask('POST', `/v1/threads/${thread}/turns`, message)
+  expect(reply).toMatchObject({ status, body: { error: { code, message: expect.any(String) } } })
+  expect((await engine.snapshot(thread)).turns).toEqual([])
+})
+
+it('gives the pictures of a message back, and refuses to work where there is no folder', async () => {
+  const thread = await engine.createThread()
+  await engine.ask('POST', `/v1/threads/${thread}/turns`, { prompt: '', images: [picture(1)] })
+  await engine.eventsUntil(thread, isEnd)
+  const { items } = await engine.snapshot(thread)
+  const [shown] = items[0]?.metadata?.runtime_image_content as { image_url: { url: string } }[]
+  expect(shown?.image_url.url).toBe(`data:image/png;base64,${picture(1).dataBase64}`)
+
+  const lost = await engine.createThread({ workspace: '/not/there' })
+  expect(await engine.send(lost, 'say x')).toMatchObject({
+    status: 422,
+    body: { error: { code: 'workspace_missing' } },
+  })
+})
+
+it('changes settings, tells readers, and takes a conversation away with its stream', async () => {
+  const thread = await engine.createThread({ title: 'Old', permission_posture: 'ask' })
+  const path = `/v1/threads/${thread}`
+  expect((await engine.ask('PATCH', path, { permission_posture: 'whatever' })).status).toBe(422)
+  await engine.ask('PATCH', path, { title: '', permission_posture: 'full-access', archived: true })
+  const [event] = await engine.eventsUntil(thread, () => true)
+  expect(event).toMatchObject({
+    event: 'thread.updated',
+    payload: { thread: { title: '', permission_posture: 'full_access', auto_approve: true } },
+  })
+  const { thread: record } = await engine.snapshot(thread)
+  expect(record).toMatchObject({ permission_posture: 'full_access', archived: true })
+  expect(record.title).toBeUndefined()
+
+  const told = engine.eventsUntil(thread, (event) => event.event === 'stream.end', 1)
+  const headers = { 'idempotency-key': 'delete-1' }
+  for (const _ of [1, 2]) expect((await engine.ask('DELETE', path, undefined, headers)).status).toBe(200)
+  expect(await told).toMatchObject([{ event: 'stream.end', retryable: false }])
+  expect((await engine.ask('GET', path)).status).toBe(404)
 })

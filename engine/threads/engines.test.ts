@@ -13,8 +13,7 @@ beforeEach(async () => {
 })
 afterEach(() => engines.end())
 
-const many = (count: number): Promise<TestEngine[]> =>
-  Promise.all(Array.from({ length: count }, () => engines.start()))
+const many = (count: number): Promise<TestEngine[]> => Promise.all(Array.from({ length: count }, () => engines.start()))
 
 // By hand, for longer: ENGINE_STORM=360 npx vitest run --project node engine/threads/engines
 const seconds = Number(process.env.ENGINE_STORM ?? 4)
@@ -23,7 +22,9 @@ it('loses and doubles nothing while Engines are killed at random moments', {
   timeout: (seconds + 60) * 1000,
 }, async () => {
   const outcome = await storm(engines, { seconds, engines: 4, threads: 6, followers: 2, killEvery: 150 })
-  console.log(`${outcome.kills} kills, ${outcome.turns} turns, ${outcome.steers} steers, ${outcome.events} events heard`)
+  console.log(
+    `${outcome.kills} kills, ${outcome.turns} turns, ${outcome.steers} steers, ${outcome.events} events heard`,
+  )
   expect(outcome.findings).toEqual([])
   expect(outcome.turns).toBeGreaterThan(10)
 })
@@ -61,7 +62,9 @@ it('takes one answer when three Engines are given one at once, and tells whoever
     const asked = (await all[0]!.run(thread, 'approve ls', 'approval.required')).at(-1)
     const replies = await Promise.all(
       all.map((engine, at) =>
-        engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, { decision: at === round % 3 ? 'allow' : 'deny' }),
+        engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, {
+          decision: at === round % 3 ? 'allow' : 'deny',
+        }),
       ),
     )
     const events = await all[1]!.eventsUntil(thread, isEnd, asked?.seq)

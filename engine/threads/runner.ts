@@ -3,6 +3,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
 import type { TurnRecord, Usage } from '#engine/records.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
+import { cut } from './cut.ts'
 import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
 import { itemsBefore, saveItem } from './items.ts'
@@ -57,6 +58,7 @@ export interface RunnerNeeds {
 
 export function createRunner({ store, clock, provider, lookAtFolder, log }: RunnerNeeds): Runner {
   const running = new Map<Work, Promise<void>>()
+  let stopping = false
 
   async function run(work: Work, start: Start) {
     let prompt = start.prompt
@@ -96,7 +98,7 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
   /** Answers the words that came too late for the provider to hear: with them the turn goes on. */
   async function endIt(work: Work, ending: Omit<Ending, 'at'>): Promise<string[] | null> {
     const { threadId, turnId } = work
-    for (;;) {
+    for (let tries = 0; ; tries++) {
       try {
         const more = await store.write((sql) => {
           const now = runningIn(sql, threadId)
@@ -107,7 +109,8 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
           events.push(...words.map((item) => hear(sql, threadId, item, at)))
           if (events.length) addEvents(sql, threadId, events, at)
           if (words.length) return words.map((item) => item.detail ?? '')
-          endTurn(sql, threadId, turnId, { ...ending, ...(now.stopping ? { status: 'interrupted' as const } : {}), at })
+          const stopped = { status: 'interrupted' as const, folder: ending.folder }
+          endTurn(sql, threadId, turnId, { ...(now.stopping ? stopped : ending), at })
           return null
         })
         if (!more) work.end(new TurnOver('done'))
@@ -115,7 +118,7 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
         return more
       } catch (error) {
         // A full disk, most likely. The turn can't be left as running for ever: it ends once there is room.
-        log(`Turn ${turnId} could not be ended yet: ${String(error)}`)
+        if (!tries) log(`Turn ${turnId} could not be ended yet: ${String(error)}`)
         await pause(clock, 1000)
       }
     }
@@ -130,13 +133,15 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
           .catch((error) => log(`Turn ${start.turnId} was lost: ${String(error)}`))
           .finally(() => running.delete(work)),
       )
+      if (stopping) work.end(new TurnOver('shutdown'))
     },
     get running() {
       return running.size
     },
     async stop() {
+      stopping = true
       for (const work of running.keys()) work.end(new TurnOver('shutdown'))
-      await Promise.all(running.values())
+      while (running.size) await Promise.all(running.values())
     },
   }
 
@@ -159,7 +164,7 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
             kind: 'status' as const,
             status: 'completed' as const,
             summary,
-            ...(detail === undefined ? {} : { detail }),
+            ...(detail === undefined ? {} : { detail: cut(detail, 1_000_000) }),
             started_at: at,
             ended_at: at,
           }

@@ -1,5 +1,5 @@
 import type { ItemMetadata, ItemRecord } from '#engine/records.ts'
-import { cut } from './text.ts'
+import { cut } from './cut.ts'
 
 export interface Size {
   n: number
@@ -20,7 +20,6 @@ export interface Plan {
 const whole = 1_000_000_000
 /** Tools give way first: nobody reads the output of last week's build again, but perhaps what was said about it. */
 const steps: [tools: number, texts: number][] = [
-  [whole, whole],
   [100_000, whole],
   [20_000, whole],
   [4_000, whole],
@@ -33,8 +32,12 @@ const steps: [tools: number, texts: number][] = [
 /** Names, times and punctuation of one item. */
 const frame = 300
 
-export const isText = (kind: string) =>
-  kind === 'user_message' || kind === 'agent_message' || kind === 'agent_reasoning'
+export const everything: Plan = { first: 0, recent: 0, tools: whole, texts: whole }
+
+/** Whether so many items of that size together need no cut. */
+export const fits = (size: number, count: number, room: number) => size + count * frame <= room
+
+const isText = (kind: string) => kind === 'user_message' || kind === 'agent_message' || kind === 'agent_reasoning'
 
 export function planFor(items: Size[], room: number): Plan {
   // A tenth of the room is for the latest items, whole.
@@ -62,6 +65,10 @@ export function planFor(items: Size[], room: number): Plan {
 
 export const limitFor = (plan: Plan, { n, kind }: Size) =>
   n >= plan.recent ? whole : isText(kind) ? plan.texts : plan.tools
+
+/** A reader takes no event above 8,388,608 characters, and would ask for it again for ever. */
+export const fitEvent = (item: ItemRecord) =>
+  JSON.stringify(item).length > 4_000_000 ? shorten(item, 1_000_000) : item
 
 /** Half for the text, half for what else is known. What tells which call it was stays, and the input stays readable. */
 export function shorten(item: ItemRecord, limit: number): ItemRecord {

@@ -40,7 +40,9 @@ const item = (id: string, kind: ItemKind, detail: string, input?: string): ItemR
   detail,
   ...(input === undefined
     ? {}
-    : { metadata: { tool_name: 'write_file', tool_use_id: id, tool_input: JSON.stringify({ path: 'a', text: input }) } }),
+    : {
+        metadata: { tool_name: 'write_file', tool_use_id: id, tool_input: JSON.stringify({ path: 'a', text: input }) },
+      }),
 })
 
 async function snapshotOf(items: ItemRecord[]) {
@@ -57,13 +59,19 @@ const mega = 1_000_000
 it('cuts what old tools said and were given before any word of a conversation', async () => {
   const { snapshot, size } = await snapshotOf([
     item('asked', 'user_message', 'u'.repeat(mega)),
-    ...Array.from({ length: 20 }, (_, n) => item(`tool${n}`, 'file_change', 'x'.repeat(mega / 2), '"'.repeat(mega / 4))),
+    ...Array.from({ length: 20 }, (_, n) =>
+      item(`tool${n}`, 'file_change', 'x'.repeat(mega / 2), '"'.repeat(mega / 4)),
+    ),
     item('said', 'agent_message', 'a'.repeat(mega)),
     item('last', 'tool_call', 'y'.repeat(mega / 4), 'z'),
   ])
   expect(size).toBeLessThan(8 * mega)
   const { items } = snapshot
-  expect([items[0]?.detail?.length, items[21]?.detail?.length, items[22]?.detail?.length]).toEqual([mega, mega, mega / 4])
+  expect([items[0]?.detail?.length, items[21]?.detail?.length, items[22]?.detail?.length]).toEqual([
+    mega,
+    mega,
+    mega / 4,
+  ])
   const old = items[1]?.metadata
   expect(old).toMatchObject({ tool_name: 'write_file', tool_use_id: 'tool0', truncated: true })
   expect(JSON.parse(String(old?.tool_input))).toMatchObject({ path: 'a' })

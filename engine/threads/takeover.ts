@@ -28,7 +28,13 @@ export function createTakeover({ store, clock, log }: { store: Store; clock: Clo
     }
   }
 
-  const tryLook = (everyone: boolean) => look(everyone).catch((error) => log(`Could not look after turns: ${error}`))
+  let trouble = ''
+  const tryLook = (everyone: boolean) =>
+    look(everyone).catch((error) => {
+      // Every second the same, as long as the disk is full.
+      if (String(error) !== trouble) log(`Could not look after the turns of others: ${error}`)
+      trouble = String(error)
+    })
 
   let cancel = () => {}
   return {

@@ -1,12 +1,13 @@
 import type { TextItem } from '#engine/agent/provider.ts'
 import type { ItemRecord } from '#engine/records.ts'
+import { cut, isHalf } from './cut.ts'
 import { lastSeq, type NewEvent } from './events.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
 import type { Work } from './work.ts'
 
 /** One event, and one item with all of its text, has to stay below what readers take at once. */
-export const longestText = 1_000_000
+const longestText = 1_000_000
 const longestDelta = 100_000
 /** After so many pieces the text so far moves from the events into the item: whoever loads it joins few of them. */
 const piecesInEvents = 500
@@ -81,12 +82,3 @@ export function createText(work: Work, kind: 'agent_message' | 'agent_reasoning'
 }
 
 export const about = (item: ItemRecord) => ({ turn_id: item.turn_id, item_id: item.id })
-
-/** Whether a cut at `length` would go through the middle of a character that takes two places. */
-const isHalf = (text: string, length: number) => {
-  const last = text.charCodeAt(length - 1)
-  return last >= 0xd800 && last < 0xdc00
-}
-
-export const cut = (text: string, length: number) =>
-  text.length <= length ? text : text.slice(0, isHalf(text, length) ? length - 1 : length)

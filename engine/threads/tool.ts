@@ -6,26 +6,27 @@ import { isGranted } from './grants.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
 import { judge } from './posture.ts'
-import { about, cut, longestText } from './text.ts'
+import { fitEvent } from './shorten.ts'
+import { about } from './text.ts'
 import { loadThread, saveThread } from './threads.ts'
 import type { Work } from './work.ts'
 
 /** A call of a tool, from its first appearance to its result. */
 export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> {
   const id = newId('item')
-  let item: ItemRecord = {
+  let item: ItemRecord = fitEvent({
     id,
     turn_id: work.turnId,
     kind: call.kind,
     status: 'in_progress',
     summary: call.summary,
     metadata: { tool_name: call.name, tool_use_id: id, tool_input: JSON.stringify(call.input) },
-  }
+  })
 
   const save = (event: string, change: Partial<ItemRecord>, metadata: ItemMetadata = {}) =>
     work.commit((sql, at) => {
       const times = change.status ? { ended_at: at } : { started_at: item.started_at ?? at }
-      item = { ...item, ...times, ...change, metadata: { ...item.metadata, ...metadata } }
+      item = fitEvent({ ...item, ...times, ...change, metadata: { ...item.metadata, ...metadata } })
       saveItem(sql, work.threadId, item)
       return [{ event, ...about(item), payload: { item } }]
     })
@@ -59,7 +60,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
         turn_id: work.turnId,
         tool_name: call.name,
         tool_call_id: id,
-        input: call.input,
+        input: JSON.parse(String(item.metadata?.tool_input)),
         summary,
         description: description ?? '',
       }
@@ -78,13 +79,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       await refuse('denied by user')
       return false
     },
-    end({ status, summary = call.summary, detail, metadata }) {
-      const whole = detail === undefined || detail.length <= longestText
-      return save(
-        `item.${status}`,
-        { status, summary, ...(detail === undefined ? {} : { detail: cut(detail, longestText) }) },
-        { ...metadata, ...(whole ? {} : { truncated: true }) },
-      )
-    },
+    end: ({ status, summary = call.summary, detail, metadata }) =>
+      save(`item.${status}`, { status, summary, ...(detail === undefined ? {} : { detail }) }, metadata),
   }
 }

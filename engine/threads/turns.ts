@@ -22,18 +22,15 @@ export function loadTurn(sql: Sql, thread: string, id: string): TurnRecord | nul
   return row ? read(row.json, itemIdsOf(sql, id)) : null
 }
 
-/** Oldest first. */
-export function turnsOf(sql: Sql, thread: string): TurnRecord[] {
-  const items = new Map<string, string[]>()
-  for (const { id, turn } of sql.all<{ id: string; turn: string }>(
-    'select id, turn from items where thread = ? order by n',
-    thread,
-  )) {
-    const list = items.get(turn)
+/** Oldest first, with the ids of those `items` that are theirs. */
+export function turnsOf(sql: Sql, thread: string, items: { id: string; turn_id: string }[]): TurnRecord[] {
+  const ids = new Map<string, string[]>()
+  for (const { id, turn_id } of items) {
+    const list = ids.get(turn_id)
     if (list) list.push(id)
-    else items.set(turn, [id])
+    else ids.set(turn_id, [id])
   }
   return sql
     .all<{ id: string; json: string }>('select id, json from turns where thread = ? order by n', thread)
-    .map((row) => read(row.json, items.get(row.id) ?? []))
+    .map((row) => read(row.json, ids.get(row.id) ?? []))
 }

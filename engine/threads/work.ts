@@ -98,6 +98,7 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
       .filter((item) => heard.has(item.id))
       .map((item) => hear(sql, threadId, item, at))
 
+  look()
   return {
     threadId,
     turnId,

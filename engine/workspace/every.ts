@@ -40,28 +40,32 @@ export async function everyFile(inside: Inside, git: Git, options: EveryFileOpti
   if (known) return { paths: known.slice(0, mostFiles), truncated: known.length > mostFiles }
   const end = performance.now() + timeLimit
   const paths: string[] = []
-  const isOver = () => paths.length >= mostFiles || performance.now() > end
-  let level: Place[] = [{ real: inside.root, path: '' }]
+  const visible: Place[] = [{ real: inside.root, path: '' }]
   const hidden: Place[] = []
 
-  async function look(folder: Place): Promise<Place[]> {
+  async function look(folder: Place) {
     signal?.throwIfAborted()
-    if (isOver()) return []
-    const entries = await inside.list(folder).catch(() => [])
-    const folders: Place[] = []
-    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
-      const place = { real: join(folder.real, entry.name), path: `${folder.path && `${folder.path}/`}${entry.name}` }
-      if (entry.isFile()) paths.push(place.path)
-      else if (entry.isDirectory() && !skipped.has(entry.name))
-        (entry.name.startsWith('.') ? hidden : folders).push(place)
-    }
-    return folders
+    const entries = performance.now() > end ? [] : await inside.list(folder).catch(() => [])
+    return entries
+      .sort((a, b) => (a.name < b.name ? -1 : 1))
+      .map((entry) => ({
+        entry,
+        place: { real: join(folder.real, entry.name), path: `${folder.path && `${folder.path}/`}${entry.name}` },
+      }))
   }
 
-  while (level.length || hidden.length) {
-    if (isOver()) return { paths: paths.slice(0, mostFiles), truncated: true }
-    const now = level.length ? level.splice(0, 16) : hidden.splice(0, 16)
-    level = [...(await Promise.all(now.map(look))).flat(), ...level]
+  while (visible.length || hidden.length) {
+    if (paths.length >= mostFiles || performance.now() > end) {
+      return { paths: paths.slice(0, mostFiles), truncated: true }
+    }
+    const found = await Promise.all((visible.length ? visible : hidden).splice(0, 16).map(look))
+    for (const { entry, place } of found.flat()) {
+      if (entry.isFile()) paths.push(place.path)
+      else if (entry.isDirectory() && !skipped.has(entry.name)) {
+        if (entry.name.startsWith('.')) hidden.push(place)
+        else visible.push(place)
+      }
+    }
   }
   return { paths, truncated: false }
 }

@@ -112,36 +112,36 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
   const diff = (folder: string, limit: number, base: string | null) =>
     freshly(`diff ${limit} ${base} ${folder}`, () =>
       answer<GitDiff>(folder, async () => {
-        const from = await startOf(folder, base)
+        const from = base === null ? 'HEAD' : await leaving(folder, base)
         if (typeof from !== 'string') return from.problem
-        const format = ['-c', 'core.quotePath=false', '-c', 'diff.noprefix=false', '-c', 'diff.mnemonicPrefix=false']
-        const shape = ['--unified=3', '--find-renames', '--relative', '--numstat', '--patch', '-z']
-        const said = await look(
-          folder,
-          (more) => [...format, 'diff', ...gitDiffOptions, ...shape, ...more, from, '--'],
-          // The list of files comes first and doesn't count.
-          limit + 4 * 1024 * 1024,
-        )
-        return said.ok ? readDiff(said.output, limit, said.truncated) : said.problem
+        const said = await compare(folder, from, limit)
+        if (said.ok) return readDiff(said.output, limit, said.truncated)
+        if (base !== null || !/ambiguous argument 'HEAD'|bad revision 'HEAD'/.test(said.problem)) return said.problem
+        // Nothing was ever committed: all that is staged is new.
+        const empty = await ask(folder, ['hash-object', '-t', 'tree', '/dev/null'])
+        const first = await compare(folder, empty.output.toString().trim(), limit)
+        return first.ok ? readDiff(first.output, limit, first.truncated) : first.problem
       }),
     )
 
-  /** The commit, or the empty tree where there is none yet, that changes are counted from. */
-  async function startOf(folder: string, base: string | null): Promise<string | { problem: string }> {
-    const commit = async (name: string) => {
-      const said = await ask(folder, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`])
-      return said.ok ? said.output.toString().trim() : null
-    }
-    if (base !== null) {
-      const other = await commit(base)
-      if (!other) return { problem: `There is no branch ${base}.` }
-      const said = await ask(folder, ['merge-base', 'HEAD', other])
-      return said.ok ? said.output.toString().trim() : { problem: `${base} has nothing in common with this branch.` }
-    }
-    const head = await commit('HEAD')
-    if (head) return head
-    const empty = await ask(folder, ['hash-object', '-t', 'tree', '/dev/null'])
-    return empty.ok ? empty.output.toString().trim() : empty
+  const compare = (folder: string, from: string, limit: number) => {
+    const format = ['-c', 'core.quotePath=false', '-c', 'diff.noprefix=false', '-c', 'diff.mnemonicPrefix=false']
+    const shape = ['--unified=3', '--find-renames', '--relative', '--numstat', '--patch', '-z']
+    return look(
+      folder,
+      (more) => [...format, 'diff', ...gitDiffOptions, ...shape, ...more, from, '--'],
+      // The list of files comes first and doesn't count.
+      limit + 4 * 1024 * 1024,
+    )
+  }
+
+  /** The last commit that this branch and another have in common. */
+  async function leaving(folder: string, base: string): Promise<string | { problem: string }> {
+    const other = await ask(folder, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${base}^{commit}`])
+    if (!other.ok) return { problem: other.problem || `There is no branch ${base}.` }
+    const common = await ask(folder, ['merge-base', 'HEAD', other.output.toString().trim()])
+    if (common.ok) return common.output.toString().trim()
+    return { problem: common.problem || `${base} has nothing in common with this branch.` }
   }
 
   /** Every file that git knows or would take, without those it is told to ignore. Null where git can't say. */

@@ -106,7 +106,7 @@ describe('writing a file', () => {
     expect(await put('gone.txt', 'x', sha('x'))).toMatchObject({ status: 409 })
     expect(readFileSync(join(at.folder, 'new/deep/a.txt'), 'utf8')).toBe('one')
     const both = await Promise.all(['two', 'three'].map((text) => put('new/deep/a.txt', text, sha('one'))))
-    expect(both.map(({ status }) => status)).toEqual([200, 409])
+    expect(both.map(({ status }) => status).sort()).toEqual([200, 409])
   })
 
   it('writes through a link, and keeps what the file is', async () => {

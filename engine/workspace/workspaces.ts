@@ -37,7 +37,7 @@ export function createWorkspaces({ environment, keys, runtime }: WorkspacesNeeds
 
 /** Where the application keeps the person's data: as it was told, and where it does by itself. */
 function dataFolders(environment: WorkspacesNeeds['environment'], home: string): string[] {
-  const told = environment.RIDAVUZ_USER_DATA?.trim()
+  const told = environment.RIDAVUZ_PRIVATE_FOLDER?.trim()
   const usual = {
     darwin: join(home, 'Library', 'Application Support'),
     win32: environment.APPDATA ?? join(home, 'AppData', 'Roaming'),

@@ -113,7 +113,12 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
     ['app-server', '--http', '--host', '127.0.0.1', '--port', String(port)],
     {
       folder: order.folder,
-      environment: { ...(order.environment ?? engineChildEnv(needs)), RIDAVUZ_RUNTIME_TOKEN: token },
+      environment: {
+        ...(order.environment ?? engineChildEnv(needs)),
+        RIDAVUZ_RUNTIME_TOKEN: token,
+        // What the person keeps with us: the agent's commands never see it.
+        RIDAVUZ_PRIVATE_FOLDER: needs.userData,
+      },
       group: true,
     },
   )

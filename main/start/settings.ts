@@ -1,6 +1,10 @@
 /** What the environment and the place of the program say about this start. */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { AppInfo } from '#core/records/application.ts'
+import { version } from '#core/version.ts'
+import type { Build } from '#main/engine/executable.ts'
+import { readOwnFile } from '#main/files/files.ts'
 
 type Environment = Readonly<Record<string, string | undefined>>
 
@@ -17,4 +21,20 @@ export function userDataFolder(environment: Environment, system = process.platfo
 export function debugPort(environment: Environment): number | null {
   const port = Number(environment.RIDAVUZ_DEBUG_PORT || Number.NaN)
   return Number.isInteger(port) && port >= 0 && port < 65_536 ? port : null
+}
+
+/** How this program was put on the computer. */
+export interface ThisBuild extends Build {
+  name: string
+  version: string
+  platform: AppInfo['platform']
+}
+
+/** A packaged program has a `build.json` beside its script, which says its name. Without one this is a checkout. */
+export function readBuild(folder: string, system: NodeJS.Platform = process.platform): ThisBuild {
+  const platform = (['darwin', 'win32', 'linux'] as const).find((one) => one === system) ?? 'other'
+  const note = readOwnFile(join(folder, 'build.json'))
+  if (note === null) return { packaged: false, resources: null, name: 'Ridavuz', version, platform }
+  const { name } = JSON.parse(note) as { name: string }
+  return { packaged: true, resources: folder, name, version, platform }
 }

@@ -1,6 +1,8 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react'
 import styles from './FirstPage.module.css'
-import { type HostState, host, type StreamEvent } from './host.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import type { StreamFrame } from '#core/records/streams.ts'
+import { type EngineEvent, host } from './host.ts'
 
 interface Row {
   id: string
@@ -11,18 +13,20 @@ interface Row {
 
 /** One conversation in the plainest form: what is said to the Engine, and what comes back while it comes. */
 export function FirstPage() {
-  const [engine, setEngine] = useState<HostState['engine']>()
+  const [state, setState] = useState<HostState>()
   const [rows, setRows] = useState<Row[]>([])
   const [text, setText] = useState('list')
   const [problem, setProblem] = useState('')
   const thread = useRef<string | null>(null)
 
   useEffect(() => {
-    host.state().then((state) => setEngine(state.engine))
-    return host.onState((state) => setEngine(state.engine))
+    host.state().then(setState)
+    return host.onState(setState)
   }, [])
 
-  const hear = (event: StreamEvent) => setRows((old) => withEvent(old, event))
+  const hear = ({ frame }: StreamFrame) => {
+    if (frame) setRows((old) => withEvent(old, frame.data as EngineEvent))
+  }
 
   async function send(submit: FormEvent) {
     submit.preventDefault()
@@ -30,12 +34,18 @@ export function FirstPage() {
     if (!prompt) return
     setProblem('')
     if (!thread.current) {
-      const made = await host.request({ method: 'POST', path: '/v1/threads', body: { workspace: engine?.folder } })
+      const made = await host.request({
+        target: 'engine',
+        method: 'POST',
+        path: '/v1/threads',
+        body: { workspace: state?.workspace },
+      })
       thread.current = (made.body as { thread?: { id: string } } | null)?.thread?.id ?? null
       if (!thread.current) return setProblem('The Engine took no conversation. Try again.')
-      await host.subscribe({ threadId: thread.current, since: 0 }, hear)
+      await host.subscribe({ stream: 'engine-thread', id: thread.current, cursor: null }, hear)
     }
     const sent = await host.request({
+      target: 'engine',
       method: 'POST',
       path: `/v1/threads/${thread.current}/turns`,
       body: { prompt, client: 'desktop' },
@@ -47,13 +57,14 @@ export function FirstPage() {
       )
   }
 
+  const engine = state?.engine
   const ready = engine?.state === 'ready'
   return (
     <main className={styles.page}>
       <header className={styles.header}>
         <h1>Ridavuz</h1>
         <p role="status" data-state={engine?.state ?? 'starting'}>
-          {ready ? `Engine ready in ${engine.folder}` : (engine?.message ?? 'Engine starting …')}
+          {ready ? `Engine ready in ${state?.workspace}` : (engine?.message ?? 'Engine starting …')}
         </p>
       </header>
       <ol className={styles.rows} aria-label="Conversation">
@@ -75,7 +86,7 @@ export function FirstPage() {
 }
 
 /** Items by their id, deltas at the end of their item. */
-function withEvent(rows: Row[], { event, item_id, payload }: StreamEvent): Row[] {
+function withEvent(rows: Row[], { event, item_id, payload }: EngineEvent): Row[] {
   if (event === 'item.delta' && payload.delta) {
     return rows.map((row) => (row.id === item_id ? { ...row, text: row.text + payload.delta } : row))
   }

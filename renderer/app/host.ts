@@ -1,21 +1,11 @@
-/** What the bridge offers this first page. */
-export interface Host {
-  state(): Promise<HostState>
-  onState(hear: (state: HostState) => void): () => void
-  request(envelope: { method: string; path: string; body?: unknown }): Promise<{ status: number; body: unknown }>
-  subscribe(subscription: { threadId: string; since: number }, hear: (event: StreamEvent) => void): Promise<() => void>
-  firstFrame(): void
-}
+import type { PageGlobals } from '#core/bridge/hostApi.ts'
 
-export interface HostState {
-  engine: { state: 'starting' | 'ready' | 'unavailable'; message: string | null; folder: string | null }
-}
+/** The host of this page, as the bridge has set it before any of our code ran. */
+export const host = (globalThis as unknown as PageGlobals).ridavuz
 
-export interface StreamEvent {
-  seq: number
+/** What the Engine tells of a conversation. */
+export interface EngineEvent {
   event: string
   item_id?: string
   payload: { delta?: string; item?: { id: string; kind: string; summary: string; detail?: string; status: string } }
 }
-
-export const host = (globalThis as unknown as { ridavuz: Host }).ridavuz

@@ -1,5 +1,5 @@
 // Lets one start at a time install or build: two in each other's files leave a broken program.
-import { linkSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, utimes, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 const folder = fileURLToPath(new URL('../../.build', import.meta.url))
@@ -20,15 +20,26 @@ function take() {
   }
 }
 
-/** A holder that was killed leaves its lock; its process id may belong to another program by now. */
-function held() {
+/** Removes the lock of a holder that was killed; its process id may belong to another program by now. */
+function clear() {
+  let holder = ''
   try {
-    if (Date.now() - statSync(lock).mtimeMs > 60_000) return false
-    process.kill(Number(readFileSync(lock, 'utf8')), 0)
-    return true
+    holder = readFileSync(lock, 'utf8')
+    if (Date.now() - statSync(lock).mtimeMs < 60_000) process.kill(Number(holder), 0)
+    else throw new Error('Nobody has touched it for a minute.')
+    return false
   } catch (error) {
-    return error.code === 'EPERM'
+    if (error.code === 'EPERM') return false
   }
+  try {
+    renameSync(lock, mine)
+    // Somebody else was faster and works already: they get theirs back.
+    if (readFileSync(mine, 'utf8') !== holder) linkSync(mine, lock)
+    rmSync(mine)
+  } catch {
+    // Gone already.
+  }
+  return true
 }
 
 /** Does nothing when `isReady`; else waits its turn and, if that is still so, does the work. */
@@ -36,14 +47,13 @@ export async function alone(isReady, work) {
   if (isReady()) return
   mkdirSync(folder, { recursive: true })
   for (let said = false; !take(); ) {
-    if (held()) {
-      if (!said) console.log('Another start is installing or building. Waiting for it …')
-      said = true
-      await new Promise((again) => setTimeout(again, 200))
-    } else rmSync(lock, { force: true })
+    if (clear()) continue
+    if (!said) console.log('Another start is installing or building. Waiting for it …')
+    said = true
+    await new Promise((again) => setTimeout(again, 200))
   }
   const release = () => rmSync(lock, { force: true })
-  const alive = setInterval(() => utimesSync(lock, new Date(), new Date()), 5_000)
+  const alive = setInterval(() => utimes(lock, new Date(), new Date(), () => {}), 5_000)
   process.once('exit', release)
   try {
     if (!isReady()) await work()

@@ -71,10 +71,10 @@ export async function startApplication(
           return command.includes('--remote-debugging-pipe') && !command.some((part) => part.startsWith('--type='))
         }),
       ),
-    /** The Engine of this place that works now, by the note that the host keeps of it. */
+    /** The Engine that this host looks after, by the note that it keeps of it. */
     engine: () =>
       until('the Engine', () => {
-        const record = engineRecords(place).find(({ pid }) => isRunning(pid))
+        const record = engineRecords(place).find(({ owner, pid }) => owner === host.pid && isRunning(pid))
         return record && { ...engineAt(record.endpoint, record.token), pid: record.pid }
       }),
     /** Ends it as the system would when the person logs out, and answers its exit code. */
@@ -86,7 +86,7 @@ export async function startApplication(
   }
 }
 
-export function engineRecords(place: Place): { endpoint: string; token: string; pid: number; workspace: string }[] {
+function engineRecords(place: Place): { endpoint: string; token: string; pid: number; owner: number }[] {
   const folder = join(place.userData, 'engines')
   try {
     return readdirSync(folder)

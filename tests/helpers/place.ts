@@ -2,7 +2,6 @@
 import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
 import { processesWith, until } from './processes.ts'
 
 export interface Place {
@@ -49,11 +48,4 @@ export function makePlace({ ordinaryUser = false } = {}): Place {
     rmSync(root, { recursive: true, force: true, maxRetries: 5 })
   }
   return { root, folder, userData, environment, user, processes, clear }
-}
-
-/** The same for one test, cleared after it. */
-export function placeForTest(options?: { ordinaryUser?: boolean }) {
-  const place = makePlace(options)
-  onTestFinished(place.clear)
-  return place
 }

@@ -61,7 +61,7 @@ export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extra
   const abort = () => void end()
   needs.ended.addEventListener('abort', abort)
 
-  const { extension, ready } = createExtension(root)
+  const { extension, ready } = createExtension(root, clock)
   needs.connected(root, extension)
   const died = process.exit.then((exit) => ({ exit }))
   // All in one go: the browser takes them in order, and each answer waited for would cost a turn.
@@ -80,8 +80,10 @@ export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extra
     ready,
   ])
   const outcome = await Promise.race([
-    up.then(([version]) => ({ version })),
-    up.then(null as never, (error: Error) => ({ error })),
+    up.then(
+      ([version]) => ({ version }),
+      (error: Error) => ({ error }),
+    ),
     died,
     pause(clock, answerPatience).then(() => ({ error: new Error('no answer') })),
   ])

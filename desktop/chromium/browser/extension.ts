@@ -2,6 +2,7 @@
  * The helper extension: a few lines that run inside the browser and reach what its debugging pipe can't (making
  * windows, their moves and focus, zoom, displays, notifications).
  */
+import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 
@@ -12,50 +13,56 @@ export interface Extension {
   readonly onEvent: Listen<[event: string, ...values: unknown[]]>
 }
 
-/** Answers once the extension runs. Its worker is attached, which also keeps the browser from putting it to sleep. */
-export function createExtension(root: Session): { extension: Extension; ready: Promise<void> } {
+const restartPatience = 5_000
+
+/**
+ * `ready` completes once the extension runs. Its worker is attached, which also keeps the browser from putting it to
+ * sleep; should it begin anew nevertheless, calls wait for the new one.
+ */
+export function createExtension(root: Session, clock: Clock): { extension: Extension; ready: Promise<void> } {
   const heard = createSignal<[event: string, ...values: unknown[]]>()
+  const began = createSignal()
   let worker: Session | null = null
-  let ready = () => {}
-  const running = new Promise<void>((done) => {
-    ready = done
-  })
+  let profile: string | undefined
 
   root.onAttached((session) => {
     if (session.target?.type !== 'service_worker') return
-    if (!session.target.url.startsWith('chrome-extension://')) {
-      session.tell('Runtime.runIfWaitingForDebugger')
-      return
+    if (session.target.url.startsWith('chrome-extension://')) {
+      session.on('Runtime.bindingCalled', ({ payload }) => {
+        const [event, ...values] = JSON.parse(payload) as [string, ...unknown[]]
+        if (event !== 'began') return heard.tell(event, ...values)
+        worker = session
+        profile = session.target?.browserContextId
+        began.tell()
+      })
+      session.tell('Runtime.enable')
+      session.tell('Runtime.addBinding', { name: 'report' })
     }
-    worker = session
-    session.on('Runtime.bindingCalled', ({ payload }) => {
-      const [event, ...values] = JSON.parse(payload) as [string, ...unknown[]]
-      heard.tell(event, ...values)
-    })
-    session.tell('Runtime.enable')
-    session.tell('Runtime.addBinding', { name: 'report' })
     session.tell('Runtime.runIfWaitingForDebugger')
-    // Its interfaces appear a little after its first line has run.
-    const wait = `new Promise((done) => {
-      const look = () => (globalThis.chrome?.windows && globalThis.say ? done() : setTimeout(look, 2))
-      look()
-    })`
-    void session.send('Runtime.evaluate', { expression: wait, awaitPromise: true }).then(
-      () => ready(),
-      () => {},
-    )
   })
 
+  async function running(): Promise<Session> {
+    if (worker && !worker.ended) return worker
+    await new Promise<void>((done, failed) => {
+      const off = began.on(() => {
+        off()
+        done()
+      })
+      void pause(clock, restartPatience).then(() => failed(new Error('The browser runs no extension.')))
+    })
+    return worker!
+  }
+
   return {
-    ready: running,
+    ready: new Promise((done) => void began.on(done)),
     extension: {
       onEvent: heard.on,
       get profile() {
-        return worker?.target?.browserContextId
+        return profile
       },
       async call(source, ...values) {
-        if (!worker) throw new Error('The browser runs no extension.')
-        const { result, exceptionDetails } = await worker.send('Runtime.evaluate', {
+        const session = await running()
+        const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
           expression: `(${source})(...${JSON.stringify(values)})`,
           awaitPromise: true,
           returnByValue: true,

@@ -1,4 +1,5 @@
-import { stat } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { ChooserHears, ChooserSays, ChooserState, Choosing, ChooserWord } from '#core/drawn/messages.ts'
 import type { Dialogs, FileKind, ShellWindow } from '#desktop/shell.ts'
@@ -113,11 +114,16 @@ function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, 
       const found = await stat(path)
       if (own !== newest) return
       if (found.isDirectory()) await show(path, state)
-      else if (choosing === 'file') dialog.answer(path)
+      else if (choosing === 'file') await takeFile(path)
       else problem('path', 'not_a_folder')
     } catch (error) {
       if (own === newest) problem('path', problemOf(error))
     }
+  }
+
+  async function takeFile(path: string) {
+    await access(path, constants.R_OK)
+    dialog.answer(path)
   }
 
   async function create(name: string, state: ChooserState) {
@@ -143,8 +149,9 @@ function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, 
       const folder = (await stat(path)).isDirectory()
       // Whoever is given a folder must be able to read it.
       if (folder && choosing === 'folder') await readFolder(path, listing(state))
-      if (folder === (choosing === 'folder')) dialog.answer(path)
+      if (folder && choosing === 'folder') dialog.answer(path)
       else if (folder) await show(path, state)
+      else if (choosing === 'file') await takeFile(path)
       else problem('path', 'not_a_folder')
     } catch (error) {
       problem('path', problemOf(error))

@@ -17,7 +17,7 @@ export function createLayers(inside: Inside, documents: string) {
   const veiled = new Map<ShellWindow, Map<number, () => void>>()
   const listening = new WeakMap<Page, Map<number, (said: LayerSays) => void>>()
 
-  async function call(page: Page, what: 'veil' | 'unveil' | 'menu' | 'close', value: unknown) {
+  async function call(page: Page, what: 'veil' | 'unveil' | 'menu' | 'look', value: unknown) {
     script ??= readFile(join(documents, 'layer.js'), 'utf8')
     // The script stays in the page's apart world: what was drawn must be found again to take it away.
     const source = `(say, what, value) => {
@@ -93,11 +93,10 @@ export function createLayers(inside: Inside, documents: string) {
       })
     },
 
-    /** Closes the menu that a page shows; false when there is none. */
-    close: (page: Page) =>
-      call(page, 'close', null).then(
-        (closed) => closed === true,
-        () => false,
+    look: (page: Page) =>
+      call(page, 'look', null).then(
+        (look) => look as PageLook,
+        () => null,
       ),
   }
 }

@@ -28,12 +28,20 @@ export function createMenus(inside: Inside, needs: DrawnNeeds, layers: Layers, t
   const mac = needs.system === 'darwin'
   let application: MenuItem[] = []
 
+  /** In the language that the page speaks, so that standard items fit the others. */
+  async function wordsOf(window: ShellWindow | null) {
+    const look = window && (await layers.look(window.page))
+    return wordsFor([...(look?.locale ? [look.locale] : []), ...needs.languages()]).words
+  }
+
+  async function about(window: ShellWindow | null) {
+    const words = await wordsOf(window)
+    await tell(window, needs.name, fill(words.version, { version: needs.version }))
+  }
+
   function act(role: MenuRole, window: ShellWindow | null) {
     if (role === 'quit') return needs.quit()
-    if (role === 'about') {
-      const { words } = wordsFor(needs.languages())
-      return void tell(window, needs.name, fill(words.version, { version: needs.version }))
-    }
+    if (role === 'about') return void about(window)
     if (!window || window.closed) return
     const { page } = window
     const edit = edits[role]
@@ -55,10 +63,9 @@ export function createMenus(inside: Inside, needs: DrawnNeeds, layers: Layers, t
     else if (item.role) act(item.role, window)
   }
 
-  /** Words in the language that the page speaks. */
   async function show(window: ShellWindow, items: MenuItem[], at: 'bar' | { x: number; y: number }) {
     if (window.closed || layers.waits(window)) return
-    const { words } = wordsFor(needs.languages())
+    const words = await wordsOf(window)
     const whole = completeMenu(items)
     const shown = showItems(whole, words, needs.name, mac)
     if (!shown.length) return

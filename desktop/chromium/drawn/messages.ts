@@ -8,7 +8,7 @@ const width = 460
 function guessHeight({ message, detail = '' }: MessageBox): number {
   const lines = (text: string, letters: number) =>
     text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / letters)), 0)
-  return 130 + lines(message, 44) * 26 + (detail ? lines(detail, 58) * 20 : 0)
+  return 88 + lines(message, 44) * 26 + (detail ? 4 + lines(detail, 60) * 20 : 0)
 }
 
 export function createMessages(ask: OwnDialogs) {

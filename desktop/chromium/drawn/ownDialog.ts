@@ -30,6 +30,9 @@ export type OwnDialogs = ReturnType<typeof createOwnDialogs>
 /** What the page shows of the person's choices is worth this wait, no more: the page may be the one that hangs. */
 const lookWait = 250
 
+/** Systems add it to a window's height. */
+const titleBar = 40
+
 /** The ground of the documents, while they load. */
 const grounds = { dark: '#141a25', light: '#ffffff' }
 
@@ -53,11 +56,11 @@ export function createOwnDialogs(inside: Inside, needs: DrawnNeeds, layers: Laye
   function place(on: ShellWindow | null, size: { width: number; height: number }): Rectangle {
     const { owner, screen } = areaFor(on)
     const width = Math.min(size.width, screen.width)
-    const height = Math.min(size.height, screen.height)
+    const height = Math.min(size.height, screen.height - titleBar)
     const within = (at: number, least: number, room: number) => Math.round(Math.max(least, Math.min(at, least + room)))
     return {
       x: within(owner.x + (owner.width - width) / 2, screen.x, screen.width - width),
-      y: within(owner.y + (owner.height - height) / 2, screen.y, screen.height - height),
+      y: within(owner.y + (owner.height - height) / 2, screen.y, screen.height - titleBar - height),
       width,
       height,
     }

@@ -49,7 +49,9 @@ export async function startTestInside(documents: string) {
       const closed = createSignal()
       let closing = false
       await tab.setViewportSize(bounds)
-      await tab.exposeFunction('send', (message: unknown) => (heard.listeners ? heard.tell(message) : early.push(message)))
+      await tab.exposeFunction('send', (message: unknown) =>
+        heard.listeners ? heard.tell(message) : early.push(message),
+      )
       await tab.addInitScript(() => {
         const page = globalThis as unknown as { send(message: unknown): void; hear(message: unknown): void }
         const listen = (hear: (message: unknown) => void) => {
@@ -152,7 +154,10 @@ async function createWorld(session: CDPSession) {
   await session.send('Runtime.addBinding', { name: 'told', executionContextName: 'apart' })
   session.on('Runtime.bindingCalled', ({ payload }) => heard.tell(JSON.parse(payload)))
   const { frameTree } = await session.send('Page.getFrameTree')
-  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id, worldName: 'apart' })
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', {
+    frameId: frameTree.frame.id,
+    worldName: 'apart',
+  })
   return {
     on: heard.on,
     async call(source: string, values: unknown[]) {

@@ -6,3 +6,6 @@ chrome.windows.onBoundsChanged.addListener(({ id, left, top, width, height, stat
 )
 chrome.windows.onFocusChanged.addListener((id) => say('focus', id))
 chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => say('zoom', tabId, newZoomFactor))
+
+// Before this line its interfaces may be missing.
+say('began')

@@ -39,7 +39,6 @@ export interface PageNeeds {
   url: string
   window: () => ShellWindow | null
   ids: Promise<WindowIds>
-  zoom: number
   /** The text of the first script, for a page with this binding and secret. */
   firstScript(binding: string, secret: string): string
 }
@@ -75,7 +74,7 @@ export function createPage(needs: PageNeeds): HeldPage {
   const wire = createWire({ session, binding, secret, parked: needs.parked, page: frames, isMain })
   const worlds = createWorlds(session, frames)
   const onConsole = hearConsole(session, secret)
-  const zoom = createZoom(needs.extension, needs.ids, needs.zoom)
+  const zoom = createZoom(needs.extension, needs.ids)
   const health = watchHealth(session, root, clock, () => crashed)
   const source = needs.firstScript(binding, secret)
   session.tell('Runtime.addBinding', { name: binding })
@@ -88,7 +87,6 @@ export function createPage(needs: PageNeeds): HeldPage {
     crashed = false
     // The browser asks only pages that the person has touched whether they may be closed.
     session.tell('Runtime.evaluate', { expression: '0', userGesture: true })
-    zoom.renew()
   })
   frames.onNavigationStart(({ main, sameDocument }) => {
     if (main && !sameDocument) loading = true

@@ -41,7 +41,6 @@ export function createOwnWindows({ running, clock, parked, firstScript }: Window
           url: '',
           window: () => null,
           ids,
-          zoom: 1,
           firstScript: (binding, secret) => firstScript(binding, secret, title),
         })
         pages.add(held)

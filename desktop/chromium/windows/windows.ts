@@ -62,7 +62,6 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
             url: options.url,
             window: () => window,
             ids,
-            zoom: options.zoom ?? 1,
             firstScript: (binding, secret) => needs.firstScript(binding, secret, options.title),
           })
           const placement = createPlacement({
@@ -88,6 +87,8 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
         },
       })
       if (options.maximized) await window!.maximize()
+      // Pages share their size, so a window without a wish of its own takes what the others have.
+      if (options.zoom && options.zoom !== 1) await window!.page.setZoom(options.zoom)
       return window!
     },
     all: () => [...open],

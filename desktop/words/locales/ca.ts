@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const ca: Words = {
   // The application menu
-  menu: 'Menú de l’aplicació',
+  menu: 'Menú',
   about: 'Quant a {name}',
   quit: 'Surt',
   close: 'Tanca la finestra',

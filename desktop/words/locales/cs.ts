@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const cs: Words = {
   // The application menu
-  menu: 'Nabídka aplikace',
+  menu: 'Nabídka',
   about: 'O aplikaci {name}',
   quit: 'Ukončit',
   close: 'Zavřít okno',

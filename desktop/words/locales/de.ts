@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const de: Words = {
   // The application menu
-  menu: 'Anwendungsmenü',
+  menu: 'Menü',
   about: 'Über {name}',
   quit: 'Beenden',
   close: 'Fenster schließen',

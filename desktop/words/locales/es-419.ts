@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const es: Words = {
   // The application menu
-  menu: 'Menú de la aplicación',
+  menu: 'Menú',
   about: 'Acerca de {name}',
   quit: 'Salir',
   close: 'Cerrar ventana',

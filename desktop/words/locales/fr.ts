@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const fr: Words = {
   // The application menu
-  menu: 'Menu de l’application',
+  menu: 'Menu',
   about: 'À propos de {name}',
   quit: 'Quitter',
   close: 'Fermer la fenêtre',

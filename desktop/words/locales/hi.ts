@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const hi: Words = {
   // The application menu
-  menu: 'ऐप्लिकेशन मेन्यू',
+  menu: 'मेन्यू',
   about: '{name} के बारे में',
   quit: 'बंद करें',
   close: 'विंडो बंद करें',

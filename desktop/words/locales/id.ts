@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const id: Words = {
   // The application menu
-  menu: 'Menu aplikasi',
+  menu: 'Menu',
   about: 'Tentang {name}',
   quit: 'Keluar',
   close: 'Tutup jendela',

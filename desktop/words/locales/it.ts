@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const it: Words = {
   // The application menu
-  menu: 'Menu dell’applicazione',
+  menu: 'Menu',
   about: 'Informazioni su {name}',
   quit: 'Esci',
   close: 'Chiudi finestra',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const ja: Words = {
   // The application menu
-  menu: 'アプリケーションメニュー',
+  menu: 'メニュー',
   about: '{name} について',
   quit: '終了',
   close: 'ウィンドウを閉じる',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const ko: Words = {
   // The application menu
-  menu: '애플리케이션 메뉴',
+  menu: '메뉴',
   about: '{name} 정보',
   quit: '종료',
   close: '창 닫기',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const nl: Words = {
   // The application menu
-  menu: 'Toepassingsmenu',
+  menu: 'Menu',
   about: 'Over {name}',
   quit: 'Afsluiten',
   close: 'Venster sluiten',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const pl: Words = {
   // The application menu
-  menu: 'Menu aplikacji',
+  menu: 'Menu',
   about: '{name} – informacje',
   quit: 'Zakończ',
   close: 'Zamknij okno',

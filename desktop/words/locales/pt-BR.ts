@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const ptBR: Words = {
   // The application menu
-  menu: 'Menu do aplicativo',
+  menu: 'Menu',
   about: 'Sobre o {name}',
   quit: 'Sair',
   close: 'Fechar janela',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const ru: Words = {
   // The application menu
-  menu: 'Меню приложения',
+  menu: 'Меню',
   about: 'О программе {name}',
   quit: 'Завершить',
   close: 'Закрыть окно',

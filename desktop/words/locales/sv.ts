@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const sv: Words = {
   // The application menu
-  menu: 'Programmeny',
+  menu: 'Meny',
   about: 'Om {name}',
   quit: 'Avsluta',
   close: 'Stäng fönster',

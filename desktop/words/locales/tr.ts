@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const tr: Words = {
   // The application menu
-  menu: 'Uygulama menüsü',
+  menu: 'Menü',
   about: '{name} hakkında',
   quit: 'Çık',
   close: 'Pencereyi kapat',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const uk: Words = {
   // The application menu
-  menu: 'Меню застосунку',
+  menu: 'Меню',
   about: 'Про {name}',
   quit: 'Завершити',
   close: 'Закрити вікно',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const vi: Words = {
   // The application menu
-  menu: 'Menu ứng dụng',
+  menu: 'Menu',
   about: 'Giới thiệu về {name}',
   quit: 'Thoát',
   close: 'Đóng cửa sổ',

@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const zhHans: Words = {
   // The application menu
-  menu: '应用程序菜单',
+  menu: '菜单',
   about: '关于 {name}',
   quit: '退出',
   close: '关闭窗口',

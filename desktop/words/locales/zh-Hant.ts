@@ -2,7 +2,7 @@ import type { Words } from '#desktop/words/english.ts'
 
 export const zhHant: Words = {
   // The application menu
-  menu: '應用程式選單',
+  menu: '選單',
   about: '關於 {name}',
   quit: '結束',
   close: '關閉視窗',

@@ -10,7 +10,8 @@ import { loadTurn } from '#engine/threads/turns.ts'
 import { noTurn, now, type ThreadNeeds, turnOver } from './needs.ts'
 import { turnBody } from './turns.ts'
 
-const longestSteer = 1_000_000
+/** Words that come back to the person stand in one event twice. */
+const longestSteer = 500_000
 
 /** Words and a stop for a running turn. They are written down here; the Engine that runs the turn reads them. */
 export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {

@@ -1,6 +1,7 @@
 import type { Clock } from '#core/clock.ts'
 import type { Provider } from '#engine/agent/provider.ts'
-import { type Answer, problem } from '#engine/http/route.ts'
+import { type Answer, diskFull, problem } from '#engine/http/route.ts'
+import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Runner } from '#engine/threads/runner.ts'
 
@@ -16,6 +17,12 @@ export interface ThreadNeeds {
 }
 
 export const now = (clock: Clock) => new Date(clock.now()).toISOString()
+
+/** A caller takes 507 for "perhaps done" and asks again; here it is known that nothing was begun, and why. */
+export function refuseWhenFull(error: unknown): Answer {
+  if (isFull(error)) return diskFull(422)
+  throw error
+}
 
 export const noThread = (): Answer => problem(404, 'thread_not_found', 'This conversation no longer exists.')
 export const noTurn = (): Answer => problem(404, 'turn_not_found', 'This conversation has no such turn.')

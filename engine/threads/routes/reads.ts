@@ -6,7 +6,7 @@ import { noThread, type ThreadNeeds } from './needs.ts'
 
 /** What pages read of one conversation, beside its events. */
 export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
-  const turns = (id: string) => store.read((sql) => (loadThread(sql, id) ? turnsOf(sql, id) : null))
+  const turns = (id: string) => store.read((sql) => (loadThread(sql, id) ? turnsOf(sql, id, []) : null))
   return [
     {
       method: 'GET',

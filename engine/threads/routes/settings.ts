@@ -7,7 +7,7 @@ import { lastItemId } from '#engine/threads/items.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { readPosture } from '#engine/threads/posture.ts'
 import { loadThread, removeThread, runningIn, saveThread } from '#engine/threads/threads.ts'
-import { noThread, now, type ThreadNeeds } from './needs.ts'
+import { noThread, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
 
 const texts = [
   'title',
@@ -63,28 +63,30 @@ export function settingRoutes({ store, clock, workspace: ownFolder }: ThreadNeed
           return problem(422, 'invalid_workspace', 'A conversation needs the full path of its folder.')
         }
         const id = newId('thr')
-        return store.write((sql) =>
-          once(sql, 'create', keyOf({ headers, body }), id, () => {
-            const at = now(clock)
-            const thread: ThreadSummary = {
-              permission_posture: 'ask',
-              auto_approve: false,
-              ...(settings as Partial<ThreadRecord>),
-              id,
-              ...(folder === undefined ? {} : { workspace: folder }),
-              archived: false,
-              environment: { id: 'local', provider_kind: 'local' },
-              origin: { kind: 'user' },
-              pending_attention_count: 0,
-              unread: false,
-              dirty: false,
-              created_at: at,
-              updated_at: at,
-            }
-            saveThread(sql, thread)
-            return ok({ thread })
-          }),
-        )
+        return store
+          .write((sql) =>
+            once(sql, 'create', keyOf({ headers, body }), id, () => {
+              const at = now(clock)
+              const thread: ThreadSummary = {
+                permission_posture: 'ask',
+                auto_approve: false,
+                ...(settings as Partial<ThreadRecord>),
+                id,
+                ...(folder === undefined ? {} : { workspace: folder }),
+                archived: false,
+                environment: { id: 'local', provider_kind: 'local' },
+                origin: { kind: 'user' },
+                pending_attention_count: 0,
+                unread: false,
+                dirty: false,
+                created_at: at,
+                updated_at: at,
+              }
+              saveThread(sql, thread)
+              return ok({ thread })
+            }),
+          )
+          .catch(refuseWhenFull)
       },
     },
     {

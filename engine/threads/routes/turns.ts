@@ -1,11 +1,12 @@
 import { realpathSync, statSync } from 'node:fs'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { TurnRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
 import { beginTurn, type Message, messageItem } from '#engine/threads/begin.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { noThread, now, type ThreadNeeds } from './needs.ts'
+import { noThread, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
 
 const pictures = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 const mostPictures = 10
@@ -57,7 +58,7 @@ function findFolder(path: string | undefined): string | null | false {
 
 export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
 
-export function turnRoutes({ store, clock, runner, provider, closing }: ThreadNeeds): Route[] {
+export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Route[] {
   return [
     {
       method: 'POST',
@@ -67,10 +68,8 @@ export function turnRoutes({ store, clock, runner, provider, closing }: ThreadNe
         const asked = fields(body)
         const message = readMessage(asked)
         if ('status' in message) return message
-        if (closing.aborted) return problem(503, 'shutting_down', 'The Engine is shutting down.')
-        store.alive.enter()
         let start = () => {}
-        const answer = await store.write((sql) =>
+        const begin = (sql: Sql) =>
           once(sql, 'turn', keyOf({ headers, body }), id, () => {
             const thread = loadThread(sql, id)
             if (!thread) return noThread()
@@ -87,11 +86,16 @@ export function turnRoutes({ store, clock, runner, provider, closing }: ThreadNe
             const effort = text(asked.reasoning_effort) ?? thread.reasoning_effort ?? null
             start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model, effort })
             return ok({ turn })
-          }),
-        )
-        start()
-        store.changes.tell(id)
-        return answer
+          })
+        try {
+          store.alive.enter()
+          const answer = await store.write(begin)
+          start()
+          store.changes.tell(id)
+          return answer
+        } catch (error) {
+          return refuseWhenFull(error)
+        }
       },
     },
     {

@@ -1,7 +1,7 @@
 /** The document that chooses a folder, a file, or the name of a new one. */
 import type { ChooserHears, ChooserSays, ChooserState, FolderView, ShownChooser } from '#core/drawn/messages.ts'
 import { keyEventMatches } from '#core/keys/press.ts'
-import { icon, make } from './dom.ts'
+import { goRound, icon, make } from './dom.ts'
 import { createEntryList } from './entryList.ts'
 import { connect, wear } from './wire.ts'
 
@@ -167,7 +167,7 @@ function show({ look, choosing, words, places, kinds, hidden, create, name }: Sh
     else if (keyEventMatches(mac ? 'Shift+Mod+.' : 'Mod+H', event, mac)) toggleHidden()
     else if (keyEventMatches('Alt+Up', event, mac) || keyEventMatches('Mod+Up', event, mac)) up.click()
     else if (keyEventMatches('Mod+Enter', event, mac)) accept()
-    else return
+    else return goRound(event)
     event.preventDefault()
   }
 
@@ -196,7 +196,10 @@ function show({ look, choosing, words, places, kinds, hidden, create, name }: Sh
         ),
       ),
     )
-    dialog.addEventListener('keydown', (event) => event.stopPropagation())
+    dialog.addEventListener('keydown', (event) => {
+      event.stopPropagation()
+      goRound(event)
+    })
     document.body.append(dialog)
     dialog.showModal()
   }

@@ -20,6 +20,17 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   return element
 }
 
+/** Tab goes round inside the document: a window of the shell has nothing else to go to. */
+export function goRound(event: KeyboardEvent) {
+  if (event.key !== 'Tab' || event.defaultPrevented) return
+  const within = document.querySelector('dialog') ?? document
+  const all = [...within.querySelectorAll<HTMLElement>('button:enabled, input, select, [tabindex="0"]')]
+  const stops = all.filter((element) => element.checkVisibility())
+  if (document.activeElement !== stops.at(event.shiftKey ? 0 : -1)) return
+  event.preventDefault()
+  stops.at(event.shiftKey ? -1 : 0)?.focus()
+}
+
 /** Lucide's drawings (ISC licence), on a grid of 24. */
 const drawings = {
   info: 'M2 12a10 10 0 1 0 20 0a10 10 0 1 0-20 0M12 16v-4M12 8h.01',

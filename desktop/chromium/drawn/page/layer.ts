@@ -14,41 +14,33 @@ type Say = (said: LayerSays) => void
 const veils = new Map<number, () => void>()
 let openMenu: { close(): void } | null = null
 
-/** A still page with `content` on top. Nothing that happens inside is heard by the page's own code. */
-function cover(kind: 'veil' | 'menu', content: Node | null): { dialog: HTMLDialogElement; remove(): void } {
+const ownEvents = 'keydown keyup keypress pointerdown pointerup mousedown mouseup click contextmenu wheel'.split(' ')
+
+/** A still page with something on top, or only veiled. Nothing that happens inside is heard by the page's own code. */
+function cover(name: string | null, content: Node | null): { dialog: HTMLDialogElement; remove(): void } {
   const host = make('div', {})
   // The page's style sheets reach the host, but never what is inside.
   host.style.setProperty('display', 'contents', 'important')
   const root = host.attachShadow({ mode: 'closed' })
-  const sheets = [styles, ...(hasTokens() ? [] : [forHost(tokens)])].map((text) => {
+  const { theme } = document.documentElement.dataset
+  // A page without the application's style sheet (it is still loading, or broken) gets the values from here.
+  const texts = hasTokens() ? [styles] : [forHost(tokens), styles]
+  if (theme && !hasTokens()) host.dataset['theme'] = theme
+  root.adoptedStyleSheets = texts.map((text) => {
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(text)
     return sheet
   })
-  root.adoptedStyleSheets = sheets
-  const dialog = make('dialog', { class: kind, role: 'none' })
+  const dialog = make('dialog', { class: !content && 'veil', 'aria-label': name })
   if (content) dialog.append(content)
   root.append(dialog)
   document.documentElement.append(host)
-  for (const type of [
-    'keydown',
-    'keyup',
-    'keypress',
-    'pointerdown',
-    'pointerup',
-    'mousedown',
-    'mouseup',
-    'click',
-    'wheel',
-  ])
-    root.addEventListener(type, (event) => event.stopPropagation())
-  root.addEventListener('contextmenu', (event) => {
-    event.preventDefault()
-    event.stopPropagation()
-  })
+  for (const type of ownEvents) root.addEventListener(type, (event) => event.stopPropagation(), { passive: true })
+  root.addEventListener('contextmenu', (event) => event.preventDefault())
   dialog.showModal()
   return {
     dialog,
+    /** The focus goes back to where it was. */
     remove() {
       dialog.close()
       host.remove()
@@ -56,7 +48,6 @@ function cover(kind: 'veil' | 'menu', content: Node | null): { dialog: HTMLDialo
   }
 }
 
-/** A page without the application's style sheet (it is still loading, or broken) gets the values from here. */
 const hasTokens = () => getComputedStyle(document.documentElement).getPropertyValue('--glass-solid-fill') !== ''
 const forHost = (css: string) =>
   css.replace(/:root((?:\[[^\]]*\]|:is\([^)]*\))+)/g, ':host($1)').replaceAll(':root', ':host')
@@ -64,7 +55,7 @@ const forHost = (css: string) =>
 export function veil(say: Say, id: number): Partial<Look> {
   if (!veils.has(id)) {
     closeMenu()
-    const { dialog, remove } = cover('veil', null)
+    const { dialog, remove } = cover(null, null)
     const touched = (event: Event) => {
       event.preventDefault()
       say({ kind: 'touched', id })
@@ -72,6 +63,11 @@ export function veil(say: Say, id: number): Partial<Look> {
     for (const type of ['pointerdown', 'keydown', 'cancel']) dialog.addEventListener(type, touched)
     veils.set(id, remove)
   }
+  return look()
+}
+
+/** What the page shows of the person's choices. */
+export function look(): Partial<Look> {
   const { dataset, lang } = document.documentElement
   const theme = dataset['theme']
   return { ...(theme === 'dark' || theme === 'light' ? { theme } : {}), ...(lang ? { locale: lang } : {}) }
@@ -90,7 +86,7 @@ export function menu(say: Say, shown: ShownMenu) {
     closing()
     say(at === null ? { kind: 'closed', id } : { kind: 'chosen', id, at })
   })
-  const { remove } = cover('menu', drawn.element)
+  const { remove } = cover(shown.name, drawn.element)
   const closing = () => {
     if (openMenu === entry) openMenu = null
     remove()
@@ -102,11 +98,4 @@ export function menu(say: Say, shown: ShownMenu) {
 
 function closeMenu() {
   openMenu?.close()
-}
-
-/** Whether there was one to close. */
-export function close(): boolean {
-  const open = openMenu !== null
-  closeMenu()
-  return open
 }

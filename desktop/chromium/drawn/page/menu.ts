@@ -23,7 +23,10 @@ export function drawMenu(shown: ShownMenu, done: (at: string | null) => void) {
   let ended = false
 
   const element = make('div', { class: 'room' })
-  element.addEventListener('pointerdown', (event) => event.target === element && end(null))
+  // The press that leaves the menu is over before the page is there again, and takes nobody's focus.
+  element.addEventListener('mousedown', (event) => event.preventDefault())
+  for (const type of ['click', 'contextmenu'])
+    element.addEventListener(type, (event) => event.target === element && end(null))
 
   function end(at: string | null) {
     if (ended) return
@@ -57,7 +60,7 @@ export function drawMenu(shown: ShownMenu, done: (at: string | null) => void) {
     return row
   }
 
-  function add(items: ShownItem[], role: 'menubar' | 'menu', name: string, opener: HTMLElement | null): Level {
+  function add(items: ShownItem[], role: 'menubar' | 'menu', name: string | null, opener: HTMLElement | null): Level {
     const list = make(
       'div',
       { class: role, role, 'aria-label': name },
@@ -86,8 +89,11 @@ export function drawMenu(shown: ShownMenu, done: (at: string | null) => void) {
       item.setAttribute('aria-expanded', 'true')
       const { element: list } = add(items, 'menu', item.textContent ?? '', item)
       const at = item.getBoundingClientRect()
-      if (bar && depth === 1) put(list, at.left, at.bottom + 4, at.right, at.top - 4)
-      else put(list, at.right, at.top - 4, at.left, at.bottom + 4)
+      if (bar && depth === 1) {
+        // It never covers the bar: where it is too long, it scrolls.
+        list.style.maxHeight = `${innerHeight - at.bottom - edge - edge}px`
+        put(list, at.left, at.bottom + edge, at.right, at.top - edge)
+      } else put(list, at.right, at.top - 4, at.left, at.bottom + 4)
     }
     if (focusFirst) levels[depth]?.items[0]?.focus()
   }
@@ -170,10 +176,11 @@ export function drawMenu(shown: ShownMenu, done: (at: string | null) => void) {
 
   function findLetter(items: HTMLElement[], from: number, key: string): boolean {
     if (key.length !== 1) return false
-    const letter = key.toLocaleLowerCase()
     for (let step = 1; step <= items.length; step++) {
       const item = items[(from + step) % items.length]!
-      if (!item.textContent?.trim().toLocaleLowerCase().startsWith(letter)) continue
+      const first = item.textContent?.trim()[0] ?? ''
+      // "U" also finds "Úpravy".
+      if (first.localeCompare(key, undefined, { sensitivity: 'base' }) !== 0) continue
       item.focus()
       return true
     }
@@ -211,7 +218,7 @@ export function drawMenu(shown: ShownMenu, done: (at: string | null) => void) {
     end,
     /** To be called once it stands in the page. */
     start() {
-      const first = add(shown.items, bar ? 'menubar' : 'menu', shown.name, null)
+      const first = add(shown.items, bar ? 'menubar' : 'menu', null, null)
       if (shown.at !== 'bar') put(first.element, shown.at.x, shown.at.y, shown.at.x, shown.at.y)
       first.items[0]?.focus()
     },

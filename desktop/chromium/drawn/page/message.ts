@@ -1,6 +1,6 @@
 /** The document of a message box. */
 import type { MessageSays, ShownMessage } from '#core/drawn/messages.ts'
-import { icon, make } from './dom.ts'
+import { goRound, icon, make } from './dom.ts'
 import { connect, wear } from './wire.ts'
 
 const say = connect<ShownMessage, MessageSays>(show)
@@ -81,7 +81,7 @@ function show(box: ShownMessage) {
       const all = [...row.children] as HTMLElement[]
       const next = all.indexOf(document.activeElement as HTMLElement) + (event.key === 'ArrowLeft' ? -1 : 1)
       all[(next + all.length) % all.length]!.focus()
-    } else return
+    } else return goRound(event)
     event.preventDefault()
   }
 }

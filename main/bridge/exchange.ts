@@ -1,0 +1,72 @@
+/** One request over the network and its whole answer, within the limits of time and size. */
+import type { Clock } from '#core/clock.ts'
+import type { RequestResult } from '#core/records/requests.ts'
+import { readBodyLimited, ResponseTooLargeError } from '#main/engine/answer.ts'
+import type { Fetch } from '#main/engine/handshake.ts'
+import { neverArrived } from './network.ts'
+import { RestingError } from './platformRest.ts'
+
+export const requestLimit = 12_582_912
+export const answerLimit = 33_554_432
+
+/** Nothing has left this computer, so the page can say for sure that it was not done. */
+export const notSent: RequestResult = { status: 503, body: { error: { code: 'not_connected' } } }
+
+/** It may have been done: the answer is what is missing. */
+export const noAnswer: RequestResult = { status: 503, body: null }
+
+export function requestTimeoutFor(method: string, path: string) {
+  const computer = /^\/api\/computers\/[^/]+(\/start)?$/.exec(path)
+  if (computer && method === (computer[1] ? 'POST' : 'DELETE')) return 600_000
+  return method === 'POST' && /^\/v1\/sessions\/[^/]+\/resume-thread$/.test(path) ? 300_000 : 60_000
+}
+
+/** The parsed text, or the text itself when it is no JSON. */
+export function parseEventData(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+export interface Exchange {
+  url: URL
+  method: string
+  headers: Record<string, string>
+  body?: string
+  fetch: Fetch
+  /** The moment at which all must be over, the answer's body included. */
+  endsAt: number
+}
+
+export interface ExchangeNeeds {
+  clock: Clock
+  /** A failure that nobody expects. */
+  failed(error: unknown): void
+}
+
+export async function exchange(request: Exchange, { clock, failed }: ExchangeNeeds): Promise<RequestResult> {
+  const { url, method, headers, body, fetch, endsAt } = request
+  const late = new AbortController()
+  const cancel = clock.after(endsAt - clock.now(), () => late.abort(new Error('no answer in time')))
+  try {
+    const answer = await fetch(url, {
+      method,
+      headers,
+      body,
+      redirect: 'error',
+      credentials: 'omit',
+      signal: late.signal,
+    })
+    const text = await readBodyLimited(answer, answerLimit)
+    return { status: answer.status, body: text === '' ? null : parseEventData(text) }
+  } catch (error) {
+    if (error instanceof ResponseTooLargeError) return { status: 502, body: null }
+    if (error instanceof RestingError) return notSent
+    failed(error)
+    return neverArrived(error) ? notSent : noAnswer
+  } finally {
+    cancel()
+  }
+}

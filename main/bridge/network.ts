@@ -1,0 +1,37 @@
+/** What Node's `fetch` leaves to us. */
+import type { Fetch } from '#main/engine/handshake.ts'
+
+/** Under this name Node keeps what carries all its requests; there is no other way to its maker. */
+const carrier = Symbol.for('undici.globalDispatcher.1')
+
+type Carrier = new (options: { headersTimeout: number; bodyTimeout: number }) => object
+
+/**
+ * Node gives up on any request after 300 s without an answer, and some of ours take 600. This one waits for as long as
+ * its caller does (0), or for `patienceMs`.
+ */
+export function createPatientFetch(patienceMs = 0, fetch: Fetch = globalThis.fetch): Fetch {
+  let dispatcher: object | undefined
+  return async (url, options) => {
+    if (!dispatcher) {
+      // The first request of a process makes the carrier.
+      await fetch('data:,')
+      const usual = (globalThis as unknown as Record<symbol, object>)[carrier]!
+      dispatcher = new (usual.constructor as Carrier)({ headersTimeout: patienceMs, bodyTimeout: patienceMs })
+    }
+    return fetch(url, { ...options, dispatcher } as RequestInit)
+  }
+}
+
+/** Whether a failed request can't have reached anybody: there was no connection to send it over. */
+export function neverArrived(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  const { syscall, code } = error as NodeJS.ErrnoException
+  return (
+    syscall === 'connect' ||
+    syscall === 'getaddrinfo' ||
+    code === 'UND_ERR_CONNECT_TIMEOUT' ||
+    (error instanceof AggregateError && error.errors.length > 0 && error.errors.every(neverArrived)) ||
+    neverArrived(error.cause)
+  )
+}

@@ -1,0 +1,124 @@
+/**
+ * Makes the services of the host and gives each one what it needs. Nothing happens here yet; `startup.ts` has the order
+ * in which they begin. Who needs a service that is made further down asks for it in a function.
+ */
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import type { Shell } from '#desktop/shell.ts'
+import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
+import type { EngineNeeds } from '#main/engine/needs.ts'
+import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
+import type { Redaction } from '#main/secrets/redaction.ts'
+import { createHostStates, type HostStates } from '#main/state/state.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
+import { appEntryUrl } from '#main/web/appProtocol.ts'
+import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
+import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
+import { createSoul } from '#main/windows/soul.ts'
+import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
+import { createHostServices } from './hostServices.ts'
+import { createPlainQuit } from './plainQuit.ts'
+import type { ThisBuild } from './settings.ts'
+import { noAccount, noDiagnostics, noHistory, noPluginGrants } from './standIns.ts'
+
+/** What stands before any service: the shell, the system, and what this start was given. */
+export interface Ground extends Omit<EngineNeeds, 'services'> {
+  shell: Shell
+  build: ThisBuild
+  texts: HostTexts
+  secrets: Redaction
+  /** The person's home folder. */
+  home: string
+  /** The folder with the pages' files. */
+  pageFolder: string
+  /** The folder that this start was told to open. */
+  folder: string | null
+}
+
+export type Host = ReturnType<typeof createHost>
+
+export function createHost(ground: Ground) {
+  const { shell, clock, fetch, environment, userData, home, build, texts, secrets } = ground
+  const contexts: WindowContexts = new Map()
+  const services = createHostServices({ platform: build.platform })
+  const diagnostics = noDiagnostics(secrets)
+  const { logError } = diagnostics
+  const history = noHistory
+  const account = noAccount
+  const plugins = noPluginGrants
+  const quit = createPlainQuit({ shell, allEngines: () => engines.allEngines() })
+
+  const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
+    ...ground,
+    services: { ...services, ...diagnostics },
+    windows: () => contexts.values(),
+    isQuitting: quit.isQuitting,
+    switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
+    broadcastHostState: () => state.broadcastHostState(),
+    setAccountRefreshScope: account.setAccountRefreshScope,
+    releaseChromeTarget: services.releaseChromeTarget,
+  })
+  const replay = engines.REPLAY_MODE
+
+  const folders = createFolders({
+    shell,
+    environment,
+    home,
+    history,
+    replay,
+    switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
+  })
+  const state: HostStates = createHostStates({
+    shell,
+    clock,
+    userData,
+    uuid: randomUUID,
+    contexts,
+    engines,
+    account,
+    folders,
+    services: { ...services, ...diagnostics, ...plugins },
+  })
+  const windows: AppWindows = createAppWindows({
+    shell,
+    clock,
+    userData,
+    appEntryUrl,
+    texts,
+    contexts,
+    engines,
+    folders,
+    history,
+    quit,
+    state,
+    services: { ...services, ...diagnostics, ...plugins },
+  })
+  const soul = createSoul({ shell, clock, fetch, replay, osselsFolder: join(ridavuzHome(environment, home), 'ossels') })
+  const links: DeepLinks = createDeepLinks({
+    shell,
+    contexts,
+    texts,
+    history,
+    windows,
+    logError,
+    ownsScheme: build.packaged && build.platform !== 'darwin' && !build.name.includes('QA'),
+  })
+
+  return {
+    ...ground,
+    contexts,
+    services,
+    diagnostics,
+    history,
+    account,
+    plugins,
+    quit,
+    engines,
+    folders,
+    state,
+    windows,
+    links,
+    /** Answers to pages, from the services that have them. */
+    handlers: { ...services.handlers, ...state.handlers, ...windows.handlers, ...folders.handlers, ...soul.handlers },
+  }
+}

@@ -1,0 +1,55 @@
+/** Stand-ins for services that are being built: who needs one already finds it here, without anything in it. */
+import { realpathSync, statSync } from 'node:fs'
+import { describeFailure } from '#main/engine/handshake.ts'
+import type { EngineServices } from '#main/engine/needs.ts'
+import type { EngineSupervisor } from '#main/engine/supervisor.ts'
+import type { Redaction } from '#main/secrets/redaction.ts'
+import type { StateAccount } from '#main/state/account.ts'
+import type { HostStatesNeeds } from '#main/state/state.ts'
+import type { FolderHistory } from '#main/windows/folders.ts'
+import type { AppWindowsNeeds } from '#main/windows/windows.ts'
+
+const nothing = () => {}
+
+type Diagnostics = Pick<EngineServices, 'noteProblem' | 'reportProblem' | 'logError' | 'scanUnreadableSessions'> &
+  Pick<HostStatesNeeds['services'], 'lastRunUnexpected' | 'unreadableSessionCount'>
+
+export const noDiagnostics = (secrets: Redaction): Diagnostics => ({
+  noteProblem: nothing,
+  reportProblem: nothing,
+  logError: (context, error) =>
+    console.error(`[ridavuz] ${context}: ${secrets.redactRegistered(describeFailure(error))}`),
+  scanUnreadableSessions: nothing,
+  lastRunUnexpected: () => false,
+  unreadableSessionCount: () => 0,
+})
+
+export const noAccount: StateAccount & { setAccountRefreshScope(engines: ReadonlySet<EngineSupervisor>): void } = {
+  accountView: () => ({ signedIn: false, person: null }),
+  accountIdOf: () => null,
+  captureAccountFence: () => () => false,
+  isAccountKnown: () => true,
+  setAccountRefreshScope: nothing,
+}
+
+export const noHistory: FolderHistory = {
+  canonicalFolder(path) {
+    try {
+      return statSync(path).isDirectory() ? realpathSync.native(path) : null
+    } catch {
+      return null
+    }
+  },
+  recentFolders: () => [],
+  recordRecentFolder: nothing,
+  pickedFolders: () => [],
+  recordPickedFolder: nothing,
+  scratchPreferred: () => false,
+  setScratchPreferred: nothing,
+}
+
+export const noPluginGrants: Pick<AppWindowsNeeds['services'], 'retireWindowGrants'> &
+  Pick<HostStatesNeeds['services'], 'retireInactiveGrants'> = {
+  retireWindowGrants: nothing,
+  retireInactiveGrants: nothing,
+}

@@ -1,0 +1,63 @@
+/** Before a window closes, its page must have stored what the person wrote, and the person know what still waits. */
+import type { DraftsStatus } from '#core/records/application.ts'
+import type { Shell } from '#desktop/shell.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
+import type { WindowContext } from './context.ts'
+
+export interface ClosingNeeds {
+  shell: Pick<Shell, 'dialogs'>
+  texts: Pick<HostTexts, 'hostTranslate'>
+  quit: {
+    isQuitting(): boolean
+    /** Asks until all is stored; null when the person keeps the window. */
+    confirmDraftsSaved(window: WindowContext): Promise<DraftsStatus | null>
+  }
+}
+
+export function createClosing({ shell, texts, quit }: ClosingNeeds) {
+  async function mayClose(context: WindowContext) {
+    const status = await quit.confirmDraftsSaved(context)
+    if (!status?.active) return status !== null
+    const answer = await shell.dialogs.message(context.window, {
+      kind: 'warning',
+      title: 'Ridavuz',
+      message: texts.hostTranslate('composer.close_with_pending'),
+      detail: texts.hostTranslate('composer.saved_on_return'),
+      buttons: [texts.hostTranslate('action.close'), texts.hostTranslate('action.cancel')],
+      default: 1,
+      cancel: 1,
+    })
+    // What was written while the question stood is stored too.
+    return answer === 0 && (await quit.confirmDraftsSaved(context)) !== null
+  }
+
+  /** `closes` is told when a close goes through. */
+  function watchClose(context: WindowContext, closes: () => void) {
+    const { window } = context
+    let checking = false
+    let confirmed = false
+    window.onClose((request) => {
+      if (request.refused) return
+      if (confirmed || quit.isQuitting()) return closes()
+      request.refuse()
+      if (!checking) void check()
+    })
+
+    async function check() {
+      checking = true
+      try {
+        if (!(await mayClose(context)) || window.closed) return
+        // Asked once more, because by now it may be the last window.
+        confirmed = true
+        window.close()
+      } catch {
+        // The window stays, and can be closed again.
+      } finally {
+        confirmed = false
+        checking = false
+      }
+    }
+  }
+
+  return { watchClose }
+}
