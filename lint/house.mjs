@@ -37,6 +37,7 @@ const host = {
 const page = {
   bridge: { may: ['core', 'bridge'] },
   'desktop/chromium/page': { may: ['core'] },
+  'desktop/chromium/drawn/page': { may: ['core'] },
   'renderer/foundation': { may: ['core', 'renderer/foundation', 'renderer/locales'] },
   'renderer/kit': {
     may: ['core', 'renderer/kit', 'renderer/foundation/texts', 'renderer/foundation/kept', 'renderer/foundation/page'],

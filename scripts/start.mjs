@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { buildReady } from './setup/build.mjs'
 import { virtualDisplay } from './setup/display.mjs'
 import { packagesReady } from './setup/packages.mjs'
+import { platformReady } from './setup/platform.mjs'
 import { hasDisplay, systemReady } from './setup/system.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
@@ -17,6 +18,7 @@ await buildReady()
 const environment = {
   ...process.env,
   RIDAVUZ_ENGINE_BIN: process.env.RIDAVUZ_ENGINE_BIN || `${root}dist/host/ridavuz`,
+  ...(await platformReady()),
 }
 if (!seen) {
   const picture = `${root}.build/first-window.png`

@@ -24,8 +24,8 @@ test.each([
 
   const browser = await application.browserPid()
   if (ordinaryUser || !root) {
-    expect(commandOf(browser)).not.toContain('--no-sandbox')
-    const renderers = place.processes().filter((pid) => commandOf(pid).includes('--type=renderer'))
+    expect(commandOf(browser)).not.toContain(' --no-sandbox')
+    const renderers = place.processes().filter((pid) => commandOf(pid).includes(' --type=renderer'))
     expect(renderers.length).toBeGreaterThan(0)
     expect(renderers.every(isFiltered), 'pages run in the sandbox').toBe(true)
   }

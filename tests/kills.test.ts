@@ -20,13 +20,14 @@ test('whatever is killed at whatever moment of a turn, nothing said is lost and 
     if (orphan) expect(engine.pid === orphan || !isRunning(orphan), `${at}: the Engine left is ours or gone`).toBe(true)
     const threads = await until(`${at}: no turn hangs`, async () => {
       const all = await engine.threads()
-      return all.every(({ latest_turn_status: status }) => status !== 'in_progress') && all
+      return all.every(({ latest_turn_status: status }) => status !== 'in_progress') ? all : null
     })
     expect(threads.map(({ id }) => id).sort(), at).toEqual([...begun].sort())
 
     const thread = await engine.begin(place.folder)
     begun.push(thread)
-    engine.say(thread, 'What is in this folder?').catch(() => {})
+    // A command that an Engine runs must not outlive it.
+    engine.say(thread, victim === 'engine' ? 'run sleep 60' : 'What is in this folder?').catch(() => {})
     await new Promise((now) => setTimeout(now, moment))
     const pids = { host: application.pid, browser: await application.browserPid(), engine: engine.pid }
     process.kill(pids[victim], 'SIGKILL')

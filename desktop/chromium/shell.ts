@@ -27,7 +27,7 @@ import { createOwnFiles } from './network/ownFiles.ts'
 import { applyPolicy, type Policy } from './network/policy.ts'
 import { createRequests } from './network/requests.ts'
 import type { HeldPage } from './pages/page.ts'
-import { placeholders } from './placeholders.ts'
+import { createServices } from './services/services.ts'
 import { createOpener } from './windows/opener.ts'
 import { createOwnWindows } from './windows/own.ts'
 import { createWindows, type Running } from './windows/windows.ts'
@@ -184,7 +184,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     },
   }
 
-  const services = placeholders(inside)
+  const services = createServices(inside)
   const { dialogs, menus } = createDrawn(inside, {
     system: process.platform,
     name: options.name ?? 'Ridavuz',

@@ -44,7 +44,8 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
       if (stream) await stream(openEvents(response), gone.signal)
       else send(response, status, body)
     } catch (error) {
-      log(`${request.method} ${request.url}: ${String(error)}`)
+      // Whoever hung up in the middle needs no answer, and that is no trouble.
+      if (!gone.signal.aborted) log(`${request.method} ${request.url}: ${String(error)}`)
     }
     response.end()
   })

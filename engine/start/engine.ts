@@ -1,10 +1,11 @@
 import { systemClock } from '#core/clock.ts'
+import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
 
-await runEngine(({ keys, runtime, workspace }) => {
+await runEngine(({ keys, runtime, workspace, log }) => {
   const workspaces = createWorkspaces({ environment: process.env, keys, runtime })
   return {
     provider: createLocalAgent({ workspaces, clock: systemClock }),
@@ -15,6 +16,9 @@ await runEngine(({ keys, runtime, workspace }) => {
       if (status.kind !== 'known') return { dirty: false }
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
-    routes: ({ threadFolder }) => workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
+    routes: ({ threadFolder }) => [
+      ...workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
+      ...accountRoutes({ environment: process.env, keys, runtime, run: workspaces.run, log }),
+    ],
   }
 })

@@ -67,7 +67,8 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
   function plan() {
     const due = lastLook + leastPause - clock.now()
     if (due <= 0) look()
-    else planned ??= clock.after(due, look)
+    // The computer's clock may have been set back.
+    else planned ??= clock.after(Math.min(due, leastPause), look)
   }
 
   /**

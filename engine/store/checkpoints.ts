@@ -12,7 +12,7 @@ const tooLong = 32 * megabyte
 const helper = `
 const { parentPort, workerData } = require('node:worker_threads')
 const Database = require(workerData.library)
-const database = new Database(workerData.store, { timeout: 5 })
+const database = new Database(workerData.store, { timeout: 50 })
 parentPort.on('message', (kind) => {
   try { database.pragma('wal_checkpoint(' + kind + ')') } catch {}
   parentPort.postMessage('done')

@@ -28,11 +28,11 @@ export interface Outcome {
 export async function storm(group: Awaited<ReturnType<typeof createEngines>>, settings: Storm): Promise<Outcome> {
   const findings: string[] = []
   const outcome: Outcome = { findings, kills: 0, events: 0, turns: 0, steers: 0 }
-  const until = Date.now() + settings.seconds * 1000
   const over = new AbortController()
   const living: TestEngine[] = await Promise.all(Array.from({ length: settings.engines }, () => group.start()))
   const any = () => living[Math.floor(Math.random() * living.length)]!
   const threads = await Promise.all(Array.from({ length: settings.threads }, () => any().createThread()))
+  const until = Date.now() + settings.seconds * 1000
   const sent = new Map(threads.map((thread) => [thread, new Set<string>()]))
   const steered = new Map(threads.map((thread) => [thread, new Set<string>()]))
   const lastHeard = new Map<string, number[]>()

@@ -228,8 +228,8 @@ it('gives the pictures of a message back, and refuses to work where there is no 
   await engine.ask('POST', `/v1/threads/${thread}/turns`, { prompt: '', images: [picture(1)] })
   await engine.eventsUntil(thread, isEnd)
   const { items } = await engine.snapshot(thread)
-  const [shown] = items[0]?.metadata?.runtime_image_content as { image_url: { url: string } }[]
-  expect(shown?.image_url.url).toBe(`data:image/png;base64,${picture(1).dataBase64}`)
+  const shown = [{ image_url: { url: `data:image/png;base64,${picture(1).dataBase64}` } }]
+  expect(items[0]?.metadata).toEqual({ runtime_image_content: shown })
 
   const lost = await engine.createThread({ workspace: '/not/there' })
   expect(await engine.send(lost, 'say x')).toMatchObject({

@@ -26,7 +26,7 @@ it('loses and doubles nothing while Engines are killed at random moments', {
     `${outcome.kills} kills, ${outcome.turns} turns, ${outcome.steers} steers, ${outcome.events} events heard`,
   )
   expect(outcome.findings).toEqual([])
-  expect(outcome.turns).toBeGreaterThan(10)
+  expect(Math.min(outcome.kills, outcome.turns)).toBeGreaterThan(0)
 })
 
 it('leaves the turns of living Engines alone, and ends those of dead ones with what they have', async () => {

@@ -1,30 +1,12 @@
 import { type Clock, pause } from '#core/clock.ts'
-import type { Provider, Turn } from '#engine/agent/provider.ts'
-import type { TurnRecord, Usage } from '#engine/records.ts'
+import type { Provider } from '#engine/agent/provider.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
-import { cut } from './cut.ts'
 import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
-import { itemsBefore, saveItem } from './items.ts'
-import { newId } from './ids.ts'
-import { askPerson } from './question.ts'
-import { about, createText } from './text.ts'
+import { type Start, turnFor } from './providerTurn.ts'
 import { runningIn } from './threads.ts'
-import { beginTool } from './tool.ts'
-import { loadTurn, saveTurn } from './turns.ts'
 import { createWork, hear, saidMeanwhile, TurnOver, type Work } from './work.ts'
-
-export interface Start {
-  threadId: string
-  turnId: string
-  /** The folder to work in, links resolved. */
-  workspace: string | null
-  prompt: string
-  images: { mime: string; dataBase64: string }[]
-  model: string | null
-  effort: string | null
-}
 
 export interface FolderState {
   branch?: string
@@ -144,51 +126,6 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
       while (running.size) await Promise.all(running.values())
     },
   }
-
-  function turnFor(work: Work, start: Start): Turn {
-    const { threadId, turnId } = work
-    return {
-      ...start,
-      signal: work.signal,
-      history: () => work.read((sql) => itemsBefore(sql, threadId, turnId)),
-      posture: () => work.thread().permission_posture ?? 'ask',
-      takeSteers: work.takeSteers,
-      reply: (kind = 'agent_message') => createText(work, kind),
-      tool: (call) => beginTool(work, call),
-      ask: (questions) => askPerson(work, questions),
-      status: (summary, detail) =>
-        work.commit((sql, at) => {
-          const item = {
-            id: newId('item'),
-            turn_id: turnId,
-            kind: 'status' as const,
-            status: 'completed' as const,
-            summary,
-            ...(detail === undefined ? {} : { detail: cut(detail, 1_000_000) }),
-            started_at: at,
-            ended_at: at,
-          }
-          saveItem(sql, threadId, item)
-          return [{ event: 'item.completed', ...about(item), payload: { item } }]
-        }),
-      usage: (usage) =>
-        work.commit((sql) => {
-          const turn = loadTurn(sql, threadId, turnId)
-          if (turn) saveTurn(sql, { ...turn, usage: addUsage(turn, usage) })
-          return [{ event: 'turn.usage', turn_id: turnId, payload: { usage } }]
-        }),
-    }
-  }
-}
-
-/** A turn may ask its model several times. */
-function addUsage({ usage = { output_tokens: 0 } }: TurnRecord, more: Usage): Usage {
-  const sum = { ...usage }
-  for (const name of ['output_tokens', 'input_tokens', 'total_tokens'] as const) {
-    const tokens = more[name]
-    if (tokens !== undefined) sum[name] = (sum[name] ?? 0) + tokens
-  }
-  return sum
 }
 
 function wordsFor(error: unknown) {

@@ -31,6 +31,7 @@ import { createTargets } from './targets.ts'
 export interface PageBridgeNeeds {
   shell: Pick<Shell, 'app' | 'bridge' | 'dialogs' | 'outside'>
   clock: Clock
+  /** One that has no time limit of its own (`createPatientFetch`), here and in the account's `platformFetch`. */
   fetch: Fetch
   uuid(): string
   contexts: WindowContexts
@@ -58,6 +59,9 @@ export interface PageBridgeServices extends ComputerUseService, HandOverServices
   /** Withdraws what plugins' interfaces in a page may do. */
   retireWindowGrants(page: Page): void
 }
+
+/** All others let some service work, and what that did may show in the next answer of an Engine. */
+const changesNothing = new Set<WindowInvocation>(['vl:state', 'vl:request', 'vl:subscribe', 'vl:unsubscribe'])
 
 export type PageBridge = ReturnType<typeof createPageBridge>
 
@@ -89,6 +93,10 @@ export function createPageBridge(needs: PageBridgeNeeds) {
   })
   const streams = createStreams({ ...road, uuid: needs.uuid, refreshDiskSpaceNow })
   const { forwardRequest } = requests
+  const forgetAnswers = () => {
+    sharing.end('engine')
+    sharing.end('platform')
+  }
   const { endSubscriptions, endPlatformStreams } = streams
   const saving = { shell, fence, forwardRequest, logError }
 
@@ -107,7 +115,12 @@ export function createPageBridge(needs: PageBridgeNeeds) {
       platformRest.end()
       endPlatformStreams()
     })
-    const { registerIpcHandler } = createSenderCheck({ shell, contexts, isAppUrl })
+    const { registerIpcHandler } = createSenderCheck({
+      shell,
+      contexts,
+      isAppUrl,
+      answered: (name) => !changesNothing.has(name) && forgetAnswers(),
+    })
     for (const name of Object.keys(handlers) as WindowInvocation[]) registerIpcHandler(name, handlers[name])
   }
 
@@ -117,6 +130,8 @@ export function createPageBridge(needs: PageBridgeNeeds) {
     endSubscriptions,
     endPlatformStreams,
     updateIsHolding,
+    /** For a service that has changed something at an Engine or the platform by itself. */
+    forgetAnswers,
     registerMainIpc,
     /** What the bridge answers itself; the others come from their services. */
     handlers: {

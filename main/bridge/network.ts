@@ -11,15 +11,15 @@ type Carrier = new (options: { headersTimeout: number; bodyTimeout: number }) =>
  * its caller does (0), or for `patienceMs`.
  */
 export function createPatientFetch(patienceMs = 0, fetch: Fetch = globalThis.fetch): Fetch {
-  let dispatcher: object | undefined
+  let own: { dispatcher?: object } | undefined
   return async (url, options) => {
-    if (!dispatcher) {
+    if (!own) {
       // The first request of a process makes the carrier.
       await fetch('data:,')
-      const usual = (globalThis as unknown as Record<symbol, object>)[carrier]!
-      dispatcher = new (usual.constructor as Carrier)({ headersTimeout: patienceMs, bodyTimeout: patienceMs })
+      const usual = (globalThis as unknown as Record<symbol, object | undefined>)[carrier]?.constructor as Carrier
+      own = usual ? { dispatcher: new usual({ headersTimeout: patienceMs, bodyTimeout: patienceMs }) } : {}
     }
-    return fetch(url, { ...options, dispatcher } as RequestInit)
+    return fetch(url, { ...options, ...own } as RequestInit)
   }
 }
 

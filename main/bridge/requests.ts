@@ -11,11 +11,11 @@ import type { HostTexts } from '#main/texts/texts.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createPersonCheck, type PersonNeeds, type PlatformAccount } from './account.ts'
 import { exchange, noAnswer, notSent, requestLimit, requestTimeoutFor } from './exchange.ts'
-import type { RaiseFence } from './fence.ts'
+import type { Fence, RaiseFence } from './fence.ts'
 import { isNewWorkRequest } from './newWork.ts'
 import { IpcRefusedError } from './sender.ts'
 import { canShare, type Sharing } from './sharing.ts'
-import { type ResolveTarget, reaches } from './targets.ts'
+import { type ResolveTarget, reaches, type Target } from './targets.ts'
 
 export interface RequestNeeds extends PersonNeeds {
   clock: Clock
@@ -44,13 +44,19 @@ export type ForwardRequest = (
 ) => Promise<RequestResult>
 
 const signedOut: RequestResult = { status: 401, body: null }
-const failure = (status: number, code: string, message?: string): RequestResult => ({
-  status,
-  body: { error: { code, ...(message !== undefined && { message }) } },
-})
-const workspaceChanged = failure(409, 'workspace_changed')
+const workspaceChanged: RequestResult = { status: 409, body: { error: { code: 'workspace_changed' } } }
+const tooLarge: RequestResult = { status: 413, body: { error: { code: 'payload_too_large' } } }
 
-/** Here a 401 is about the code that was sent, not about us. */
+const placeOf = ({ path }: RequestEnvelope) => path.split('?', 1)[0]!
+
+const isDeletion = ({ target, method, path }: RequestEnvelope) =>
+  target === 'platform' && path === '/api/data/delete-account' && (method === 'POST' || method === 'DELETE')
+
+/** Must never land in another folder, so it has to name its own. */
+const isFileWrite = (envelope: RequestEnvelope) =>
+  envelope.target === 'engine' && envelope.method === 'PUT' && placeOf(envelope) === '/v1/workspace/files'
+
+/** Here a 401 is about the code that was sent, not about the person. */
 const saysItself = /\/oauth\/callback$|^\/api\/plugins\/shop-cart\/.*\/decision$/
 
 export function createRequests(needs: RequestNeeds) {
@@ -58,84 +64,95 @@ export function createRequests(needs: RequestNeeds) {
   const { isPersonKnown, comparePerson } = createPersonCheck(needs)
 
   const forwardRequest: ForwardRequest = async (window, envelope, expectedPerson) => {
-    const { target, method, path, accountId, accountIncarnation, expectedWorkspace } = envelope
+    const { target, method, path, accountId, expectedWorkspace } = envelope
     const toPlatform = target === 'platform'
-    const place = path.split('?', 1)[0]!
-    const deletion = toPlatform && path === '/api/data/delete-account' && (method === 'POST' || method === 'DELETE')
-    if (!(expectedPerson !== undefined && deletion) && !isRouteAllowed(target, method, path)) {
-      throw new IpcRefusedError('Route not allowed')
-    }
+    const mayPass = isRouteAllowed(target, method, path) || (expectedPerson !== undefined && isDeletion(envelope))
+    if (!mayPass) throw new IpcRefusedError('Route not allowed')
 
-    const named = accountId ?? expectedPerson
-    if (toPlatform && named !== undefined && !(await isPersonKnown(window))) return notSent
+    const people = [accountId, expectedPerson].filter((id) => id !== undefined)
+    const forSomebody = people.length > 0
+    if (toPlatform && forSomebody && !(await isPersonKnown(window))) return notSent
     const before = fence(window)
-
     const fenced = !toPlatform && expectedWorkspace !== undefined
-    const inFolder = () => before.holds('folder', 'engine', 'connection')
-    const writesFile = !toPlatform && method === 'PUT' && place === '/v1/workspace/files'
-    if (fenced ? expectedWorkspace !== before.folder : writesFile) return workspaceChanged
-
-    const sameIncarnation = () =>
-      accountIncarnation === undefined ||
-      (toPlatform &&
-        before.person !== null &&
-        accountId === before.person &&
-        before.holds('window', 'person') &&
-        needs.accountIncarnation(window) === accountIncarnation)
-    if (accountId !== undefined && !(toPlatform && accountId === before.person)) return signedOut
-    if (expectedPerson !== undefined && expectedPerson !== before.person) return signedOut
-    if (!sameIncarnation()) return signedOut
-    /** What the page must hear when it no longer is the person that it was; null while it is. */
-    const lostPerson = async (unknown: RequestResult) => {
-      const now = await comparePerson(window, before)
-      return now === 'unknown' ? unknown : now === 'other' || !sameIncarnation() ? signedOut : null
-    }
+    if (fenced ? expectedWorkspace !== before.folder : isFileWrite(envelope)) return workspaceChanged
+    if (people.some((id) => !toPlatform || id !== before.person)) return signedOut
+    const person = guardPerson(window, envelope, before)
+    if (!person.isSameSignIn()) return signedOut
 
     const isNewWork = isNewWorkRequest(envelope)
     if (isNewWork && services.updateIsHolding()) {
-      return failure(423, 'update_waiting', needs.texts.hostTranslate('update.holding'))
+      const message = needs.texts.hostTranslate('update.holding')
+      return { status: 423, body: { error: { code: 'update_waiting', message } } }
     }
     const body = envelope.body === undefined ? undefined : JSON.stringify(envelope.body)
-    if (body !== undefined && Buffer.byteLength(body) > requestLimit) return failure(413, 'payload_too_large')
+    if (body !== undefined && Buffer.byteLength(body) > requestLimit) return tooLarge
     if (isNewWork) services.pokeKeepAwake()
 
     const to = await resolveRequestTarget(window, target)
     if (!to) return notSent
-    if (fenced && !(inFolder() && reaches(to, before.connection))) return workspaceChanged
-    if (toPlatform) {
-      const lost = await lostPerson(notSent)
-      if (lost) return lost
-      // Signed in, but the Engine has no key at the moment, as when it can't reach the platform to renew it.
-      if (named !== undefined && to.token === null) return notSent
+    if (!toPlatform) {
+      const isInFolder = () => !fenced || before.holds('folder', 'engine', 'connection')
+      if (fenced && !(isInFolder() && reaches(to, before.connection))) return workspaceChanged
+      const result = await prepare(envelope, body, to)(to.token)
+      return isInFolder() ? result : workspaceChanged
     }
+    const lost = await person.lost(notSent)
+    if (lost) return lost
+    // Signed in, but the Engine has no key at the moment, as when it can't reach the platform to renew it.
+    if (forSomebody && to.token === null) return notSent
 
-    const url = new URL(path, to.base)
-    if (url.origin !== to.base.origin) throw new IpcRefusedError('Route not allowed')
+    const send = prepare(envelope, body, to, expectedPerson === undefined)
+    let result = await send(to.token)
+    if (result.status === 401 && to.token !== null && !saysItself.test(placeOf(envelope))) {
+      if (!person.isSameSignIn()) return signedOut
+      const mayRenew = accountEngineFor(window) === before.accountEngine
+      const renewed = mayRenew ? await account.refreshPlatformToken(before.accountEngine, to.token) : null
+      const lost = await person.lost(noAnswer)
+      if (lost) return lost
+      if (renewed !== null && renewed !== to.token) result = await send(renewed)
+    }
+    return (await person.lost(noAnswer)) ?? result
+  }
+
+  /** Follows the person for whom a request is made, from before it leaves until its answer is there. */
+  function guardPerson(
+    window: WindowContext,
+    { target, accountId, accountIncarnation }: RequestEnvelope,
+    before: Fence,
+  ) {
+    const isSameSignIn = () =>
+      accountIncarnation === undefined ||
+      (target === 'platform' &&
+        before.person !== null &&
+        accountId === before.person &&
+        before.holds('window', 'person') &&
+        needs.accountIncarnation(window) === accountIncarnation)
+    return {
+      isSameSignIn,
+      /** What to answer when it is another one by now, or (`unknown`) nobody can say; null as long as it is the same. */
+      async lost(unknown: RequestResult) {
+        const now = await comparePerson(window, before)
+        if (now === 'unknown') return unknown
+        return now === 'same' && isSameSignIn() ? null : signedOut
+      },
+    }
+  }
+
+  /** Answers the function that sends a request with a key, each time within what is left of its time. */
+  function prepare(envelope: RequestEnvelope, body: string | undefined, { base, fetch }: Target, mayShare = true) {
+    const { target, method, path } = envelope
+    const url = new URL(path, base)
+    if (url.origin !== base.origin) throw new IpcRefusedError('Route not allowed')
     const endsAt = clock.now() + requestTimeoutFor(method, url.pathname)
-    const failed = (error: unknown) => services.logError(`${target} ${method} ${place}`, error)
-    const send = async (token: string | null) => {
-      const headers = headersFor(envelope, token, body !== undefined)
-      const ask = () => exchange({ url, method, headers, body, fetch: to.fetch, endsAt }, { clock, failed })
-      if (expectedPerson === undefined && canShare(envelope)) {
-        return sharing.read(target, path, `${to.base.origin} ${token}`, ask)
-      }
+    const failed = (error: unknown) => services.logError(`${target} ${method} ${placeOf(envelope)}`, error)
+    return async (token: string | null) => {
+      const headers = headersFor(envelope, token)
+      const ask = () => exchange({ url, method, headers, body, fetch, endsAt }, { clock, failed })
+      if (mayShare && canShare(envelope)) return sharing.read(target, path, `${base.origin} ${token}`, ask)
       const result = await ask()
       if (method !== 'GET') sharing.end(target)
       return result
     }
-
-    let result = await send(to.token)
-    if (!toPlatform) return fenced && !inFolder() ? workspaceChanged : result
-
-    if (result.status === 401 && to.token !== null && !saysItself.test(place)) {
-      if (!sameIncarnation()) return signedOut
-      const mayRenew = accountEngineFor(window) === before.accountEngine
-      const renewed = mayRenew ? await account.refreshPlatformToken(before.accountEngine, to.token) : null
-      const lost = await lostPerson(noAnswer)
-      if (lost) return lost
-      if (renewed !== null && renewed !== to.token) result = await send(renewed)
-    }
-    return (await lostPerson(noAnswer)) ?? result
   }
 
   return {
@@ -150,11 +167,8 @@ export function createRequests(needs: RequestNeeds) {
   }
 }
 
-function headersFor(
-  { target, method, path, artifactBinding, operationKey, ifMatch }: RequestEnvelope,
-  token: string | null,
-  hasBody: boolean,
-) {
+function headersFor(envelope: RequestEnvelope, token: string | null): Record<string, string> {
+  const { target, method, path, body, artifactBinding, operationKey, ifMatch } = envelope
   const run = target === 'platform' && method === 'GET' ? keptArtifactPath.exec(path)?.[1] : undefined
   return {
     accept: 'application/json',
@@ -166,7 +180,7 @@ function headersFor(
         'x-vlc-execution-authority': artifactBinding.executionAuthority,
       }),
     ...(token !== null && { authorization: `Bearer ${token}` }),
-    ...(hasBody && { 'content-type': 'application/json' }),
+    ...(body !== undefined && { 'content-type': 'application/json' }),
     ...(operationKey !== undefined && { 'idempotency-key': operationKey }),
     ...(ifMatch !== undefined && { 'if-match': `"${ifMatch}"` }),
   }

@@ -13,13 +13,15 @@ export interface SenderNeeds {
   contexts: WindowContexts
   /** Whether an address is a page of the application. */
   isAppUrl(url: string): boolean
+  /** Hears of each call once it is done, before the page does. */
+  answered(name: WindowInvocation): void
 }
 
 /**
  * Only the page of a main window itself is heard: no frame inside it, no other window, and no page that has moved on to
  * another address.
  */
-export function createSenderCheck({ shell, contexts, isAppUrl }: SenderNeeds) {
+export function createSenderCheck({ shell, contexts, isAppUrl, answered }: SenderNeeds) {
   function checkIpcSender({ page, frame, url }: Caller): WindowContext {
     const context = contexts.get(page.id)
     const fits =
@@ -36,12 +38,15 @@ export function createSenderCheck({ shell, contexts, isAppUrl }: SenderNeeds) {
 
   /** Binds the one handler of a channel. It runs only for a caller that may ask, with values that fit the channel. */
   function registerIpcHandler<Name extends WindowInvocation>(name: Name, handler: Handlers<WindowContext>[Name]): Off {
-    return shell.bridge.handle(name, (caller, ...sent) => {
+    const answer = handler as (window: WindowContext, ...values: Values<Name>) => unknown
+    return shell.bridge.handle(name, async (caller, ...sent) => {
       const context = checkIpcSender(caller)
-      return (handler as (window: WindowContext, ...values: Values<Name>) => unknown)(
-        context,
-        ...checkValues(name, sent),
-      )
+      const values = checkValues(name, sent)
+      try {
+        return await answer(context, ...values)
+      } finally {
+        answered(name)
+      }
     })
   }
 

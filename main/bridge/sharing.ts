@@ -6,15 +6,30 @@
 import type { Clock } from '#core/clock.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 
-/** Lists, settings, plugins and git: an answer to these serves for a moment after it came, too. */
-const lasting =
-  /^\/(v1\/(threads\/summary|sessions(\/summary)?|agent-runs|automations|config|providers|apps\/plugins|workspace\/(status|diff)|changes|diff|git|worktrees)|api\/plugins)$/
+/** Lists, settings, plugins and git: an answer to these serves for a moment after it was asked for, too. */
+const lasting = new Set([
+  '/v1/threads/summary',
+  '/v1/sessions/summary',
+  '/v1/sessions',
+  '/v1/agent-runs',
+  '/v1/automations',
+  '/v1/config',
+  '/v1/providers',
+  '/v1/apps/plugins',
+  '/v1/workspace/status',
+  '/v1/workspace/diff',
+  '/v1/changes',
+  '/v1/diff',
+  '/v1/git',
+  '/v1/worktrees',
+  '/api/plugins',
+])
 
 const lastsMs = 1_000
 
 export type Sharing = ReturnType<typeof createSharing>
 
-/** Reading a terminal takes its output away, and what is made for one person's account alone is for nobody else. */
+/** Only plain questions are equal. What a terminal has written is never given twice. */
 export const canShare = ({ method, path, body, operationKey, ifMatch, artifactBinding }: RequestEnvelope) =>
   method === 'GET' &&
   [body, operationKey, ifMatch, artifactBinding].every((own) => own === undefined) &&
@@ -39,7 +54,7 @@ export function createSharing(clock: Clock) {
       }
       shared.set(key, answer)
       void answer.then(({ status }) => {
-        const left = status < 300 && lasting.test(path.split('?', 1)[0]!) ? began + lastsMs - clock.now() : 0
+        const left = status < 300 && lasting.has(path.split('?', 1)[0]!) ? began + lastsMs - clock.now() : 0
         if (left > 0) clock.after(left, forget)
         else forget()
       }, forget)

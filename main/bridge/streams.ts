@@ -37,6 +37,9 @@ interface Conversation {
   end(last: StreamPart): void
 }
 
+/** Where a stream comes from, or the one frame that says why it can't come now. */
+type Source = { target: Target; fetch: Fetch } | { last: StreamPart }
+
 const signedOut: StreamPart = { kind: 'error', status: 401, retryable: false }
 const later: StreamPart = { kind: 'end', retryable: true }
 
@@ -45,97 +48,95 @@ export function createStreams(needs: StreamNeeds) {
   const { isPersonKnown, comparePerson } = createPersonCheck(needs)
   const conversations = new Set<Conversation>()
 
-  /** Answers at once; what the service says follows in frames. */
+  /** Answers the stream's id as soon as it has been started; what the service says follows in frames. */
   async function openSubscription(window: WindowContext, subscription: StreamSubscription): Promise<string> {
     const { stream, cursor } = subscription
-    const service = stream === 'conversation' ? 'platform' : 'engine'
     if (stream !== 'engine-fleet' && typeof cursor === 'string' && !/^\d+$/.test(cursor)) {
       throw new IpcRefusedError('Invalid cursor')
     }
+    const before = fence(window)
     const folder = stream === 'engine-fleet' ? subscription.expectedWorkspace : undefined
-    const asked = fence(window)
-    const changed = () => new IpcRefusedError('Workspace changed')
-    if (folder !== undefined && folder !== asked.folder) throw changed()
-    const known = service === 'engine' || (await isPersonKnown(window))
-    const before = service === 'engine' ? asked : fence(window)
-    const target = await resolveRequestTarget(window, service)
-    if (folder !== undefined) {
-      const same = before.holds('folder', 'engine', 'connection') && target && reaches(target, before.connection)
-      if (!same) throw changed()
-    }
-    const refusal = service === 'platform' ? await refusalFor(window, before, known, target) : null
-
+    const source = stream === 'conversation' ? await findPlatform(window) : await findEngine(window, before, folder)
     const id = needs.uuid()
-    // A page that was reloaded meanwhile knows nothing of this stream, and nobody would ever end it.
-    if (!asked.holds('page')) return id
-    const ended = new AbortController()
-    window.subscriptions.set(id, ended)
-    const conversation: Conversation = {
-      window,
-      accountEngine: before.accountEngine,
-      end(last) {
-        deliver(last)
-        ended.abort()
-      },
-    }
-    if (stream === 'conversation') conversations.add(conversation)
-    ended.signal.addEventListener('abort', () => conversations.delete(conversation))
-
-    function deliver(part: StreamPart) {
-      if (ended.signal.aborted) return
-      if (!asked.holds('page')) return ended.abort()
-      if (part.kind === 'event') sharing.end(service)
-      if (part.kind === 'end' || part.kind === 'error') {
-        window.subscriptions.delete(id)
-        conversations.delete(conversation)
-      }
-      window.window.page.push('vl:frame', { subscription: id, ...part })
-      if (stream === 'engine-thread' && isTurnCompletedFrame(part)) needs.refreshDiskSpaceNow(window)
-    }
-
-    const last = refusal ?? (target ? null : later)
-    if (last || !target) clock.after(0, () => deliver(last ?? later))
-    else {
-      void readEventStream({
-        url: streamUrl(target.base, subscription),
-        headers: {
-          accept: 'text/event-stream',
-          ...(target.token !== null && { authorization: `Bearer ${target.token}` }),
-          ...(stream !== 'engine-fleet' && cursor !== null && { 'last-event-id': `${cursor}` }),
-        },
-        signal: ended.signal,
-        deliver,
-        fetch: service === 'platform' ? renewingFetch(window, before, target, ended.signal) : target.fetch,
-        clock,
-      })
-    }
+    // A page that was loaded anew meanwhile knows nothing of this stream, and nobody would ever end it.
+    if (before.holds('page')) follow(window, before, subscription, source, id)
     return id
   }
 
-  /** Why a shared conversation can't be followed now. */
-  async function refusalFor(window: WindowContext, before: Fence, known: boolean, target: Target | null) {
-    if (!known) return later
+  async function findEngine(window: WindowContext, before: Fence, folder: string | undefined): Promise<Source> {
+    const changed = () => new IpcRefusedError('Workspace changed')
+    if (folder !== undefined && folder !== before.folder) throw changed()
+    const target = await resolveRequestTarget(window, 'engine')
+    const same = before.holds('folder', 'engine', 'connection') && target && reaches(target, before.connection)
+    if (folder !== undefined && !same) throw changed()
+    return target ? { target, fetch: target.fetch } : { last: later }
+  }
+
+  async function findPlatform(window: WindowContext): Promise<Source> {
+    if (!(await isPersonKnown(window))) return { last: later }
+    const before = fence(window)
+    const target = await resolveRequestTarget(window, 'platform')
     const now = await comparePerson(window, before)
-    if (now === 'unknown') return later
-    if (now === 'other' || before.person === null) return signedOut
-    // Signed in, but the Engine has no key at the moment.
-    return target && target.token === null ? later : null
+    if (now === 'other' || before.person === null) return { last: signedOut }
+    // Without a key, though somebody is signed in, the Engine can't reach the platform to renew it.
+    if (now === 'unknown' || !target || target.token === null) return { last: later }
+    return { target, fetch: renewingFetch(window, before, target.token) }
   }
 
   /** Asks once more with a new key when the platform refuses the old one. */
-  function renewingFetch(window: WindowContext, before: Fence, { token }: Target, ended: AbortSignal): Fetch {
+  function renewingFetch(window: WindowContext, before: Fence, token: string): Fetch {
     const { platformStreamFetch, refreshPlatformToken } = account
     return async (url, options) => {
       const first = await platformStreamFetch(url, options)
-      if (first.status !== 401 || token === null || ended.aborted || !before.holds('person')) return first
-      const renewed = await refreshPlatformToken(before.accountEngine, token)
-      const now = await comparePerson(window, before)
-      if (now === 'unknown') throw new Error('Nobody can say who is signed in')
-      if (renewed === null || renewed === token || now === 'other' || ended.aborted) return first
+      if (first.status !== 401) return first
+      const isStillWanted = async () => {
+        const now = await comparePerson(window, before)
+        if (now === 'unknown') throw new Error('Nobody can say who is signed in')
+        return now === 'same' && !options?.signal?.aborted
+      }
+      const renewed = (await isStillWanted()) ? await refreshPlatformToken(before.accountEngine, token) : null
+      if (renewed === null || renewed === token || !(await isStillWanted())) return first
       void discard(first)
       const headers = { ...(options?.headers as Record<string, string>), authorization: `Bearer ${renewed}` }
       return platformStreamFetch(url, { ...options, headers })
     }
+  }
+
+  function follow(window: WindowContext, before: Fence, subscription: StreamSubscription, source: Source, id: string) {
+    const { stream, cursor } = subscription
+    const ended = new AbortController()
+    window.subscriptions.set(id, ended)
+
+    function deliver(part: StreamPart) {
+      if (ended.signal.aborted) return
+      if (!before.holds('page')) return ended.abort()
+      if (part.kind === 'event') sharing.end(stream === 'conversation' ? 'platform' : 'engine')
+      window.window.page.push('vl:frame', { subscription: id, ...part })
+      if (stream === 'engine-thread' && isTurnCompletedFrame(part)) needs.refreshDiskSpaceNow(window)
+      if (part.kind !== 'end' && part.kind !== 'error') return
+      window.subscriptions.delete(id)
+      ended.abort()
+    }
+
+    if (stream === 'conversation') {
+      const conversation = { window, accountEngine: needs.accountEngineFor(window), end: deliver }
+      conversations.add(conversation)
+      ended.signal.addEventListener('abort', () => conversations.delete(conversation))
+    }
+    if ('last' in source) return void clock.after(0, () => deliver(source.last))
+    const { base, token } = source.target
+    void readEventStream({
+      url: streamUrl(base, subscription),
+      headers: {
+        accept: 'text/event-stream',
+        ...(token !== null && { authorization: `Bearer ${token}` }),
+        ...(stream !== 'engine-fleet' && cursor !== null && { 'last-event-id': `${cursor}` }),
+      },
+      signal: ended.signal,
+      deliver,
+      fetch: source.fetch,
+      clock,
+    })
   }
 
   function endConversations(which: (conversation: Conversation) => boolean, last: StreamPart) {

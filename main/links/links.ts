@@ -106,9 +106,9 @@ export function createDeepLinks(needs: DeepLinksNeeds) {
   }
 
   /** Acts on a page now, or as soon as its document is there. */
-  function whenPageLoaded({ page }: ShellWindow, act: (page: Page) => Promise<unknown>) {
+  function whenPageLoaded({ page }: ShellWindow, act: (page: Page) => unknown) {
     // What fails inside the page is the page's own matter.
-    const run = () => void act(page).catch(() => {})
+    const run = () => void Promise.resolve(act(page)).catch(() => {})
     if (!page.loading) return run()
     const off = page.onLoaded(() => {
       off()

@@ -16,10 +16,12 @@ import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
 import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
 import { createSoul } from '#main/windows/soul.ts'
 import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
+import { createComingBack } from './comingBack.ts'
 import { createHostServices } from './hostServices.ts'
 import { createPlainQuit } from './plainQuit.ts'
 import type { ThisBuild } from './settings.ts'
-import { noAccount, noDiagnostics, noHistory, noPluginGrants } from './standIns.ts'
+import { createShowing } from './showing.ts'
+import { noAccount, noDiagnostics, noFloating, noHistory, noPluginGrants, noTray } from './standIns.ts'
 
 /** What stands before any service: the shell, the system, and what this start was given. */
 export interface Ground extends Omit<EngineNeeds, 'services'> {
@@ -46,6 +48,8 @@ export function createHost(ground: Ground) {
   const history = noHistory
   const account = noAccount
   const plugins = noPluginGrants
+  const tray = noTray
+  const floating = noFloating
   const quit = createPlainQuit({ shell, allEngines: () => engines.allEngines() })
 
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
@@ -104,6 +108,17 @@ export function createHost(ground: Ground) {
     ownsScheme: build.packaged && build.platform !== 'darwin' && !build.name.includes('QA'),
   })
 
+  const showing = createShowing({ windows, whenPageLoaded: links.whenPageLoaded, updateTray: tray.updateTray })
+  const comingBack = createComingBack({
+    shell,
+    clock,
+    links,
+    quit,
+    menuTargetWindow: links.deepLinkWindow,
+    showAnyWindow: showing.showAnyWindow,
+    logError,
+  })
+
   return {
     ...ground,
     contexts,
@@ -112,12 +127,16 @@ export function createHost(ground: Ground) {
     history,
     account,
     plugins,
+    tray,
+    floating,
     quit,
     engines,
     folders,
     state,
     windows,
     links,
+    showing,
+    comingBack,
     /** Answers to pages, from the services that have them. */
     handlers: { ...services.handlers, ...state.handlers, ...windows.handlers, ...folders.handlers, ...soul.handlers },
   }

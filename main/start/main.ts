@@ -1,22 +1,29 @@
-/** Where the host begins: what it is, where its files lie, whether it may run at all. Then `startup.ts` takes over. */
+/** Where the host begins: what it is, where its files lie, and whether it may run. Then `startup.ts` takes over. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { homedir, hostname } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { systemClock } from '#core/clock.ts'
+import { systemClock as clock } from '#core/clock.ts'
 import { createChromiumShell } from '#desktop/chromium/shell.ts'
 import { findBrowser } from '#desktop/system/browserFinder.ts'
 import { systemEngineNeeds } from '#main/engine/needs.ts'
 import { createRedaction } from '#main/secrets/redaction.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
 import { createHost } from './host.ts'
-import { debugPort, readBuild, userDataFolder } from './settings.ts'
+import { acquireSingleInstance } from './instance.ts'
+import { processStartTime } from './lock.ts'
+import { settleEnvironment } from './profile.ts'
+import { createStartupDialog } from './question.ts'
+import { refuseWithoutSandbox, runsWithoutSandbox } from './sandbox.ts'
+import { debugPort, folderToOpen, readBuild, userDataFolder } from './settings.ts'
 import { runStartup } from './startup.ts'
 
 const here = fileURLToPath(new URL('.', import.meta.url))
 const environment = process.env
 const words = process.argv.slice(2)
+
 const build = readBuild(here)
+settleEnvironment(build, environment, console.warn)
 const userData = resolve(userDataFolder(environment))
 mkdirSync(userData, { recursive: true, mode: 0o700 })
 
@@ -26,7 +33,7 @@ if (!browser) {
   process.exit(1)
 }
 
-const shell = createChromiumShell({
+const shellOptions = {
   dataFolder: userData,
   browser,
   bridgeScript: readFileSync(join(here, 'bridge.js'), 'utf8'),
@@ -34,16 +41,29 @@ const shell = createChromiumShell({
   name: build.name,
   version: build.version,
   arguments: words,
-  log: (line) => console.error(`[ridavuz] ${line}`),
-  debugPort: debugPort(environment),
+  log: (line: string) => console.error(`[ridavuz] ${line}`),
+  debugPort: build.packaged ? null : debugPort(environment),
+}
+const shell = createChromiumShell(shellOptions)
+const showStartupDialog = createStartupDialog((dataFolder) =>
+  createChromiumShell({ ...shellOptions, dataFolder, end: () => {} }),
+)
+const languages = () => shell.app.languages
+const texts = createHostTexts({ clock, userData, localeFolder: join(here, 'locales'), languages })
+const secrets = createRedaction()
+const needs = systemEngineNeeds({ userData, build, texts, secrets })
+
+if (runsWithoutSandbox(words, process.getuid?.() === 0, build)) {
+  await refuseWithoutSandbox({ build, texts, showStartupDialog, end: process.exit })
+}
+const instance = { ...needs, shell, texts, hostname: hostname(), processStartTime, showStartupDialog }
+const mayRun = await acquireSingleInstance(instance).catch((error) => {
+  console.error(error)
+  process.exit(1)
 })
+if (!mayRun) process.exit(0)
 
-if ((await shell.app.claimSingleInstance()) === 'refused') process.exit(0)
-
-const named = build.packaged ? undefined : words.find((word) => !word.startsWith('-') && !word.includes('://'))
-if (named !== undefined) mkdirSync(named, { recursive: true })
-
-const picture = environment.RIDAVUZ_PICTURE
+const picture = build.packaged ? undefined : environment.RIDAVUZ_PICTURE
 if (picture) {
   const off = shell.windows.onOpened((window) => {
     off()
@@ -51,22 +71,15 @@ if (picture) {
   })
 }
 
-const texts = createHostTexts({
-  clock: systemClock,
-  userData,
-  localeFolder: join(here, 'locales'),
-  languages: () => shell.app.languages,
-})
-const secrets = createRedaction()
 const host = createHost({
-  ...systemEngineNeeds({ userData, build, texts, secrets }),
+  ...needs,
   shell,
   build,
   texts,
   secrets,
   home: homedir(),
   pageFolder: join(here, 'renderer'),
-  folder: named === undefined ? null : resolve(named),
+  folder: build.packaged ? null : folderToOpen(words),
 })
 host.links.initDeepLinks(words)
 await runStartup(host)

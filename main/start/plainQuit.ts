@@ -12,8 +12,6 @@ export interface Quit {
   quitWithConfirmation(): Promise<void>
   forceQuit(): Promise<void>
   installQuitHandlers(): void
-  /** Whether the last window hides when it is closed, because the application goes on without one. */
-  hidesLastWindow(): boolean
 }
 
 export function createPlainQuit(needs: { shell: Pick<Shell, 'app'>; allEngines(): EngineSupervisor[] }): Quit {
@@ -43,6 +41,5 @@ export function createPlainQuit(needs: { shell: Pick<Shell, 'app'>; allEngines()
       process.on('exit', stopNow)
       for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => void end())
     },
-    hidesLastWindow: () => false,
   }
 }

@@ -1,4 +1,5 @@
 /** What the environment and the place of the program say about this start. */
+import { mkdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AppInfo } from '#core/records/application.ts'
@@ -37,4 +38,12 @@ export function readBuild(folder: string, system: NodeJS.Platform = process.plat
   if (note === null) return { packaged: false, resources: null, name: 'Ridavuz', version, platform }
   const { name } = JSON.parse(note) as { name: string }
   return { packaged: true, resources: folder, name, version, platform }
+}
+
+/** The folder that a developer named at the start; made when there is none. */
+export function folderToOpen(words: readonly string[]): string | null {
+  const named = words.find((word) => !word.startsWith('-') && !word.startsWith('ridavuz:'))
+  if (named === undefined) return null
+  mkdirSync(named, { recursive: true })
+  return realpathSync.native(named)
 }

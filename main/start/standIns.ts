@@ -9,6 +9,8 @@ import type { HostStatesNeeds } from '#main/state/state.ts'
 import type { FolderHistory } from '#main/windows/folders.ts'
 import type { AppWindowsNeeds } from '#main/windows/windows.ts'
 
+import type { LastWindowTray } from './lastWindow.ts'
+
 const nothing = () => {}
 
 type Diagnostics = Pick<EngineServices, 'noteProblem' | 'reportProblem' | 'logError' | 'scanUnreadableSessions'> &
@@ -53,3 +55,7 @@ export const noPluginGrants: Pick<AppWindowsNeeds['services'], 'retireWindowGran
   retireWindowGrants: nothing,
   retireInactiveGrants: nothing,
 }
+
+export const noTray: LastWindowTray = { hidesLastWindow: () => false, updateTray: nothing }
+
+export const noFloating = { isFloatingWindow: () => false }

@@ -3,15 +3,14 @@
  * while everything else does. A service joins at its place, after those that it relies on.
  */
 import { serveAppProtocol } from '#main/web/appProtocol.ts'
-import { comeForward } from '#main/windows/forward.ts'
-import { createComingBack } from './comingBack.ts'
+import { liveContexts } from '#main/windows/context.ts'
 import { openFirstRoad } from './firstRoad.ts'
 import type { Host } from './host.ts'
 import { watchLastWindow } from './lastWindow.ts'
 import { startSwitches } from './switches.ts'
 
 export async function runStartup(host: Host) {
-  const { shell, clock, services, diagnostics, quit, engines, state, windows, links } = host
+  const { shell, contexts, services, diagnostics, quit, engines, state, windows, links, comingBack } = host
   const { app } = shell
 
   // 1. Before there are windows -------------------------------------------------------------------------------------
@@ -20,23 +19,8 @@ export async function runStartup(host: Host) {
   //    usage reporting, as the Engines are told of it
   const lastWindows = windows.startFirstEngine(host.folder)
 
-  const comingBack = createComingBack({
-    shell,
-    clock,
-    links,
-    quit,
-    menuTargetWindow: links.deepLinkWindow,
-    showAnyWindow,
-    logError: diagnostics.logError,
-  })
   comingBack.listen()
-  watchLastWindow({
-    shell,
-    system: process.platform,
-    isFloatingWindow: () => false,
-    quit,
-    updateTray: () => {},
-  })
+  watchLastWindow({ ...host, ...host.floating, system: process.platform })
   app.onAssistiveTechChange(state.broadcastHostState)
   app.onGone((why) => {
     console.error(`[ridavuz] the browser is gone: ${why}`)
@@ -51,6 +35,9 @@ export async function runStartup(host: Host) {
   if (started.debugAddress) console.log(`Debugging: ${started.debugAddress}`)
 
   // 2. Services, before any page asks for one -------------------------------------------------------------------------
+  services.onComputerUseChange((now) => {
+    for (const { window } of liveContexts(contexts)) window.page.push('vl:computer-use-changed', now)
+  })
   services.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
   //    what pages may load and ask of the system
   serveAppProtocol(shell, host.pageFolder)
@@ -69,13 +56,6 @@ export async function runStartup(host: Host) {
   await windows.restoreWindows(lastWindows)
   comingBack.windowsRestored()
   links.flushDeepLinks()
-
-  /** Brings back the first window, hidden or not; opens one when there is none. */
-  async function showAnyWindow() {
-    const [first] = windows.otherWindowContexts(null)
-    if (first) await comeForward(first.window)
-    else await windows.createAppWindow()
-  }
 
   /** There is nobody left to ask. */
   async function end(code: number) {

@@ -4,7 +4,7 @@
  */
 import type { Handlers } from '#core/channels/types.ts'
 import type { Clock } from '#core/clock.ts'
-import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
+import type { Page, Rectangle, Shell, ShellWindow } from '#desktop/shell.ts'
 import type { EngineRegistry, EngineSupervisor } from '#main/engine/engine.ts'
 import { type ClosingNeeds, createClosing } from './closing.ts'
 import { liveContexts, type WindowContext, type WindowContexts } from './context.ts'
@@ -66,8 +66,8 @@ const lossPatienceMs = 1_000
 export function createAppWindows(needs: AppWindowsNeeds) {
   const { shell, clock, userData, contexts, engines, folders, history, quit, state, services } = needs
   const closing = createClosing(needs)
-  /** Slots of windows that are about to open. */
-  const promised = new Set<string>()
+  /** Windows that are about to open: their slots, and where they will stand. */
+  const coming = new Map<string, Rectangle>()
   /** For each window the moment in which the person sees it. */
   const seen = new WeakMap<ShellWindow, Promise<void>>()
   let restoring = false
@@ -77,7 +77,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   })
 
   const slotsInUse = (but?: WindowContext) =>
-    new Set([...promised, ...liveContexts(contexts).flatMap((one) => (one === but ? [] : [one.slot]))])
+    new Set([...coming.keys(), ...liveContexts(contexts).flatMap((one) => (one === but ? [] : [one.slot]))])
 
   const otherWindowContexts = (context: WindowContext | null) =>
     liveContexts(contexts).filter((other) => other !== context)
@@ -95,9 +95,9 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     const source = own ?? (taken.size === 0 ? saved.primary : null)
     const areas = shell.displays.all().map(({ workArea }) => workArea)
     const fitted = fitWindowBounds(source, areas)
-    const others = liveContexts(contexts).map(({ window }) => window.normalBounds)
+    const others = [...liveContexts(contexts).map(({ window }) => window.normalBounds), ...coming.values()]
     const { maximized, ...bounds } = own ? fitted : cascadeWindowBounds(fitted, others, areas)
-    promised.add(slot)
+    coming.set(slot, bounds)
     try {
       return await shell.windows.open({
         url: `${needs.appEntryUrl}${hash}`,
@@ -109,12 +109,12 @@ export function createAppWindows(needs: AppWindowsNeeds) {
         zoom: clampZoom(source?.zoomFactor),
         focus: options.focus ?? true,
         prepare(window) {
-          promised.delete(slot)
+          coming.delete(slot)
           enter(window, slot, folder)
         },
       })
     } finally {
-      promised.delete(slot)
+      coming.delete(slot)
     }
   }
 

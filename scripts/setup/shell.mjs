@@ -1,6 +1,6 @@
 // Builds what the desktop shell gives its browser: the first script of every page, the helper extension, and what the
 // shell draws itself. Tests of the shell build it into a folder of their own.
-import { cpSync, mkdirSync } from 'node:fs'
+import { copyFileSync, cpSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildDrawn } from '../../desktop/chromium/drawn/build.mjs'
@@ -18,7 +18,11 @@ export async function buildShell(folder) {
     absWorkingDir: root,
   }
   mkdirSync(folder, { recursive: true })
-  cpSync(join(root, 'desktop/chromium/extension'), join(folder, 'extension'), { recursive: true })
+  const extension = join(folder, 'extension')
+  cpSync(join(root, 'desktop/chromium/extension'), extension, { recursive: true })
+  for (const name of ['clipboard.html', 'clipboard.js']) {
+    copyFileSync(join(root, 'desktop/chromium/services', name), join(extension, name))
+  }
   await Promise.all([
     buildDrawn(folder),
     build({

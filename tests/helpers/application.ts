@@ -68,7 +68,7 @@ export async function startApplication(
       until('the browser', () =>
         place.processes().find((pid) => {
           const command = commandOf(pid)
-          return command.includes('--remote-debugging-pipe') && !command.some((part) => part.startsWith('--type='))
+          return command.includes(' --remote-debugging-pipe') && !command.includes(' --type=')
         }),
       ),
     /** The Engine that this host looks after, by the note that it keeps of it. */

@@ -24,7 +24,7 @@ export async function startForTest(place: Place, options?: Parameters<typeof sta
   const application = await startApplication(place, options)
   onTestFinished(async ({ task }) => {
     if (task.result?.state !== 'fail') return
-    const names = []
+    const names: string[] = []
     for (const [at, page] of application.pages().entries()) {
       const path = pictureFile(`failed ${task.name} ${at + 1}`)
       await page.screenshot({ path, timeout: 5_000 }).then(

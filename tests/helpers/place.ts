@@ -2,7 +2,7 @@
 import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { processesWith, until } from './processes.ts'
+import { followProcesses, until } from './processes.ts'
 
 export interface Place {
   root: string
@@ -12,7 +12,7 @@ export interface Place {
   environment: Record<string, string>
   /** Whose it is; empty when it is ours. */
   user: { uid?: number; gid?: number }
-  /** Everything that runs here. */
+  /** Everything that runs here. What hides where it belongs is known once it was seen below its parent. */
   processes(): number[]
   /** Ends what still runs here and removes it all. */
   clear(): Promise<void>
@@ -38,7 +38,7 @@ export function makePlace({ ordinaryUser = false } = {}): Place {
     RIDAVUZ_USER_DATA: userData,
     ...(process.env['RIDAVUZ_BROWSER'] ? { RIDAVUZ_BROWSER: process.env['RIDAVUZ_BROWSER'] } : {}),
   }
-  const processes = () => processesWith(root)
+  const processes = followProcesses(root)
   async function clear() {
     await until('everything has ended', () => {
       const left = processes()

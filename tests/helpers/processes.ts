@@ -9,23 +9,40 @@ const read = (pid: number, file: string) => {
   }
 }
 
-/** A killed process can keep its number until its parent takes note: that one doesn't run any more. */
-export function isRunning(pid: number) {
+/** Null when it doesn't run. A killed process can keep its number until its parent takes note: it doesn't run either. */
+function look(pid: number) {
   const stat = read(pid, 'stat')
-  return stat !== '' && !['Z', 'X'].includes(stat.slice(stat.lastIndexOf(')') + 2)[0]!)
+  const [state, parent, ...rest] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+  return stat === '' || state === 'Z' || state === 'X' ? null : { pid, parent: Number(parent), began: rest[17]! }
 }
 
-export const commandOf = (pid: number) => read(pid, 'cmdline').split('\0').filter(Boolean)
+export const isRunning = (pid: number) => look(pid) !== null
+
+/** Its program and arguments, with spaces between them. */
+export const commandOf = (pid: number) => read(pid, 'cmdline').replaceAll('\0', ' ')
 
 /** Whether the system holds the process back by a filter for its calls, as a browser's sandbox does. */
 export const isFiltered = (pid: number) => /^Seccomp:\s*2$/m.test(read(pid, 'status'))
 
-/** All running processes that were started with this text in their arguments or their environment. */
-export function processesWith(text: string) {
-  return readdirSync('/proc')
-    .map(Number)
-    .filter((pid) => pid > 1 && pid !== process.pid && isRunning(pid))
-    .filter((pid) => read(pid, 'cmdline').includes(text) || read(pid, 'environ').includes(text))
+/**
+ * Follows everything that is started with this text in its arguments or environment, and what that starts. A browser's
+ * pages hide both: they are known by their parents, and from then on even when those are gone.
+ */
+export function followProcesses(text: string) {
+  let known = new Map<number, string>()
+  return () => {
+    const all = readdirSync('/proc').flatMap((name) => (Number(name) > 1 ? (look(Number(name)) ?? []) : []))
+    const now = new Map<number, string>()
+    const isOurs = ({ pid, began }: (typeof all)[number]) =>
+      known.get(pid) === began || read(pid, 'cmdline').includes(text) || read(pid, 'environ').includes(text)
+    for (const process of all) if (isOurs(process)) now.set(process.pid, process.began)
+    for (let before = -1; before !== now.size; ) {
+      before = now.size
+      for (const { pid, parent, began } of all) if (now.has(parent)) now.set(pid, began)
+    }
+    known = now
+    return [...now.keys()]
+  }
 }
 
 /** Asks every 50 ms until there is an answer other than null, undefined and false. */

@@ -10,6 +10,7 @@ import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import { createExtension, type Extension } from './extension.ts'
 import { controlFailure, goneReason, noBrowser, startFailure } from './failures.ts'
 import { browserFlags, type FlagNeeds } from './flags.ts'
+import { holding } from './hold.ts'
 import { startProcess } from './process.ts'
 
 export interface Browser {
@@ -38,7 +39,25 @@ export interface BrowserNeeds extends FlagNeeds {
 
 const answerPatience = 20_000
 
-export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extract<StartOutcome, { kind: 'failed' }>> {
+/** How long the browser of a host that just ended may still hold the folder. */
+const holdPatience = 3_000
+
+type Started = Browser | Extract<StartOutcome, { kind: 'failed' }>
+
+export function startBrowser(needs: BrowserNeeds): Promise<Started> {
+  const { clock, ended } = needs
+  const end = clock.now() + holdPatience
+  return holding(async () => {
+    for (;;) {
+      const started = await tryBrowser(needs)
+      const held = 'kind' in started && started.reason === 'profile_in_use'
+      if (!held || ended.aborted || clock.now() > end) return started
+      await pause(clock, 200)
+    }
+  })
+}
+
+async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
   const { clock, profileFolder } = needs
   prepareProfile(profileFolder)
   const process = startProcess(needs.browser, browserFlags(needs), needs.environment, clock)
@@ -52,20 +71,23 @@ export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extra
   const { root } = connection
   const gone = createSignal<[GoneReason]>()
   let ending = false
+  let up = false
   async function end() {
     ending = true
-    // It closes its pages and writes its storage; then nothing of it may stay, whatever it does.
-    root.tell('Browser.close')
-    await process.gone(4_000)
+    // It closes its pages and writes its storage; then nothing of it may stay, whatever it does. Before it is up it has
+    // nothing to write, and no ear for the order.
+    if (up) root.tell('Browser.close')
+    await process.gone(up ? 4_000 : 0)
   }
   const abort = () => void end()
   needs.ended.addEventListener('abort', abort)
+  if (needs.ended.aborted) abort()
 
   const { extension, ready } = createExtension(root, clock)
   needs.connected(root, extension)
   const died = process.exit.then((exit) => ({ exit }))
   // All in one go: the browser takes them in order, and each answer waited for would cost a turn.
-  const up = Promise.all([
+  const answers = Promise.all([
     root.send('Browser.getVersion'),
     // The browser's own pages (developer tools) go on loading from the browser.
     root.send('Fetch.enable', { patterns: [{ urlPattern: 'http://*' }, { urlPattern: 'https://*' }] }),
@@ -80,7 +102,7 @@ export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extra
     ready,
   ])
   const outcome = await Promise.race([
-    up.then(
+    answers.then(
       ([version]) => ({ version }),
       (error: Error) => ({ error }),
     ),
@@ -94,6 +116,7 @@ export async function startBrowser(needs: BrowserNeeds): Promise<Browser | Extra
     await end()
     return exit ? startFailure(exit, process.lastWords()) : controlFailure((outcome as { error: Error }).error.message)
   }
+  up = true
   void process.exit.then(async (exit) => {
     needs.ended.removeEventListener('abort', abort)
     if (ending) return

@@ -23,6 +23,12 @@ const refusedControl: Failure = {
     'The browser runs but takes no orders. A policy of this computer may forbid it, or this release has a fault: name another browser in RIDAVUZ_BROWSER.',
 }
 
+const profileInUse: Failure = {
+  kind: 'failed',
+  reason: 'profile_in_use',
+  message: "Another browser uses Ridavuz's data folder. Quit the other Ridavuz first, or end its browser.",
+}
+
 const signs: [sign: RegExp, failure: Failure][] = [
   [
     /no usable sandbox|setuid sandbox|suid sandbox|namespace sandbox|credentials\.cc|zygote_host_impl_linux/i,
@@ -37,19 +43,14 @@ const signs: [sign: RegExp, failure: Failure][] = [
     /missing x server|cannot open display|\$DISPLAY|failed to connect to wayland|platform failed to initialize/i,
     noDisplay,
   ],
-  [
-    /existing browser session|profile appears to be in use|processsingleton|process_singleton/i,
-    {
-      kind: 'failed',
-      reason: 'profile_in_use',
-      message: "Another browser uses Ridavuz's data folder. Quit the other Ridavuz first, or end its browser.",
-    },
-  ],
+  [/existing browser session|profile appears to be in use|processsingleton|process_singleton/i, profileInUse],
 ]
 
 /** The browser ended before it could be used. */
 export function startFailure(exit: Exit, words: string): Failure {
   for (const [sign, failure] of signs) if (sign.test(words)) return failure
+  // It found another one on the same folder, gave it its orders, and was content.
+  if (exit.code === 0) return profileInUse
   const last = words.trim().split('\n').slice(-3).join('\n')
   return {
     kind: 'failed',

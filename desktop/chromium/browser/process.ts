@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { type Clock, pause } from '#core/clock.ts'
+import { holding } from './hold.ts'
 
 export interface Exit {
   code: number | null
@@ -66,13 +67,14 @@ export function startProcess(
     }),
     exit,
     lastWords: () => words,
-    async gone(patience) {
-      const end = clock.now() + patience
-      while (alive()) {
-        if (clock.now() >= end) kill()
-        await pause(clock, 10)
-      }
-    },
+    gone: (patience) =>
+      holding(async () => {
+        const end = clock.now() + patience
+        while (alive()) {
+          if (clock.now() >= end) kill()
+          await pause(clock, 10)
+        }
+      }),
   }
 }
 

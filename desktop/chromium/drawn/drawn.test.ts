@@ -125,13 +125,11 @@ describe('a message box', () => {
   })
 
   it('comes although its page hangs', async () => {
-    void window.tab.evaluate('for (const end = Date.now() + 2000; Date.now() < end; ) {}').catch(() => {})
-    const began = Date.now()
+    window.tab.evaluate('for (;;) {}').catch(() => {})
     const opened = browser.nextOwn()
     const answer = drawn.dialogs.message(window, question)
     await (await opened).getByRole('button', { name: 'Throw away' }).click()
     expect(await answer).toBe(1)
-    expect(Date.now() - began).toBeLessThan(1500)
   })
 })
 

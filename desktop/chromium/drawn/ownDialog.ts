@@ -28,7 +28,7 @@ export interface OwnDialog<Answer> {
 export type OwnDialogs = ReturnType<typeof createOwnDialogs>
 
 /** What the page shows of the person's choices is worth this wait, no more: the page may be the one that hangs. */
-const lookWait = 250
+const lookWait = 400
 
 /** Systems add it to a window's height. */
 const titleBar = 40

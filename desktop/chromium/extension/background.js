@@ -4,7 +4,17 @@ globalThis.say = (event, ...values) => globalThis.report?.(JSON.stringify([event
 chrome.windows.onBoundsChanged.addListener(({ id, left, top, width, height, state }) =>
   say('bounds', id, state, { x: left, y: top, width, height }),
 )
-chrome.windows.onFocusChanged.addListener((id) => say('focus', id))
+
+// What this event says isn't always true at the time, nor the last word; a moment later the windows know.
+let looking
+chrome.windows.onFocusChanged.addListener(() => {
+  clearTimeout(looking)
+  looking = setTimeout(async () => {
+    const windows = await chrome.windows.getAll()
+    say('focus', windows.find(({ focused }) => focused)?.id ?? null)
+  }, 40)
+})
+
 chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => say('zoom', tabId, newZoomFactor))
 
 // Before this line its interfaces may be missing.

@@ -22,7 +22,8 @@ export function joinForeignFrames({ session: page, frames, wire, binding, secret
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'iframe' }],
+      // Workers are held as well, named here or not.
+      filter: [{ type: 'iframe' }, { type: 'worker' }],
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       const frame = frames.world(session, executionContextId)?.frame
@@ -32,6 +33,7 @@ export function joinForeignFrames({ session: page, frames, wire, binding, secret
       if (word === secret && what === 'key') void pass(frame, key)
     })
     session.onAttached((frame) => {
+      if (frame.target?.type === 'worker') return frame.tell('Runtime.runIfWaitingForDebugger')
       frames.join(frame)
       frame.tell('Page.enable')
       frame.tell('Runtime.enable')

@@ -1,0 +1,149 @@
+import { chromium } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startTestShell, type TestShell } from './testShell.ts'
+import type { Caller, ShellWindow } from '#desktop/shell.ts'
+
+/** A frame tells the page above what it can see. */
+const frame = `<!doctype html><script>
+  const found = Object.getOwnPropertyNames(globalThis).filter((name) => /^(port|post|bridge|shellWindow|_.*)$/.test(name))
+  parent.postMessage([location.pathname, found], '*')
+</script>`
+
+const page = `<!doctype html><title>Page</title><input type="file" id="file">
+  <script>
+    globalThis.found = []
+    addEventListener('message', ({ data }) => found.push(data))
+    // Before anything else of the page could run, the host knows the window.
+    globalThis.first = port.invoke('who')
+    globalThis.heard = []
+    port.listen('push', (...values) => heard.push(values))
+  </script>
+  <iframe src="/same"></iframe><iframe src="/apart" sandbox="allow-scripts"></iframe><iframe></iframe>`
+
+let desktop: TestShell
+let window: ShellWindow
+let started: { debugAddress?: string }
+const prepared: ShellWindow[] = []
+
+beforeAll(async () => {
+  desktop = await startTestShell({ '/': page, '/same': frame, '/apart': frame, '/other': page }, { debugPort: 0 })
+  const { bridge, app } = desktop.shell
+  const known = new Set<ShellWindow>()
+  bridge.handle('who', (caller: Caller) => {
+    const { url, page, frame } = caller
+    return { url, id: page.id, main: frame === page.mainFrame, known: known.has(page.window!) }
+  })
+  bridge.handle('echo', (_, ...values) => values)
+  bridge.handle('nothing', () => undefined)
+  bridge.handle('fails', () => {
+    throw new Error('Refused')
+  })
+  started = (await app.start()) as typeof started
+  window = await desktop.open({
+    prepare(window) {
+      known.add(window)
+      prepared.push(window)
+    },
+  })
+}, 60_000)
+afterAll(() => desktop.end())
+
+const run = (source: string, ...values: unknown[]) => window.page.call(source, values)
+
+test('the host works out who calls, from the first line of the page on', async () => {
+  expect(prepared).toEqual([window])
+  expect(await run('() => first')).toEqual({ url: 'app://ridavuz/', id: window.page.id, main: true, known: true })
+  await run("() => history.pushState(null, '', '#/deep')")
+  expect(await run("() => port.invoke('who')")).toMatchObject({ url: 'app://ridavuz/#/deep' })
+})
+
+test('no frame has a way to the host, and the page leaves none for them', async () => {
+  await expect.poll(() => run('() => found.length')).toBe(2)
+  expect(await run('() => found.sort()')).toEqual([
+    ['/apart', []],
+    ['/same', []],
+  ])
+  const names = (of: string) =>
+    run(`() => Object.getOwnPropertyNames(${of}).filter((name) => /^(port|post|bridge|shellWindow|_.*)$/.test(name))`)
+  expect(await names('frames[2]')).toEqual([])
+  expect(await names('globalThis')).toEqual(['port'])
+})
+
+test.each<[what: string, call: string, answer: unknown]>([
+  [
+    'values as they are',
+    "port.invoke('echo', 1, 'ž\\u2028\"', null, { a: [true] })",
+    [1, 'ž\u2028"', null, { a: [true] }],
+  ],
+  ['no value', "port.invoke('nothing').then(String)", 'undefined'],
+  ['exactly the message of a refusal', "port.invoke('fails').catch((error) => error.message)", 'Refused'],
+  [
+    'a refusal where nobody answers',
+    "port.invoke('unknown').catch((error) => error.message)",
+    'Nobody answers "unknown".',
+  ],
+])('carries %s', async (_, call, answer) => {
+  expect(await run(`() => ${call}`)).toEqual(answer)
+})
+
+test('carries a megabyte both ways, and once only to the page that asked', async () => {
+  const seen = await run(`async () => {
+    const text = 'ž"\\n'.repeat(250_000)
+    const [back] = await port.invoke('echo', text)
+    const parked = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/_parked/'))
+    const again = await fetch(parked.at(-1).name)
+    return [back === text, parked.length, again.status, again.headers.get('access-control-allow-origin')]
+  }`)
+  expect(seen).toEqual([true, 1, 404, null])
+})
+
+test('is heard in the order in which it spoke, whatever the size', async () => {
+  window.page.push('push', 1)
+  window.page.push('push', 2, 'x'.repeat(300_000))
+  window.page.push('push', 3)
+  window.page.push('push', 4, 'x'.repeat(200_000))
+  window.page.push('push', 5)
+  await expect.poll(() => run('() => heard.map(([first]) => first)')).toEqual([1, 2, 3, 4, 5])
+})
+
+test('survives a cleared console', async () => {
+  await run('() => console.clear()')
+  expect(await run("() => port.invoke('echo', 1)")).toEqual([1])
+})
+
+test('an answer for the old document never reaches the new one', async () => {
+  let answer = (_: unknown) => {}
+  const asked = new Promise<void>((came) => {
+    desktop.shell.bridge.handle('slow', () => {
+      came()
+      return new Promise((done) => {
+        answer = done
+      })
+    })
+  })
+  const second = await desktop.open({ url: 'app://ridavuz/other' })
+  void second.page.call("() => void port.invoke('slow')")
+  await asked
+  await second.page.reload()
+  answer('stale')
+  // In the new document the same number belongs to another question.
+  expect(await second.page.call("() => Promise.all([first, port.invoke('echo', 'new')])")).toMatchObject([{}, ['new']])
+  await second.destroy()
+})
+
+/** As a person does in the browser's own chooser: through the door for test tools. */
+async function chooseFile(path: string) {
+  const browser = await chromium.connectOverCDP(started.debugAddress!)
+  const [context] = browser.contexts()
+  const session = await context!.newCDPSession(context!.pages()[0]!)
+  const { result } = await session.send('Runtime.evaluate', { expression: "document.querySelector('#file')" })
+  await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId! })
+  await browser.close()
+}
+
+test('only the host learns the path of a file', async () => {
+  expect(await run("() => port.pathForFile(new File(['x'], 'made.txt'))")).toBe('')
+  const path = `${desktop.folder}/browser/Default/Preferences`
+  await chooseFile(path)
+  expect(await run("() => port.pathForFile(document.querySelector('#file').files[0])")).toBe(path)
+})

@@ -1,0 +1,20 @@
+import { test } from 'vitest'
+import { startTestShell } from '#desktop/chromium/testShell.ts'
+test('zoom', async () => {
+  const d = await startTestShell({ '/': '<p>x' })
+  await d.shell.app.start()
+  const one = await d.open()
+  one.page.onZoom((f) => console.log('one', f))
+  await one.page.setZoom(1.5)
+  await new Promise((r) => setTimeout(r, 500))
+  const two = await d.open({ prepare: (w) => void w.page.onZoom((f) => console.log('two', f)) })
+  await new Promise((r) => setTimeout(r, 1500))
+  console.log('two zoom', two.page.zoom, await two.page.call('() => devicePixelRatio'), 'one', await one.page.call('() => devicePixelRatio'))
+  await one.page.reload()
+  await new Promise((r) => setTimeout(r, 1000))
+  console.log('one', one.page.zoom, await one.page.call('() => devicePixelRatio'))
+  const three = await d.open({ prepare: (w) => void w.page.onZoom((f) => console.log('three', f)) })
+  await new Promise((r) => setTimeout(r, 1500))
+  console.log('three zoom', three.page.zoom, await three.page.call('() => devicePixelRatio'), 'one', await one.page.call('() => devicePixelRatio'))
+  await d.end()
+}, 60000)

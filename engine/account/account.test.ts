@@ -1,0 +1,230 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
+import { createRun } from '#engine/run/run.ts'
+import { findProgram } from '#engine/run/programs.ts'
+import { startPlatform } from '#platform/platform.ts'
+import { signInAs } from '#platform/testing/person.ts'
+import { createBox } from './box.ts'
+import { accountRoutes } from './routes.ts'
+
+/** What these tests read of an answer themselves. */
+interface Said {
+  revision: string
+  committedRevision?: string
+  accessToken?: string
+}
+
+function temporaryFolder() {
+  const folder = mkdtempSync(join(tmpdir(), 'ridavuz-account-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+/** A platform and any number of Engines that share one account. */
+async function createWorld({ backend = 'file' } = {}) {
+  const folder = temporaryFolder()
+  const clock = createTestClock(Date.now())
+  const platform = await startPlatform({ clock })
+  onTestFinished(() => platform.stop())
+  const settings = join(folder, 'config.toml')
+  writeFileSync(settings, `platform_url = "${platform.url}" # here\n[other]\nplatform_url = "https://other.test"\n`)
+  const log: string[] = []
+
+  function engine(environment: Record<string, string> = {}) {
+    const routes = accountRoutes({
+      environment: { RIDAVUZ_CONFIG_PATH: settings, ...environment },
+      keys: { RIDAVUZ_SECRET_BACKEND: backend },
+      runtime: join(folder, 'runtime'),
+      run: createRun({ environment: { PATH: process.env.PATH }, keys: [], hidden: [] }),
+      log: (line) => log.push(line),
+      clock,
+    })
+    return async (method: string, path: string, body?: unknown) => {
+      const route = routes.find((one) => one.method === method && one.path === `/v1/account/${path}`)!
+      const asked = {
+        params: {},
+        query: new URLSearchParams(),
+        headers: {},
+        body,
+        signal: new AbortController().signal,
+      }
+      const answer = route.handle(asked)
+      // Whoever waits for a lock does so by this clock.
+      const turning = setInterval(() => void clock.advance(10), 1)
+      const { status, body: said } = await Promise.resolve(answer).finally(() => clearInterval(turning))
+      return { status, ...(said as Said) }
+    }
+  }
+
+  const signIn = (name: string) => signInAs(name, platform.url)
+  return { folder, clock, platform, settings, log, engine, signIn }
+}
+
+type Ask = ReturnType<Awaited<ReturnType<typeof createWorld>>['engine']>
+
+async function importAccount(ask: Ask, auth: unknown) {
+  const { revision } = await ask('POST', 'claim', { expectedRevision: (await ask('GET', 'status')).revision })
+  return ask('POST', 'import', { expectedRevision: revision, auth, replaceExisting: true })
+}
+
+test('an account that one Engine was given is that of all, until one gives it up', async () => {
+  const { engine, signIn, folder, platform, settings } = await createWorld()
+  const [one, two] = [engine(), engine()]
+  expect(await one('GET', 'status')).toMatchObject({ apiBase: platform.url, profile: 'default', state: 'signed_out' })
+  const auth = await signIn('Ada')
+  const imported = await importAccount(one, auth)
+  expect(imported).toMatchObject({ status: 200, state: 'authenticated', accountId: 'ada', displayName: 'Ada' })
+  expect(imported.committedRevision).toBe((await two('GET', 'status')).revision)
+  expect(await two('POST', 'lease', {})).toMatchObject({ sessionId: auth.session.id, accessToken: auth.accessToken })
+
+  const files = join(folder, 'runtime', 'account')
+  for (const name of readdirSync(files)) expect(statSync(join(files, name)).mode & 0o777).toBe(0o600)
+  expect(await engine({ RIDAVUZ_PROFILE: 'work' })('GET', 'status')).toMatchObject({
+    state: 'signed_out',
+    profile: 'work',
+  })
+
+  const { revision } = imported
+  expect(await two('DELETE', 'session', { expectedRevision: 'old' })).toMatchObject({ status: 409 })
+  expect(await two('DELETE', 'session', { expectedRevision: revision })).toMatchObject({ state: 'signed_out' })
+  const left = await one('POST', 'lease', {})
+  expect(left).toMatchObject({ state: 'signed_out' })
+  expect(left).not.toHaveProperty('accessToken')
+  expect(
+    readdirSync(files)
+      .map((name) => readFileSync(join(files, name), 'utf8'))
+      .join(),
+  ).not.toContain('ridavuz_')
+  // The platform has heard of it too.
+  await vi.waitFor(async () => {
+    const me = await fetch(`${platform.url}/api/me`, { headers: { authorization: `Bearer ${auth.accessToken}` } })
+    expect(me.status).toBe(401)
+  })
+  writeFileSync(settings, 'platform_url = "https://elsewhere.test/path"')
+  expect(await one('GET', 'status')).toMatchObject({ apiBase: 'https://elsewhere.test' })
+})
+
+test('only the sign-in that began last brings its account', async () => {
+  const { engine, signIn } = await createWorld()
+  const [one, two] = [engine(), engine()]
+  const auth = await signIn('Ada')
+  const claim = async (ask: Ask) =>
+    (await ask('POST', 'claim', { expectedRevision: (await ask('GET', 'status')).revision })).revision
+  const first = await claim(one)
+  const second = await claim(two)
+  expect(await one('DELETE', 'claim', { expectedRevision: first })).toMatchObject({
+    cancelled: false,
+    importAllowed: true,
+  })
+  expect(await one('POST', 'import', { expectedRevision: first, auth })).toMatchObject({
+    status: 409,
+    error: { code: 'account_import_superseded' },
+  })
+  expect(await two('POST', 'import', { expectedRevision: second, auth: { ...auth, user: {} } })).toMatchObject({
+    status: 422,
+  })
+  expect(await two('POST', 'import', { expectedRevision: second, auth })).toMatchObject({ status: 200 })
+
+  const third = await claim(one)
+  const other = await signIn('Ben')
+  expect(await one('POST', 'import', { expectedRevision: third, auth: other })).toMatchObject({
+    error: { code: 'account_exists' },
+  })
+  expect(await one('DELETE', 'claim', { expectedRevision: third })).toMatchObject({
+    cancelled: true,
+    displayName: 'Ada',
+  })
+})
+
+test('keys are renewed once for all Engines, also when the answer gets lost', async () => {
+  const { engine, signIn, clock } = await createWorld()
+  const auth = await signIn('Ada')
+  const { revision } = await importAccount(engine(), auth)
+  const real = globalThis.fetch
+  let renewals = 0
+  let lost = 1
+  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, options) => {
+    const answer = await real(url, options)
+    if (`${url}`.endsWith('/api/auth/refresh')) {
+      renewals++
+      if (lost-- > 0) throw new Error('connection lost')
+    }
+    return answer
+  })
+  onTestFinished(() => spy.mockRestore())
+
+  await clock.advance(900_000)
+  const engines = [engine(), engine(), engine()]
+  expect(await engines[0]!('POST', 'lease', {})).not.toHaveProperty('accessToken')
+  expect(await engines[0]!('GET', 'status')).toMatchObject({ state: 'offline_cached', accountId: 'ada' })
+  await clock.advance(5_000)
+  const leases = await Promise.all(engines.map((ask) => ask('POST', 'lease', {})))
+  expect(renewals).toBe(2)
+  expect(new Set(leases.map(({ accessToken }) => accessToken)).size).toBe(1)
+  expect(leases[0]).toMatchObject({ state: 'authenticated', revision })
+
+  // One that the platform refuses is no good, however long it should last.
+  const { accessToken } = leases[0]!
+  const renewed = await Promise.all(engines.map((ask) => ask('POST', 'lease', { rejectedAccessToken: accessToken })))
+  expect(renewals).toBe(3)
+  expect(new Set(renewed.map((lease) => lease.accessToken)).size).toBe(1)
+  expect(renewed[0]!.accessToken).not.toBe(accessToken)
+})
+
+test('a session that the platform has ended is over for all, and its keys are gone', async () => {
+  const { engine, signIn, platform, log } = await createWorld()
+  const auth = await signIn('Ada')
+  const { revision } = await importAccount(engine(), auth)
+  await fetch(`${platform.url}/api/auth/logout`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ refreshToken: auth.refreshToken }),
+  })
+  await engine()('POST', 'lease', { rejectedAccessToken: auth.accessToken })
+  const status = await engine()('GET', 'status')
+  expect(status).toMatchObject({ state: 'revoked', accountId: 'ada' })
+  expect(status.revision).not.toBe(revision)
+  expect(log.join()).toContain('ended')
+  expect(log.join()).not.toContain('ridavuz_')
+})
+
+test('without a keyring nothing is kept but what opens only this computer', async () => {
+  const { engine, signIn, settings } = await createWorld({ backend: '' })
+  const auth = await signIn('Ada')
+  expect(await importAccount(engine(), auth)).toMatchObject({ status: 200 })
+  writeFileSync(settings, "platform_url = 'https://platform.test'")
+  expect(await importAccount(engine(), auth)).toMatchObject({ status: 503, error: { code: 'no_keyring' } })
+})
+
+test.skipIf(!(await findProgram('gnome-keyring-daemon', process.env.PATH ?? '')))(
+  'the keyring locks what lies on the disk, for all Engines',
+  async () => {
+    const folder = temporaryFolder()
+    mkdirSync(join(folder, 'run'), { mode: 0o700 })
+    const places = { HOME: folder, XDG_DATA_HOME: join(folder, 'data'), XDG_RUNTIME_DIR: join(folder, 'run') }
+    const script =
+      'printf test | gnome-keyring-daemon --unlock --components=secrets >/dev/null 2>&1; echo "$DBUS_SESSION_BUS_ADDRESS"; read end'
+    const session = spawn('dbus-run-session', ['--', 'sh', '-c', script], {
+      env: { PATH: process.env.PATH, ...places },
+      stdio: ['pipe', 'pipe', 'ignore'],
+    })
+    onTestFinished(() => void session.stdin.end())
+    const address = await new Promise<string>((found) => session.stdout.once('data', (line) => found(`${line}`.trim())))
+    const environment = { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: address, ...places }
+    const box = () =>
+      createBox({
+        run: createRun({ environment, keys: [], hidden: [] }),
+        clock: createTestClock(),
+        asFile: false,
+        isHarmless: () => false,
+      })
+    const sealed = await box().seal('kept')
+    expect(Buffer.from(sealed, 'base64').toString('latin1')).not.toContain('kept')
+    expect(await box().open(sealed)).toBe('kept')
+    expect(await box().open(`${sealed.slice(0, -8)}AAAAAAAA`)).toBe(null)
+  },
+)

@@ -1,0 +1,103 @@
+/** What the host asks about the person's account. Pages can't: the host alone holds the Engine's token. */
+import { join } from 'node:path'
+import { type Clock, systemClock } from '#core/clock.ts'
+import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { Run } from '#engine/run/run.ts'
+import { type AccountStatus, createAccount } from './account.ts'
+import { createBox } from './box.ts'
+import { isHere, platformOrigin } from './platform.ts'
+
+export interface AccountRoutesNeeds {
+  environment: Record<string, string | undefined>
+  /** What was taken out of the environment, by name. */
+  keys: Record<string, string>
+  /** The folder of the store, which all Engines of a person share. */
+  runtime: string
+  run: Pick<Run, 'program'>
+  log(line: string): void
+  clock?: Clock
+}
+
+export function accountRoutes({
+  environment,
+  keys,
+  runtime,
+  run,
+  log,
+  clock = systemClock,
+}: AccountRoutesNeeds): Route[] {
+  const platform = () => platformOrigin(environment.RIDAVUZ_CONFIG_PATH)
+  const account = createAccount({
+    clock,
+    fetch,
+    box: createBox({
+      run,
+      clock,
+      asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
+      isHarmless: () => isHere(platform()),
+    }),
+    // In a folder of its own: nothing but the store itself may touch the store's files.
+    folder: join(runtime, 'account'),
+    profile: (environment.RIDAVUZ_PROFILE || environment.BRELLUM_PROFILE)?.trim() || 'default',
+    platform,
+    log,
+  })
+  const revisionIn = (body: unknown) => text(fields(body).expectedRevision) ?? ''
+  const answer = (status: AccountStatus | null, more: object = {}): Answer =>
+    status ? ok({ ...status, ...more }) : problem(409, 'account_changed', 'The account has changed meanwhile.')
+
+  return [
+    { method: 'GET', path: '/v1/account/status', handle: () => ok(account.status()) },
+    {
+      method: 'POST',
+      path: '/v1/account/lease',
+      handle: async ({ body }) => ok(await account.lease(text(fields(body).rejectedAccessToken))),
+    },
+    {
+      // A sign-in begins. Whoever began one before can't end it any more.
+      method: 'POST',
+      path: '/v1/account/claim',
+      handle: async ({ body }) =>
+        answer(await account.change(revisionIn(body), (before) => ({ ...before, claimed: true }))),
+    },
+    {
+      method: 'DELETE',
+      path: '/v1/account/claim',
+      async handle({ body }) {
+        let cancelled = false
+        const status = await account.change(revisionIn(body), (before) => {
+          cancelled = before.claimed
+          return cancelled ? { ...before, claimed: false } : null
+        })
+        return ok({ ...(status ?? account.status()), cancelled })
+      },
+    },
+    {
+      method: 'POST',
+      path: '/v1/account/import',
+      async handle({ body }) {
+        const { auth, replaceExisting } = fields(body)
+        const given = await account.receive(auth).catch((error) => {
+          log(`The account can’t be kept: ${error.message}`)
+          return undefined
+        })
+        if (given === undefined) return problem(503, 'no_keyring', 'There is no keyring to keep the account in.')
+        if (!given) return problem(422, 'invalid_account', 'The platform’s answer can’t be used.')
+        let kept = false
+        const status = await account.change(revisionIn(body), (before) => {
+          kept = before.account !== null && before.account.id !== given.id && replaceExisting !== true
+          return kept ? null : { claimed: false, account: given }
+        })
+        if (kept) return problem(409, 'account_exists', 'Somebody else is signed in.')
+        if (!status) return problem(409, 'account_import_superseded', 'Another sign-in has come first.')
+        return ok({ ...status, committedRevision: status.revision })
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/v1/account/session',
+      handle: async ({ body }) =>
+        answer(await account.change(revisionIn(body), () => ({ claimed: false, account: null }))),
+    },
+  ]
+}

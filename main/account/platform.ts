@@ -1,0 +1,47 @@
+/** Where the platform is, and how the host speaks with it: without cookies, and never sent on to somewhere else. */
+import type { Fetch } from '#main/engine/handshake.ts'
+import type { Environment } from '#main/run/run.ts'
+
+/** The platform of installed programs, and the site on which its people sign in. The Engine means the same platform. */
+export const platformApiOrigin = 'https://api.ridavuz.invalid'
+export const platformWebOrigin = 'https://account.ridavuz.invalid'
+
+/** By this the platform knows which program asks. */
+export const clientId = 'app.ridavuz.desktop'
+
+/** An address on this computer, given by number and with its port: a name could be made to lead elsewhere. */
+export const isLocalOrigin = ({ protocol, hostname, port }: URL) =>
+  protocol === 'http:' && port !== '' && (/^127(\.\d+){3}$/.test(hostname) || hostname === '[::1]')
+
+export interface PlatformNeeds {
+  environment: Environment
+  packaged: boolean
+  fetch: Fetch
+}
+
+export type Platform = ReturnType<typeof createPlatform>
+
+export function createPlatform({ environment, packaged, fetch }: PlatformNeeds) {
+  const base = packaged ? new URL(platformApiOrigin) : namedPlatform(environment.RIDAVUZ_PLATFORM_URL)
+  const platformFetch: Fetch = (url, options) => fetch(url, { ...options, credentials: 'omit', redirect: 'error' })
+
+  return {
+    /** Null without a platform, and then without accounts. */
+    platformBaseUrl: () => base,
+    /** The platform when it runs on this computer, for what only development has. */
+    devPlatformOrigin: () => (!packaged && base && isLocalOrigin(base) ? base : null),
+    platformFetch,
+    /** For event streams: nothing of them is ever kept. */
+    platformStreamFetch: ((url, options) => platformFetch(url, { ...options, cache: 'no-store' })) as Fetch,
+  }
+}
+
+function namedPlatform(named: string | undefined) {
+  const url = URL.parse(named?.trim() ?? '')
+  if (!url || url.username || url.password || url.search || url.hash) return null
+  return url.protocol === 'https:' || isLocalOrigin(url) ? new URL(url.origin) : null
+}
+
+export const accountProfile = ({ RIDAVUZ_PROFILE, BRELLUM_PROFILE }: Environment) =>
+  (RIDAVUZ_PROFILE || BRELLUM_PROFILE)?.trim() || 'default'
+

@@ -1,0 +1,122 @@
+import { describe, expect, test } from 'vitest'
+import { pause } from '#core/clock.ts'
+import { createFakeShell, type Lack } from '#desktop/fake/fakeShell.ts'
+import { createComingBack } from './comingBack.ts'
+import { watchLastWindow } from './lastWindow.ts'
+import { createTestHost, type TestHostOptions } from './testing/host.ts'
+
+async function startHost(options?: TestHostOptions) {
+  const host = createTestHost(options)
+  const started = host.begin()
+  await host.elapse(500)
+  await started
+  return host
+}
+
+describe('the start', () => {
+  test('opens what it was asked for, once there are windows', async () => {
+    const { shell } = await startHost({ words: ['ridavuz://settings'] })
+    expect(shell.windows.all().map(({ page }) => page.url)).toEqual(['app://ridavuz/index.html#/settings'])
+  })
+
+  test('without a browser ends with an error, and with it the Engine that had begun before', async () => {
+    const host = createTestHost()
+    const { programs, shell } = host
+    const start = () => pause(host.clock, 300).then(() => ({ kind: 'failed', reason: 'no_display', message: 'None' }))
+    Object.assign(shell.app, { start })
+    void host.begin()
+    await host.elapse(500)
+    expect(programs.map(({ exit }) => exit)).toMatchObject([{ signal: 'SIGTERM' }])
+    expect(shell.seen.ending).toEqual({ code: 1, relaunch: null })
+  })
+
+  test('brings back the windows of the last run, with one Engine for each folder', async () => {
+    const first = await startHost()
+    const [one, two] = [first.project('one'), first.project('two')]
+    for (const folder of [one, two, one]) await first.windows.createAppWindow(folder)
+    await first.shell.person.closes(first.shell.windows.all()[0]!)
+    await first.quit.forceQuit()
+    const next = await startHost({ userData: first.userData })
+    const folders = [...next.contexts.values()].map(({ folder }) => folder)
+    expect([folders, next.programs.length]).toEqual([[one, two, one], 2])
+  })
+
+  test('hears of another start meanwhile, and opens no window more for it', async () => {
+    const host = createTestHost()
+    const started = host.begin()
+    void host.shell.person.startsAgain()
+    void host.shell.person.activates()
+    await host.elapse(500)
+    await started
+    expect(host.shell.windows.all()).toHaveLength(1)
+  })
+})
+
+describe('another start', () => {
+  test('brings the window forward that the person had last, or follows its link there', async () => {
+    const { shell, windows, elapse } = await startHost()
+    const [one, two] = [shell.windows.all()[0]!, await windows.createAppWindow(null)]
+    await shell.person.focuses(one)
+    await shell.person.focuses(null)
+    await shell.person.minimizes(one)
+    await shell.person.startsAgain({ arguments: ['/some/folder'] })
+    expect([one.minimized, one.focused]).toEqual([false, true])
+    await shell.person.focuses(two)
+    await shell.person.startsAgain({ arguments: ['ridavuz://c/abc'] })
+    await elapse(100)
+    expect(shell.windows.all().map(({ page }) => page.url.split('#')[1])).toEqual([undefined, '/c/abc'])
+  })
+
+  test('while this run ends is for the next one, or for this one after all when the person stays', async () => {
+    const shell = createFakeShell()
+    const heard: string[][] = []
+    let stopping = true
+    const comingBack = createComingBack({
+      shell,
+      clock: shell.clock,
+      links: { takeDeepLinkArg: (words) => heard.push([...words]) > 0 },
+      quit: { isStopping: () => stopping },
+      menuTargetWindow: () => null,
+      showAnyWindow: async () => {},
+      logError() {},
+    })
+    comingBack.listen()
+    await shell.person.startsAgain({ arguments: ['ridavuz://c/1'] })
+    await shell.clock.advance(2_000)
+    expect(heard).toEqual([])
+    stopping = false
+    await shell.clock.advance(500)
+    expect(heard).toEqual([['ridavuz://c/1']])
+    stopping = true
+    await shell.person.startsAgain({ arguments: ['ridavuz://c/2'] })
+    await shell.app.exit(0)
+    expect(shell.seen.ending).toEqual({ code: 0, relaunch: { arguments: ['ridavuz://c/2'] } })
+  })
+})
+
+describe('closing the last window', () => {
+  test.each<[what: string, hides: boolean, lacks: Lack[]]>([
+    ['quits', false, []],
+    ['hides it when the application goes on without', true, []],
+    ['quits where no window can hide', true, ['hide']],
+  ])('%s', async (what, hides, lacks) => {
+    const shell = createFakeShell({ lacks })
+    const done: string[] = []
+    watchLastWindow({
+      shell,
+      system: 'linux',
+      isFloatingWindow: (window) => shell.seen.look(window).kind === 'panel',
+      quit: { isQuitting: () => false, quitWithConfirmation: async () => void done.push('quits') },
+      tray: { hidesLastWindow: () => hides, updateTray: () => void done.push('shows the tray') },
+    })
+    const [first, last] = [await shell.openWindow(), await shell.openWindow()]
+    const floating = await shell.openWindow({ kind: 'panel' })
+    await shell.person.closes(first)
+    expect([first.closed, done]).toEqual([true, []])
+    await shell.person.closes(last)
+    const quits = what.startsWith('quits')
+    expect([last.closed, last.visible, done]).toEqual([false, quits, [quits ? 'quits' : 'shows the tray']])
+    await shell.person.closes(floating)
+    expect(floating.closed).toBe(true)
+  })
+})

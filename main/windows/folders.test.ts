@@ -1,0 +1,54 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '#main/files/testing.ts'
+import { resolveSoulLocation } from './soul.ts'
+import { createTestWindows } from './testing/windows.ts'
+
+test('a page opens only folders that the person has chosen before', async () => {
+  const all = createTestWindows()
+  const { folders, history, shell } = all
+  const [one, two, strange] = [all.folder('one'), all.folder('two'), all.folder('strange')]
+  const window = await all.open(one)
+  expect([folders.openFolderInWindow(window, strange), window.folder]).toEqual([false, one])
+
+  shell.person.willAnswer(two)
+  expect(await folders.pickFolder(window)).toBe(two)
+  expect(window.folder).toBe(one)
+  expect([folders.openFolderInWindow(window, two), window.folder]).toEqual([true, two])
+
+  const scratch = folders.scratchFolder()!
+  expect([folders.openFolderInWindow(window, scratch), window.folder]).toEqual([true, scratch])
+  expect(folders.recentFoldersFor(window)).toEqual([two])
+  expect(folders.defaultWindowFolder()).toBe(scratch)
+  shell.person.willAnswer(one)
+  await folders.chooseFolderForWindow(window)
+  expect([window.folder, folders.defaultWindowFolder(), history.recentFolders()]).toEqual([one, one, [one, two]])
+})
+
+test('a folder chosen after its window has closed is not opened', async () => {
+  const all = createTestWindows()
+  const window = await all.open(null)
+  const chosen = all.folders.chooseFolderForWindow(window)
+  await all.clock.advance(0)
+  await window.window.destroy()
+  expect([await chosen, all.history.recentFolders()]).toEqual([null, []])
+})
+
+test('the soul is shown where it lies, and nothing outside its folder', () => {
+  const root = temporaryFolder()
+  const ossels = join(root, 'ossels')
+  const usual = { kind: 'dir', path: join(ossels, 'default') }
+  expect(resolveSoulLocation(ossels, null)).toEqual(usual)
+  const soul = (folder: string) => {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'SOUL.md'), '')
+    return join(folder, 'SOUL.md')
+  }
+  const own = soul(join(ossels, 'mine'))
+  expect(resolveSoulLocation(ossels, own)).toEqual({ kind: 'file', path: own })
+  expect(resolveSoulLocation(ossels, soul(join(root, 'outside')))).toEqual(usual)
+  expect(resolveSoulLocation(ossels, join(ossels, 'SOUL.md'))).toEqual(usual)
+  symlinkSync(own, join(usual.path, 'SOUL.md'))
+  expect(resolveSoulLocation(ossels, null)).toEqual(usual)
+})

@@ -1,0 +1,119 @@
+/** The main windows on a shell in memory, with a folder of their own on the disk and everything else under the test's hand. */
+import { mkdirSync, realpathSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DraftsStatus } from '#core/records/application.ts'
+import { createFakeShell, type FakeShellOptions } from '#desktop/fake/fakeShell.ts'
+import type { ShellWindow } from '#desktop/shell.ts'
+import { temporaryFolder } from '#main/files/testing.ts'
+import { createHostTexts } from '#main/texts/texts.ts'
+import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
+import { createFolders, type FolderHistory } from '#main/windows/folders.ts'
+import { createAppWindows } from '#main/windows/windows.ts'
+import { createHandMovedEngines } from './engines.ts'
+
+/** Give `root` to begin again where another run has ended. */
+export function createTestWindows({ root = temporaryFolder(), ...options }: FakeShellOptions & { root?: string } = {}) {
+  const userData = join(root, 'data')
+  const shell = createFakeShell({ dataFolder: userData, ...options })
+  const { clock } = shell
+  const contexts: WindowContexts = new Map()
+  const engines = createHandMovedEngines(contexts)
+  const texts = createHostTexts({ clock, userData, localeFolder: root, languages: () => ['en'] })
+  const history = createShortHistory()
+  const heard = { states: [] as WindowContext[], retired: 0 }
+  const drafts: { status: DraftsStatus | null; asked: number } = { status: { saved: true, active: false }, asked: 0 }
+  let quitting = false
+
+  const folders = createFolders({
+    shell,
+    environment: { RIDAVUZ_HOME: join(root, 'ridavuz') },
+    home: root,
+    history,
+    replay: false,
+    switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
+  })
+  const windows = createAppWindows({
+    shell,
+    clock,
+    userData,
+    appEntryUrl: 'app://ridavuz/index.html',
+    texts,
+    contexts,
+    engines,
+    folders,
+    history,
+    quit: {
+      isQuitting: () => quitting,
+      async confirmDraftsSaved() {
+        drafts.asked++
+        return drafts.status
+      },
+    },
+    state: {
+      sendHostState: (window) => void heard.states.push(window),
+      refreshDiskSpace: async () => {},
+      startDiskSpaceTimer() {},
+    },
+    services: {
+      logError(_, error) {
+        throw error
+      },
+      retireWindowGrants: () => void heard.retired++,
+      resetBrowserScope() {},
+      closeOtherFolderTerminals() {},
+      watchEngineForBrowserTools() {},
+      watchEngineForComputerUse() {},
+    },
+  })
+
+  const contextOf = (window: ShellWindow) => contexts.get(window.page.id)!
+  return {
+    root,
+    userData,
+    shell,
+    clock,
+    contexts,
+    engines,
+    texts,
+    history,
+    heard,
+    drafts,
+    folders,
+    windows,
+    contextOf,
+    /** A real folder to work in. */
+    folder(name: string) {
+      const path = join(root, name)
+      mkdirSync(path, { recursive: true })
+      return path
+    },
+    /** Opens a window and waits until the person sees it. */
+    async open(...given: Parameters<typeof windows.createAppWindow>) {
+      const window = await windows.createAppWindow(...given)
+      await clock.advance(100)
+      return contextOf(window)
+    },
+    beginsQuitting: () => void (quitting = true),
+  }
+}
+
+function createShortHistory(): FolderHistory {
+  let recent: string[] = []
+  let picked: string[] = []
+  let scratch = false
+  return {
+    canonicalFolder(path) {
+      try {
+        return statSync(path).isDirectory() ? realpathSync.native(path) : null
+      } catch {
+        return null
+      }
+    },
+    recentFolders: () => recent,
+    recordRecentFolder: (folder) => void (recent = [folder, ...recent.filter((one) => one !== folder)]),
+    pickedFolders: () => picked,
+    recordPickedFolder: (folder) => void (picked = [folder, ...picked]),
+    scratchPreferred: () => scratch,
+    setScratchPreferred: (preferred) => void (scratch = preferred),
+  }
+}

@@ -1,0 +1,110 @@
+/** A person's own records, their keys, and the end of their account. */
+import type { Clock } from '#core/clock.ts'
+import { type Kept, type Person, personNamed } from '#platform/data.ts'
+import { ok, type OpenRoute, problem, type Route, text } from '#platform/http/route.ts'
+import type { Sessions } from './sessions.ts'
+
+export interface AccountRoutesNeeds {
+  data: Kept
+  sessions: Sessions
+  clock: Clock
+}
+
+const day = 86_400_000
+
+export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (Route | OpenRoute)[] {
+  const userOf = ({ id, name, email }: Person) => ({ id, displayName: name, email })
+  const deletionOf = (person: Person) =>
+    ok({ deletion: { userId: person.id, status: 'not_scheduled', ...person.deletion } })
+
+  return [
+    {
+      open: true,
+      method: 'POST',
+      path: '/api/auth/refresh',
+      handle({ body }) {
+        const auth = sessions.refresh(text(body.refreshToken) ?? '')
+        return auth ? ok({ auth }) : problem(401, 'session_ended')
+      },
+    },
+    {
+      open: true,
+      method: 'POST',
+      path: '/api/auth/logout',
+      handle({ body }) {
+        sessions.endByRefresh(text(body.refreshToken) ?? '')
+        return ok()
+      },
+    },
+    {
+      // For hosts that play back recorded work: no browser, and no Engine that could keep an account.
+      open: true,
+      method: 'POST',
+      path: '/api/dev/sign-in',
+      handle({ body }) {
+        const hint = text(body.hint, 64)
+        const person = hint === undefined ? data.people[0]! : personNamed(data, hint)
+        const initials =
+          person.name
+            .match(/\b\p{L}/gu)
+            ?.slice(0, 3)
+            .join('') ?? ''
+        return ok({
+          token: sessions.begin(person, 'Development').accessToken,
+          person: { id: person.id, name: person.name, initials, ...(person.org && { org: person.org }) },
+        })
+      },
+    },
+    { method: 'GET', path: '/api/me', handle: ({ person }) => ok({ user: userOf(person) }) },
+    {
+      method: 'PATCH',
+      path: '/api/me/preferences',
+      handle({ person, body: { productTelemetryEnabled } }) {
+        if (typeof productTelemetryEnabled !== 'boolean') return problem(422, 'invalid_preferences')
+        person.preferences = { productTelemetryEnabled }
+        data.save()
+        return ok({ preferences: person.preferences })
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/data/export',
+      handle({ person }) {
+        const own = data.conversations.filter(({ members }) => members.some((member) => member.person === person.id))
+        return ok({
+          export: {
+            manifest: { format: 'ridavuz.user-data-export', version: 1 },
+            exportedAt: new Date(clock.now()).toISOString(),
+            profile: userOf(person),
+            preferences: person.preferences,
+            conversations: own.map(({ id, title, updatedAt, members }) => ({ id, title, updatedAt, members })),
+            files: data.uploads.filter((upload) => upload.person === person.id),
+          },
+        })
+      },
+    },
+    { method: 'GET', path: '/api/data/delete-account', handle: ({ person }) => deletionOf(person) },
+    {
+      method: 'POST',
+      path: '/api/data/delete-account',
+      handle({ person, body: { reason, gracePeriodDays: days } }) {
+        if (reason !== 'user_requested' || days !== 30) return problem(422, 'invalid_deletion')
+        if (person.deletion?.status !== 'scheduled') {
+          person.deletion = { status: 'scheduled', hardDeleteAt: new Date(clock.now() + days * day).toISOString() }
+          data.save()
+        }
+        return deletionOf(person)
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/api/data/delete-account',
+      handle({ person }) {
+        if (person.deletion?.status !== 'scheduled') return problem(409, 'not_scheduled')
+        person.deletion = { status: 'canceled' }
+        data.save()
+        return deletionOf(person)
+      },
+    },
+  ]
+}

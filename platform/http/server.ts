@@ -1,0 +1,136 @@
+/** Answers requests over HTTP: finds the route, sees who asks, and lets a repeated change happen once. */
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Person } from '#platform/data.ts'
+import { type Answer, notFound, type OpenRoute, problem, type Route, type SendEvent } from './route.ts'
+
+export interface ServerNeeds {
+  routes: (Route | OpenRoute)[]
+  /** Whose key it is; null when it is nobody's any more. */
+  personOf(key: string): Person | null
+  log(line: string): void
+}
+
+const largestBody = 32 * 1024 * 1024
+/** Answers to changes are kept for repeats, the latest ones. */
+const mostRepeats = 1000
+
+export function createPlatformServer({ routes, personOf, log }: ServerNeeds) {
+  const known = routes.map((route) => ({ route, parts: route.path.split('/') }))
+  // A written-out segment goes before a name in braces.
+  known.sort((a, b) => (rank(a.parts) < rank(b.parts) ? -1 : 1))
+  const done = new Map<string, Promise<Answer>>()
+
+  function find(method: string, path: string) {
+    const asked = path.split('/')
+    for (const { route, parts } of known) {
+      if (route.method !== method || parts.length !== asked.length) continue
+      const params = paramsOf(parts, asked)
+      if (params) return { route, params }
+    }
+    return null
+  }
+
+  async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
+    const { headers, method = 'GET' } = request
+    // A page of some website could give this address a name of its own; then it would come with that name.
+    if (headers.host !== `${request.socket.localAddress}:${request.socket.localPort}`) return problem(421, 'wrong_host')
+    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://platform')
+    const match = find(method, pathname)
+    if (!match) return notFound
+    const { route, params } = match
+    const body = await readBody(request)
+    if (!body) return problem(400, 'invalid_body')
+    const asked = { params, query, headers, body, signal }
+    if (route.open) return route.handle(asked)
+    const person = personOf(/^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? '')
+    if (!person) return problem(401, 'unauthorized')
+    const key = method === 'GET' ? undefined : headers['idempotency-key']
+    if (typeof key !== 'string') return route.handle({ ...asked, person })
+    return once([person.id, method, pathname, key].join(' '), async () => route.handle({ ...asked, person }))
+  }
+
+  /** A refusal may not hold any more at the next try, so only what was done is kept. */
+  async function once(key: string, act: () => Promise<Answer>) {
+    const earlier = done.get(key)
+    if (earlier) return earlier
+    const now = act()
+    done.set(key, now)
+    const { status } = await now.catch(() => ({ status: 500 }))
+    if (status >= 300) done.delete(key)
+    if (done.size > mostRepeats) done.delete(done.keys().next().value!)
+    return now
+  }
+
+  return createServer(async (request, response) => {
+    const gone = new AbortController()
+    response.on('close', () => gone.abort())
+    try {
+      await send(response, await answer(request, gone.signal))
+    } catch (error) {
+      log(`${request.method} ${request.url?.split('?', 1)[0]}: ${error instanceof Error ? error.stack : error}`)
+      if (!response.headersSent) await send(response, problem(500, 'internal'))
+    }
+    response.end()
+  })
+}
+
+const rank = (parts: string[]) => parts.map((part) => (part.startsWith('{') ? '1' : '0')).join('')
+
+function paramsOf(parts: string[], asked: string[]) {
+  const params: Record<string, string> = {}
+  for (const [at, part] of parts.entries()) {
+    const given = asked[at]!
+    if (!part.startsWith('{')) {
+      if (part !== given) return null
+      continue
+    }
+    try {
+      params[part.slice(1, -1)] = decodeURIComponent(given)
+    } catch {
+      return null
+    }
+    if (!given) return null
+  }
+  return params
+}
+
+/** Null when it is neither a JSON record nor a form, or too large. */
+async function readBody(request: IncomingMessage): Promise<Record<string, unknown> | null> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size <= largestBody) chunks.push(chunk)
+  }
+  if (size > largestBody) return null
+  const sent = Buffer.concat(chunks).toString('utf8')
+  if (sent === '') return {}
+  if (request.headers['content-type']?.startsWith('application/x-www-form-urlencoded')) {
+    return Object.fromEntries(new URLSearchParams(sent))
+  }
+  try {
+    const read: unknown = JSON.parse(sent)
+    return typeof read === 'object' && read !== null && !Array.isArray(read) ? (read as Record<string, unknown>) : null
+  } catch {
+    return null
+  }
+}
+
+async function send(response: ServerResponse, { status, headers, body, stream }: Answer) {
+  const always = { 'cache-control': 'no-store', ...headers }
+  if (stream) {
+    response.writeHead(status, { ...always, 'content-type': 'text/event-stream; charset=utf-8' })
+    response.flushHeaders()
+    const event: SendEvent = (data, name) => {
+      response.write(`${name === undefined ? '' : `event: ${name}\n`}data: ${JSON.stringify(data)}\n\n`)
+    }
+    return stream(event)
+  }
+  if (typeof body === 'string' || body instanceof Uint8Array) {
+    response.writeHead(status, always)
+    response.write(body)
+    return
+  }
+  response.writeHead(status, { ...always, 'content-type': 'application/json; charset=utf-8' })
+  response.write(JSON.stringify(body ?? {}))
+}

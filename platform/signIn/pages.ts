@@ -1,0 +1,134 @@
+/** The pages that a person sees in their browser while they sign in. */
+import { ok, type OpenRoute, text } from '#platform/http/route.ts'
+import { findPerson, type Kept, type Person, personNamed } from '#platform/data.ts'
+import type { Attempt, Attempts } from './attempts.ts'
+
+const systems = { macos: 'macOS', windows: 'Windows', linux: 'Linux' }
+
+export function signInPages({ data, attempts }: { data: Kept; attempts: Attempts }): OpenRoute[] {
+  const find = (given: URLSearchParams) =>
+    attempts.find({ attemptId: given.get('attempt'), state: given.get('state'), nonce: given.get('nonce') })
+
+  return [
+    {
+      open: true,
+      method: 'GET',
+      path: '/desktop/authorize',
+      handle({ query }) {
+        const attempt = find(query)
+        return attempt ? page('Sign in to Ridavuz', consent(attempt, data.people)) : gone()
+      },
+    },
+    {
+      open: true,
+      method: 'POST',
+      path: '/desktop/authorize',
+      handle({ query, body }) {
+        const attempt = find(query)
+        if (!attempt) return gone()
+        if (body.answer === 'no') {
+          attempts.refuse(attempt)
+          return page('Not signed in', message('Not signed in', 'Nothing was shared. You can close this tab.'))
+        }
+        const name = text(body.name, 80)
+        const person = name === undefined ? findPerson(data, String(body.person)) : personNamed(data, name)
+        if (!person) return page('Sign in to Ridavuz', consent(attempt, data.people))
+        return { status: 303, headers: { location: attempts.agree(attempt, person) }, body: '' }
+      },
+    },
+  ]
+}
+
+function page(title: string, inside: string) {
+  return {
+    ...ok(`<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8">
+    <meta name="viewport" content="width=device-width">
+    <title>${title}</title>
+    <link rel="icon" href="data:,">
+    <script src="/look/theme.js"></script>
+    <link rel="stylesheet" href="/look/signIn.css">
+  </head>
+  <body class="water">
+    <main>
+      ${creature}
+      ${inside}
+    </main>
+  </body>
+</html>
+`),
+    headers: {
+      'content-type': 'text/html; charset=utf-8',
+      // The answer to the form leads back to the application, which listens on a port of its own.
+      'content-security-policy':
+        "default-src 'none'; script-src 'self'; style-src 'self'; font-src 'self'; img-src data:; form-action 'self' http://127.0.0.1:*; frame-ancestors 'none'; base-uri 'none'",
+      'referrer-policy': 'no-referrer',
+      'x-content-type-options': 'nosniff',
+    },
+  }
+}
+
+const consent = ({ deviceName, platform }: Attempt, people: Person[]) => `
+      <h1>Sign in to Ridavuz</h1>
+      <p>The Ridavuz app on <strong>${quoted(deviceName)}</strong> (${systems[platform]}) asks who you are.</p>
+      <form method="post" class="raised" aria-label="Choose an account">
+        <ul>${people
+          .map(
+            ({ id, name, email }, at) => `
+          <li><button name="person" value="${quoted(id)}"${at === 0 ? ' autofocus' : ''}>
+            <span class="avatar" aria-hidden="true">${quoted(initials(name))}</span>
+            <span class="who"><span class="cut">${quoted(name)}</span> <small class="cut">${quoted(email)}</small></span>
+            <svg class="icon" viewBox="0 0 24 24" aria-hidden="true"><path d="m9 18 6-6-6-6"/></svg>
+          </button></li>`,
+          )
+          .join('')}
+        </ul>
+      </form>
+      <form method="post" class="other">
+        <label for="name">Somebody else</label>
+        <div>
+          <input id="name" name="name" required maxlength="80" autocomplete="name" placeholder="Your name">
+          <button class="button">Continue</button>
+        </div>
+      </form>
+      <form method="post"><button name="answer" value="no" class="button" data-variant="ghost">Don’t sign in</button></form>
+      <footer>This account service runs on this computer, for development. It knows no passwords.</footer>`
+
+const message = (title: string, body: string) => `
+      <h1>${title}</h1>
+      <p>${body}</p>`
+
+const gone = () => ({
+  ...page(
+    'Ridavuz',
+    message('This sign-in is over', 'It took too long, or it was cancelled. Start again from the Ridavuz app.'),
+  ),
+  status: 404,
+})
+
+const initials = (name: string) =>
+  name
+    .split(/\s+/)
+    .map((word) => /[\p{L}\p{N}]/u.exec(word)?.[0] ?? '')
+    .slice(0, 2)
+    .join('')
+    .toUpperCase()
+
+const quoted = (words: string) => words.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+/** The Vuzez, as everywhere in the application: a body of dots. */
+const rows = [
+  [23.2, 34.5, 3, 0.99],
+  [36.6, 11.3, 5, 0.85],
+  [50, 19, 5, 0.71],
+  [63.4, 11.3, 5, 0.57],
+  [76.8, 34.5, 3, 0.43],
+] as const
+const creature = `<svg class="creature" width="48" height="48" viewBox="5 9 82.3 82" aria-hidden="true">${rows
+  .map(([y, x, count, light]) => {
+    const dots = Array.from({ length: count }, (_, at) => `M${x + at * 15.5} ${y}h0`).join('')
+    return `<path d="${dots}" stroke="currentColor" stroke-linecap="round" stroke-width="12.4" opacity="${light}"/>`
+  })
+  .join('')}</svg>`

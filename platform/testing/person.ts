@@ -1,0 +1,47 @@
+/** Somebody at a browser, for tests: opens the page that asks who they are, says so, and follows where it leads. */
+import { createHash, randomBytes } from 'node:crypto'
+
+export interface Answered {
+  /** Where the page sends the browser; null when it stays. */
+  to: string | null
+  page: string
+}
+
+/** With `null` the person says no. */
+export async function answerSignIn(authorizationUrl: string, name: string | null): Promise<Answered> {
+  const answer = await fetch(authorizationUrl, {
+    method: 'POST',
+    body: new URLSearchParams(name === null ? { answer: 'no' } : { name }),
+    redirect: 'manual',
+  })
+  return { to: answer.headers.get('location'), page: await answer.text() }
+}
+
+/** What the platform gives to a program that somebody has signed in with. */
+export interface Bundle {
+  tokenType: string
+  accessToken: string
+  refreshToken: string
+  session: { id: string; expiresAt: string; refreshExpiresAt: string }
+  user: { id: string; displayName: string; email: string }
+}
+
+/** Signs somebody in without any application. */
+export async function signInAs(name: string, platform: string): Promise<Bundle> {
+  const post = async (path: string, body: object) => {
+    const headers = { 'content-type': 'application/json' }
+    const answer = await fetch(platform + path, { method: 'POST', headers, body: JSON.stringify(body) })
+    return (await answer.json()) as { authorizationUrl: string; auth: Bundle }
+  }
+  const [attemptId, state, nonce, codeVerifier] = Array.from({ length: 4 }, () => randomBytes(32).toString('base64url'))
+  const who = { attemptId, state, nonce, clientId: 'test' }
+  const { authorizationUrl } = await post('/api/desktop/auth/start', {
+    ...who,
+    ...{ platform: 'linux', deviceName: 'Test', returnTo: '/' },
+    codeChallenge: createHash('sha256').update(codeVerifier!).digest('base64url'),
+    loopbackRedirectUri: 'http://127.0.0.1:9/auth/callback',
+  })
+  const { to } = await answerSignIn(authorizationUrl, name)
+  const code = new URL(to!).searchParams.get('code')
+  return (await post('/api/desktop/auth/token', { ...who, code, codeVerifier })).auth
+}

@@ -1,0 +1,102 @@
+// The platform on this computer, for accounts without a network: built with the program, and started with it for whoever
+// has named no other one. An installed program never has it.
+import { spawn } from 'node:child_process'
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+/** What it remembers from start to start. */
+const kept = join(root, '.build/platform')
+
+export async function buildPlatform(folder) {
+  const { build } = await import('esbuild')
+  const look = join(folder, 'look')
+  const shared = { absWorkingDir: root, bundle: true, logLevel: 'warning' }
+  mkdirSync(look, { recursive: true })
+  copyFileSync(join(root, 'platform/signIn/page/theme.js'), join(look, 'theme.js'))
+  await Promise.all([
+    build({
+      ...shared,
+      entryPoints: ['platform/start/platform.ts'],
+      outfile: join(folder, 'platform.js'),
+      platform: 'node',
+      format: 'esm',
+      packages: 'external',
+      target: 'node20',
+    }),
+    build({
+      ...shared,
+      entryPoints: ['platform/signIn/page/signIn.css'],
+      outdir: look,
+      minify: true,
+      target: 'chrome120',
+      loader: { '.woff2': 'file' },
+      assetNames: 'fonts/[name]',
+    }),
+  ])
+}
+
+/** By these variables host and Engine find their platform. Both must mean the same one. */
+export async function platformReady({ RIDAVUZ_PLATFORM_URL, RIDAVUZ_CONFIG_PATH } = process.env) {
+  mkdirSync(kept, { recursive: true })
+  const url = RIDAVUZ_PLATFORM_URL?.trim() || (await startPlatform())
+  if (!url) return {}
+  // Somebody's own settings are theirs to write.
+  if (RIDAVUZ_CONFIG_PATH) return { RIDAVUZ_PLATFORM_URL: url }
+  const settings = join(kept, 'config.toml')
+  writeFileSync(settings, `platform_url = ${JSON.stringify(url)}\n`)
+  return { RIDAVUZ_PLATFORM_URL: url, RIDAVUZ_CONFIG_PATH: settings }
+}
+
+/**
+ * Answers where it listens: at the same port every time, because an account belongs to an address. It ends with this
+ * process.
+ */
+async function startPlatform() {
+  const address = join(kept, 'address')
+  const before = read(address)
+  const port = URL.parse(before)?.port || '0'
+  let url = await launch(port)
+  // Another start may have one running, and then it serves both.
+  if (!url && (await isPlatform(before))) return before
+  if (!url && port !== '0') url = await launch('0')
+  if (url) writeFileSync(address, url)
+  else console.error('The local platform did not start, so nobody can sign in.')
+  return url
+}
+
+function launch(port) {
+  const child = spawn(
+    process.execPath,
+    [join(root, 'dist/platform/platform.js'), '--port', port, '--file', join(kept, 'data.json')],
+    // In a group of its own: Ctrl+C ends the application, and that still has things to say to its platform.
+    { stdio: ['ignore', 'ignore', 'ignore', 'ipc'], detached: true },
+  )
+  return new Promise((started) => {
+    child.once('message', (url) => {
+      child.unref()
+      child.channel?.unref()
+      started(url)
+    })
+    child.once('error', () => started(null))
+    child.once('exit', () => started(null))
+  })
+}
+
+async function isPlatform(url) {
+  try {
+    const answer = await fetch(new URL('/health', url), { signal: AbortSignal.timeout(1_000) })
+    return (await answer.json()).service === 'ridavuz-platform'
+  } catch {
+    return false
+  }
+}
+
+function read(file) {
+  try {
+    return readFileSync(file, 'utf8').trim()
+  } catch {
+    return ''
+  }
+}
