@@ -163,6 +163,7 @@ export function personNamed(data: Kept, name: string): Person {
   if (known) return known
   const plain = name
     .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-+|-+$/g, '')

@@ -28,6 +28,7 @@ import { applyPolicy, type Policy } from './network/policy.ts'
 import { createRequests } from './network/requests.ts'
 import type { HeldPage } from './pages/page.ts'
 import { createServices } from './services/services.ts'
+import { createGround } from './windows/ground.ts'
 import { createOpener } from './windows/opener.ts'
 import { createOwnWindows } from './windows/own.ts'
 import { createWindows, type Running } from './windows/windows.ts'
@@ -123,7 +124,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         connected(root, extension) {
           requests.listen(root)
           const opener = createOpener(root, extension, clock)
-          running = { root, extension, opener }
+          running = { root, extension, opener, ground: createGround(root, profileFolder) }
           extension.onEvent(extensionEvents.tell)
           opener.onUnasked(({ openerId, url }) => {
             const page = [...pages.values()].find(({ frames }) => frames.main.id === openerId)?.page

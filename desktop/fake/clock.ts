@@ -5,13 +5,36 @@ export interface SleepingClock extends TestClock {
   sleep(ms: number): void
 }
 
+/** All that follows from promises is done, however long the chain: this comes after the last of them. */
+const done = () => new Promise<void>((ready) => void setImmediate(ready))
+
 export function createSleepingClock(start?: number): SleepingClock {
   const awake = createTestClock(start)
+  const due = new Map<object, number>()
   let asleep = 0
   return {
     now: () => awake.now() + asleep,
-    after: awake.after,
-    advance: awake.advance,
+    after(ms, run) {
+      const timer = {}
+      due.set(timer, awake.now() + Math.max(0, ms))
+      const cancel = awake.after(ms, () => {
+        due.delete(timer)
+        run()
+      })
+      return () => {
+        due.delete(timer)
+        cancel()
+      }
+    },
+    async advance(ms) {
+      const end = awake.now() + ms
+      await done()
+      for (let next = Math.min(...due.values()); next <= end; next = Math.min(...due.values())) {
+        await awake.advance(Math.max(0, next - awake.now()))
+        await done()
+      }
+      await awake.advance(end - awake.now())
+    },
     sleep: (ms) => {
       asleep += ms
     },

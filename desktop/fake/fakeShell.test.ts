@@ -75,8 +75,8 @@ test('closing asks the shell, then the window, and both see a refusal', async ()
     'own, refused: true',
     'all, of 1',
     'own, refused: false',
-    'closed, 0 left',
     'none left',
+    'closed, 0 left',
   ])
   expect(window).toMatchObject({ closed: true, visible: false, focused: false })
   expect(window.page.closed).toBe(true)
@@ -254,7 +254,7 @@ test('quitting can be refused; then it ends everything once, without asking wind
   shell.app.relaunch({ arguments: ['--again'] })
   await shell.person.quits()
   shell.app.quit()
-  expect(told).toEqual(['will quit', 'closed', 'none left'])
+  expect(told).toEqual(['will quit', 'none left', 'closed'])
   expect(shell.seen.ending).toEqual({ code: 0, relaunch: { arguments: ['--again'] } })
 })
 

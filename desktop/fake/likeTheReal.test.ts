@@ -91,8 +91,6 @@ async function tell({ shell, until, ended }: Stage): Promise<string[]> {
   await pagesSaid(3)
   offNavigation()
   say(`gesture ${await window.page.hasGesture()}, hash ${await window.page.call('(a) => location.hash + a', ['!'])}`)
-  await window.page.setZoom(1.5)
-  await window.page.setZoom(1.5)
 
   void window.page.crash()
   await until(() => window.page.crashed)
@@ -103,6 +101,27 @@ async function tell({ shell, until, ended }: Stage): Promise<string[]> {
 
   const second = await open('')
   await pagesSaid(3)
+  // What comes of an order is seen a moment after it was given.
+  await second.minimize()
+  say(`minimised ${second.minimized}`)
+  await until(() => second.minimized && window.focused)
+  await second.restore()
+  await until(() => !second.minimized)
+  await second.maximize()
+  await until(() => second.maximized)
+  say(`would stand at ${JSON.stringify(second.normalBounds)}`)
+  await second.restore()
+  await until(() => !second.maximized)
+  await second.focus()
+  await until(() => second.focused && !window.focused && shell.windows.focused === second)
+  const hidden = second.hide()
+  say(`visible ${second.visible}`)
+  await hidden
+  await until(() => window.focused)
+  say(`minimised ${second.minimized}, visible ${second.visible}`)
+  await second.show()
+  await until(() => second.visible && second.focused)
+
   const offRefusal = window.onClose((request) => request.refuse())
   window.close()
   say(`closed ${window.closed}`)
@@ -113,8 +132,10 @@ async function tell({ shell, until, ended }: Stage): Promise<string[]> {
   await second.destroy()
 
   off()
-  await open('')
+  const last = await open('')
   await pagesSaid(2)
+  await last.page.setZoom(1.5)
+  await last.page.setZoom(1.5)
   const offQuit = shell.app.onQuitRequest((request) => request.refuse())
   shell.app.quit()
   offQuit()

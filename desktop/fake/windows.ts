@@ -1,6 +1,7 @@
 import { createRefusable, createSignal, type Refusable } from '#core/signal.ts'
 import type { Rectangle, ShellWindow, Unsupported, WindowOptions, Windows } from '#desktop/shell.ts'
 import { type SleepingClock, soon } from './clock.ts'
+import { createFocus } from './focus.ts'
 import { createFakePage, type FakePage, loadingMs, type PageNeeds } from './page.ts'
 
 const paintingMs = 10
@@ -43,18 +44,9 @@ export function createFakeWindows(needs: WindowsNeeds) {
   const known = new Map<ShellWindow, OpenWindow>()
   const opened = createSignal<[ShellWindow]>()
   const onClose = createSignal<[ShellWindow, Refusable]>()
-  let focused: ShellWindow | null = null
+  const focus = createFocus()
   let made = 0
   let turn: Promise<unknown> = Promise.resolve()
-
-  const focusSignals = new Map<ShellWindow, (focused: boolean) => void>()
-  function moveFocus(to: ShellWindow | null) {
-    if (to === focused) return
-    const before = focused
-    focused = to
-    if (before) focusSignals.get(before)?.(false)
-    if (to) focusSignals.get(to)?.(true)
-  }
 
   function create(options: WindowOptions): OpenWindow {
     const id = ++made
@@ -69,7 +61,6 @@ export function createFakeWindows(needs: WindowsNeeds) {
     const painted = createSignal()
     const onBounds = createSignal()
     const onState = createSignal()
-    const onFocus = createSignal<[boolean]>()
     const onOwnClose = createSignal<[Refusable]>()
     const onClosed = createSignal()
 
@@ -81,28 +72,30 @@ export function createFakeWindows(needs: WindowsNeeds) {
       minimumSize: options.minimumSize ?? null,
     }
 
+    let shown = 'false false true'
     function change(to: Partial<State>) {
       if (closed) return
-      const before = { ...state }
+      const { bounds } = state
+      const put = state.maximized || state.minimized
       Object.assign(state, to)
-      const least = look.minimumSize
-      if (to.bounds && least) {
-        const { width, height } = to.bounds
-        state.bounds = {
-          ...to.bounds,
-          width: Math.max(width, least.width),
-          height: Math.max(height, least.height),
-        }
-      }
-      if (JSON.stringify(before.bounds) !== JSON.stringify(state.bounds)) onBounds.tell()
-      const changed = (['maximized', 'minimized', 'visible'] as const).some((key) => before[key] !== state[key])
-      if (changed) onState.tell()
-      if (focused === window && (state.minimized || !state.visible)) moveFocus(null)
+      const { width, height } = look.minimumSize ?? { width: 0, height: 0 }
+      state.bounds.width = Math.max(state.bounds.width, width)
+      state.bounds.height = Math.max(state.bounds.height, height)
+      const { maximized, minimized, visible } = state
+      const now = `${maximized} ${minimized} ${visible}`
+      if (now !== shown) onState.tell()
+      shown = now
+      // One that comes back tells where it stands, too.
+      if ((put && !maximized && !minimized) || !isEqual(bounds, state.bounds)) onBounds.tell()
+      if (minimized || !visible) focus.leave(window)
     }
-    const later = async (to: Partial<State>, focus = false) => {
+    /** The order is given when the call completes; what comes of it is seen a moment later. */
+    async function order(to: Partial<State>, takesFocus = false) {
       await soon()
-      change(to)
-      if (focus && !closed) moveFocus(window)
+      needs.clock.after(0, () => {
+        change(to)
+        if (takesFocus && !closed) focus.give(window)
+      })
     }
 
     const window: ShellWindow = {
@@ -118,7 +111,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
         return state.minimized
       },
       get focused() {
-        return focused === window
+        return focus.window === window
       },
       get visible() {
         return state.visible && !closed
@@ -129,17 +122,21 @@ export function createFakeWindows(needs: WindowsNeeds) {
       setTitle: (title) => {
         look.title = title
       },
-      setBounds: (bounds) => later({ bounds: { ...state.bounds, ...bounds }, maximized: false, minimized: false }),
-      show: ({ focus = true } = {}) => later({ visible: true }, focus),
+      setBounds: (bounds) => order({ bounds: { ...state.bounds, ...bounds }, maximized: false, minimized: false }),
+      show({ focus: takes = true } = {}) {
+        state.visible = true
+        return order({ minimized: false }, takes)
+      },
       async hide() {
         const lacking = needs.unsupported('hide')
         if (lacking) return lacking
-        await later({ visible: false })
+        state.visible = false
+        await order({})
       },
-      focus: () => later({ minimized: false, visible: true }, true),
-      minimize: () => later({ minimized: true }),
-      maximize: () => later({ maximized: true, minimized: false }),
-      restore: () => later(state.minimized ? { minimized: false } : { maximized: false }),
+      focus: () => order({ minimized: false, visible: true }, true),
+      minimize: () => order({ minimized: true }),
+      maximize: () => order({ maximized: true, minimized: false }),
+      restore: () => order(state.minimized ? { minimized: false } : { maximized: false }),
       close: ask,
       async destroy() {
         await soon()
@@ -148,7 +145,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
       onPainted: painted.on,
       onBounds: onBounds.on,
       onState: onState.on,
-      onFocus: onFocus.on,
+      onFocus: (hear) => focus.listen(window)(hear),
       onClose: onOwnClose.on,
       onClosed: onClosed.on,
     }
@@ -175,17 +172,16 @@ export function createFakeWindows(needs: WindowsNeeds) {
       if (closed) return
       closed = true
       open.splice(open.indexOf(entry), 1)
-      if (focused === window) focused = null
       page.close()
-      onClosed.tell()
       if (open.length === 0) needs.allClosed()
+      onClosed.tell()
+      focus.leave(window)
     }
 
     const paint = () => {
       if (!closed) painted.tell()
     }
     const entry: OpenWindow = { window, page, look, pressClose, close, change }
-    focusSignals.set(window, (now) => onFocus.tell(now))
     needs.clock.after(loadingMs + paintingMs, () => {
       if (page.hung || page.page.crashed) needs.clock.after(paintingLimitMs - loadingMs - paintingMs, paint)
       else paint()
@@ -200,13 +196,10 @@ export function createFakeWindows(needs: WindowsNeeds) {
     const { window } = entry
     open.push(entry)
     known.set(window, entry)
-    // A window appears with the keyboard; only the one that had it hears of a change.
-    const before = focused
-    if (options.focus !== false) focused = window
+    focus.add(window, options.focus !== false)
     options.prepare?.(window)
     opened.tell(window)
     entry.page.begin()
-    if (before && before !== focused) focusSignals.get(before)?.(false)
     if (options.maximized) await window.maximize()
     return entry.window
   }
@@ -219,7 +212,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
     },
     all: () => open.map((entry) => entry.window),
     get focused() {
-      return focused
+      return focus.window
     },
     onOpened: opened.on,
     onClose: onClose.on,
@@ -237,7 +230,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
     lookOf: (window: ShellWindow): WindowLook => entryOf(window).look,
     pressClose: (window: ShellWindow) => entryOf(window).pressClose(),
     change: (window: ShellWindow, state: Partial<State>) => entryOf(window).change(state),
-    focus: moveFocus,
+    focus: focus.give,
     setMicrophone: (page: FakePage['page'], allowed: boolean) => {
       for (const entry of open) if (entry.window.page === page) entry.page.setMicrophone(allowed)
     },
@@ -246,3 +239,6 @@ export function createFakeWindows(needs: WindowsNeeds) {
     },
   }
 }
+
+const isEqual = (one: Rectangle, other: Rectangle) =>
+  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height

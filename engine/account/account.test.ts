@@ -200,7 +200,9 @@ test('without a keyring nothing is kept but what opens only this computer', asyn
   expect(await importAccount(engine(), auth)).toMatchObject({ status: 503, error: { code: 'no_keyring' } })
 })
 
-test.skipIf(!(await findProgram('gnome-keyring-daemon', process.env.PATH ?? '')))(
+const has = (name: string) => findProgram(name, process.env.PATH ?? '')
+
+test.skipIf(!(await has('gnome-keyring-daemon')) || !(await has('dbus-run-session')))(
   'the keyring locks what lies on the disk, for all Engines',
   async () => {
     const folder = temporaryFolder()

@@ -36,7 +36,16 @@ export function modelRoutes(provider: Provider): Route[] {
         const wanted = (query.get('filter') ?? '').toLowerCase()
         const models = provider.models
           .filter(({ id, name }) => `${id}\n${name}`.toLowerCase().includes(wanted))
-          .map(({ id, name }) => ({ id, type: 'chat', capabilities: { tools: { supported: true } }, facts: { name } }))
+          .map(({ id, name, contextTokens }) => ({
+            id,
+            type: 'chat',
+            capabilities: { tools: { supported: true } },
+            facts: {
+              name,
+              capabilities: { native_tool_calls: 'supported' },
+              ...(contextTokens ? { effective_context: { tokens: contextTokens, source: 'provider' } } : {}),
+            },
+          }))
         return ok({ provider: provider.id, models })
       },
     },

@@ -82,10 +82,16 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     await runner.stop()
     closing.abort()
     takeover.stop()
-    await new Promise((done) => {
-      server.close(done)
-      server.closeIdleConnections()
+    let closed = false
+    server.close(() => {
+      closed = true
     })
+    // Streams say goodbye to readers who still read. Then connections go too: callers keep some in reserve.
+    for (let tries = 0; !closed; tries++) {
+      if (tries < 10) server.closeIdleConnections()
+      else server.closeAllConnections()
+      await pause(clock, 10)
+    }
     await store.write((sql) => sql.run('delete from engines where id = ?', store.alive.id))
     store.alive.bury(store.alive.id)
     store.stop()

@@ -62,3 +62,16 @@ it('answers the handshake, and nobody without the token', async () => {
   }
   expect(await engine.ask('GET', '/v1/voice')).toMatchObject({ status: 404, body: { error: { code: 'not_found' } } })
 })
+
+it('lists its one provider with a model, so that pages can send', async () => {
+  const engine = await engines.start()
+  const read = async (path: string) => (await engine.ask(path.includes('refresh') ? 'POST' : 'GET', path)).body
+  expect(await read('/v1/config')).toEqual({ provider: 'echo', model: 'echo-1', model_available: true })
+  expect(await read('/v1/providers')).toMatchObject({
+    current: 'echo',
+    providers: [{ id: 'echo', default_model: 'echo-1', credentialState: 'no_auth', has_model_catalog: true }],
+  })
+  expect(await read('/v1/providers/echo/models?limit=250')).toMatchObject({ models: [{ id: 'echo-1', type: 'chat' }] })
+  expect(await read('/v1/providers/echo/models?filter=none')).toMatchObject({ models: [] })
+  expect(await read('/v1/providers/other/models')).toMatchObject({ error: { code: 'unknown_provider' } })
+})

@@ -53,10 +53,12 @@ export function createClient(url: string, token: string) {
   /** All events after `since` up to the first for which `last` holds. */
   async function eventsUntil(thread: string, last: (event: EngineEvent) => boolean, since?: number) {
     const heard: EngineEvent[] = []
-    for await (const event of events(thread, since)) {
+    const enough = new AbortController()
+    for await (const event of events(thread, since, enough.signal)) {
       heard.push(event)
       if (last(event)) break
     }
+    enough.abort()
     return heard
   }
 

@@ -51,7 +51,7 @@ export async function storm(group: Awaited<ReturnType<typeof createEngines>>, se
   async function sender(thread: string, number: number) {
     for (let n = 0; Date.now() < until; n++) {
       const key = `${thread}-${number}-${n}`
-      const prompt = [`count ${Math.floor(Math.random() * 300)}`, 'steers 30', 'say done'][
+      const prompt = [`count ${Math.floor(Math.random() * 1200)}`, 'steers 30', 'say done'][
         Math.floor(Math.random() * 3)
       ]!
       let status = 0

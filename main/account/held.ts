@@ -3,7 +3,10 @@ import type { Redaction } from '#main/secrets/redaction.ts'
 export type HeldSecrets = ReturnType<typeof createHeldSecrets>
 
 /** Keeps secrets out of all texts for as long as anybody here holds them. Several may hold the same one. */
-export function createHeldSecrets({ registerSecret, forgetSecret }: Pick<Redaction, 'registerSecret' | 'forgetSecret'>) {
+export function createHeldSecrets({
+  registerSecret,
+  forgetSecret,
+}: Pick<Redaction, 'registerSecret' | 'forgetSecret'>) {
   const holders = new Map<string, number>()
   return {
     holdSecret(secret: string) {

@@ -31,8 +31,8 @@ export function createPlatform({ environment, packaged, fetch }: PlatformNeeds) 
     /** The platform when it runs on this computer, for what only development has. */
     devPlatformOrigin: () => (!packaged && base && isLocalOrigin(base) ? base : null),
     platformFetch,
-    /** For event streams: nothing of them is ever kept. */
-    platformStreamFetch: ((url, options) => platformFetch(url, { ...options, cache: 'no-store' })) as Fetch,
+    /** For event streams. They need nothing of their own here: what Node fetches is never kept. */
+    platformStreamFetch: platformFetch,
   }
 }
 
@@ -44,4 +44,3 @@ function namedPlatform(named: string | undefined) {
 
 export const accountProfile = ({ RIDAVUZ_PROFILE, BRELLUM_PROFILE }: Environment) =>
   (RIDAVUZ_PROFILE || BRELLUM_PROFILE)?.trim() || 'default'
-

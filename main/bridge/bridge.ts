@@ -119,7 +119,9 @@ export function createPageBridge(needs: PageBridgeNeeds) {
       shell,
       contexts,
       isAppUrl,
-      answered: (name) => !changesNothing.has(name) && forgetAnswers(),
+      answered(name) {
+        if (!changesNothing.has(name)) forgetAnswers()
+      },
     })
     for (const name of Object.keys(handlers) as WindowInvocation[]) registerIpcHandler(name, handlers[name])
   }

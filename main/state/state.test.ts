@@ -145,9 +145,9 @@ describe('free space', () => {
     all.free.folder = 300.2
     await all.states.refreshDiskSpaceNow(all.contextOf(window))
     all.free.userData = 2
-    await all.states.refreshDiskSpaceNow(all.contextOf(window))
-    expect(told()).toEqual([500 * step, 300 * step, 2 * step])
     expect(all.shell.pageOf(other.window).pushed('vl:state-changed')).toEqual([])
+    await all.shell.computer.sleeps(1_000)
+    expect(told(), 'after the computer has slept too').toEqual([500 * step, 300 * step, 2 * step])
   })
 
   test('is looked at as long as there are windows', async () => {

@@ -14,7 +14,7 @@ import { createIncarnations } from './incarnation.ts'
 import { createLastPerson } from './lastPerson.ts'
 
 export interface HostStatesNeeds extends Pick<DiskSpaceNeeds, 'statfs'> {
-  shell: { app: Pick<Shell['app'], 'assistiveTech'> }
+  shell: { app: Pick<Shell['app'], 'assistiveTech' | 'onWake'> }
   clock: Clock
   userData: string
   uuid(): string
@@ -49,6 +49,13 @@ export function createHostStates(needs: HostStatesNeeds) {
     },
   })
 
+  // No timer has run while the computer slept.
+  shell.app.onWake(() => {
+    for (const window of liveContexts(contexts)) void refreshDiskSpaceNow(window)
+  })
+
+  const refreshDiskSpaceNow = ({ folder }: WindowContext) => disk.refreshDiskSpace(folder, true)
+
   function engineView({ engine }: WindowContext): EngineView {
     if (engine) return engine.view
     const { error } = engines.configuredEngine()
@@ -64,7 +71,7 @@ export function createHostStates(needs: HostStatesNeeds) {
     const last = lastPerson.get()
     if (view.person === null && !known && last) {
       forget(window)
-      return { signedIn: false, person: last, incarnation: null }
+      return { ...view, person: last, incarnation: null }
     }
     if (view.signedIn || (view.person === null && known)) lastPerson.set(view.person)
     const own = view.signedIn && view.person?.id === account.accountIdOf(engine)
@@ -118,7 +125,7 @@ export function createHostStates(needs: HostStatesNeeds) {
     readFreeSpace: disk.readFreeSpace,
     freeSpaceOf: disk.freeSpaceOf,
     refreshDiskSpace: disk.refreshDiskSpace,
-    refreshDiskSpaceNow: (window: WindowContext) => disk.refreshDiskSpace(window.folder, true),
+    refreshDiskSpaceNow,
     startDiskSpaceTimer: disk.startDiskSpaceTimer,
     handlers: { 'vl:state': hostStateFor } satisfies Partial<Handlers<WindowContext>>,
   }

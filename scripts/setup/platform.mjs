@@ -44,7 +44,8 @@ export async function platformReady({ RIDAVUZ_PLATFORM_URL, RIDAVUZ_CONFIG_PATH 
   if (!url) return {}
   // Somebody's own settings are theirs to write.
   if (RIDAVUZ_CONFIG_PATH) return { RIDAVUZ_PLATFORM_URL: url }
-  const settings = join(kept, 'config.toml')
+  // A file for each platform: another start may use another one, and Engines look again and again.
+  const settings = join(kept, `${encodeURIComponent(url)}.toml`)
   writeFileSync(settings, `platform_url = ${JSON.stringify(url)}\n`)
   return { RIDAVUZ_PLATFORM_URL: url, RIDAVUZ_CONFIG_PATH: settings }
 }

@@ -3,8 +3,8 @@ import { createSignal } from '#core/signal.ts'
 import { ownOrigin } from '#desktop/chromium/addresses.ts'
 import type { OwnWindow, OwnWindowOptions } from '#desktop/chromium/inside.ts'
 import { createPage, type HeldPage } from '#desktop/chromium/pages/page.ts'
+import { rgbOf } from './ground.ts'
 import { createPlacement } from './placement.ts'
-import { backgroundOf } from './window.ts'
 import type { WindowsNeeds } from './windows.ts'
 
 export interface OwnWindows {
@@ -53,7 +53,8 @@ export function createOwnWindows({ running, clock, parked, firstScript }: Window
           focused: true,
           closed: () => session.ended,
         })
-        session.tell('Emulation.setDefaultBackgroundColorOverride', { color: backgroundOf(background) })
+        const [r, g, b] = rgbOf(background)
+        session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } })
         held.wire.onReady(() => {
           there = true
           for (const message of unsent.splice(0)) held.wire.push('own', [message])

@@ -4,6 +4,7 @@ import { createRefusable, createSignal, type Refusable } from '#core/signal.ts'
 import type { HeldPage } from '#desktop/chromium/pages/page.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { ShellWindow, WindowOptions } from '#desktop/shell.ts'
+import { rgbOf } from './ground.ts'
 import type { Placement } from './placement.ts'
 
 interface WindowNeeds {
@@ -39,7 +40,8 @@ export function createWindow({ id, held, placement, root, clock, options, closin
     if (name === 'firstPaint' && frameId === page.mainFrame.id) paint()
   })
   session.tell('Page.setLifecycleEventsEnabled', { enabled: true })
-  session.tell('Emulation.setDefaultBackgroundColorOverride', { color: backgroundOf(options.background) })
+  const [r, g, b] = rgbOf(options.background)
+  session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } })
   session.onEnded(() => closed.tell())
 
   placement.onState(() => {
@@ -113,11 +115,4 @@ export function createWindow({ id, held, placement, root, clock, options, closin
     onClosed: closed.on,
   }
   return window
-}
-
-/** "#0b1020" as the browser wants it; white for what is no such colour. */
-export function backgroundOf(text: string) {
-  const parts = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(text)
-  const [r, g, b] = parts ? parts.slice(1).map((part) => Number.parseInt(part, 16)) : [255, 255, 255]
-  return { r: r!, g: g!, b: b!, a: 1 }
 }

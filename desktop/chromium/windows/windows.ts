@@ -23,6 +23,8 @@ export interface Running {
   root: Session
   extension: Extension
   opener: Opener
+  /** Sets what windows show until their page paints. */
+  ground(color: string): void
 }
 
 export interface WindowsNeeds {
@@ -44,7 +46,8 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
 
   const windows: Windows = {
     async open(options) {
-      const { root, extension, opener } = needs.running()
+      const { root, extension, opener, ground } = needs.running()
+      ground(options.background)
       let window: ShellWindow | null = null
       await opener.open({
         url: toBrowser(options.url),

@@ -1,0 +1,29 @@
+/**
+ * What a window shows before its page paints. The browser takes that colour from its theme, so the shell gives it one:
+ * a dark application doesn't begin with a white flash.
+ */
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+
+/** "#0b1020" as red, green and blue; white for what is no such colour. */
+export function rgbOf(color: string): [number, number, number] {
+  const parts = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(color)?.slice(1) ?? ['ff', 'ff', 'ff']
+  return parts.map((part) => Number.parseInt(part, 16)) as [number, number, number]
+}
+
+/** The answer gives windows that open from now on their ground. */
+export function createGround(root: Session, profileFolder: string) {
+  const folder = join(profileFolder, 'RidavuzTheme')
+  let last: string | null = null
+  return (color: string) => {
+    if (color === last) return
+    last = color
+    const rgb = rgbOf(color)
+    const colors = { ntp_background: rgb, frame: rgb, frame_inactive: rgb, toolbar: rgb }
+    mkdirSync(folder, { recursive: true })
+    const manifest = { manifest_version: 3, name: 'Ridavuz colours', version: '1', theme: { colors } }
+    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest))
+    root.tell('Extensions.loadUnpacked', { path: folder })
+  }
+}

@@ -1,0 +1,335 @@
+/**
+ * What the host knows of the account that an Engine keeps. The Engine may restart, and another window or another program
+ * may sign in or out at any moment, so what was read counts for 5 s only, and a change makes everything void that was
+ * taken before it.
+ */
+import type { z } from '#core/schema.ts'
+import type { Clock } from '#core/clock.ts'
+import type { EngineSupervisor } from '#main/engine/engine.ts'
+import type { Ask } from './ask.ts'
+import type { HeldSecrets } from './held.ts'
+import {
+  AccountStatus,
+  CancelAnswer,
+  ImportAnswer,
+  isSignedIn,
+  LeaseAnswer,
+  type PlatformAuthBundle,
+} from './records.ts'
+
+export type AccountProblem =
+  | 'unavailable'
+  /** The Engine serves another platform or profile. */
+  | 'mismatch'
+  /** The Engine is too old to know of accounts. */
+  | 'upgrade'
+
+interface FailureDetails {
+  superseded?: boolean
+  /** For the log. */
+  cause?: unknown
+}
+
+export class AccountConnectionError extends Error {
+  readonly problem: AccountProblem
+  readonly status: number | null
+  /** Another sign-in has brought its account first. */
+  readonly code: 'account_import_superseded' | null
+
+  constructor(problem: AccountProblem = 'unavailable', status: number | null = null, more: FailureDetails = {}) {
+    const { superseded = false, cause = status === null ? undefined : new Error(`HTTP ${status}`) } = more
+    super('Account connection unavailable', { cause })
+    this.problem = problem
+    this.status = status
+    this.code = superseded ? 'account_import_superseded' : null
+  }
+}
+
+export interface AccountConnectionNeeds extends HeldSecrets {
+  engine: EngineSupervisor
+  /** The platform. */
+  api: URL
+  profile: string
+  clock: Clock
+  ask: Ask
+  /** Somebody else, or nobody, is signed in than before (`person`); or only what can be seen of the account is new. */
+  changed(what: 'person' | 'view'): void
+  /** The Engine can't be reached; with `disposed`, never again by this connection. */
+  lost(disposed: boolean): void
+}
+
+export type AccountConnection = ReturnType<typeof createAccountConnection>
+
+const authorityMs = 5_000
+const freshMs = 1_500
+const callMs = 30_000
+/** The account has changed meanwhile. That is an answer like any other. */
+const conflict = 409
+
+/** Who uses the account, and since which sign-in. */
+export const personIn = (status: AccountStatus) =>
+  isSignedIn(status) ? `${status.accountId} ${status.sessionId}` : `${status.accountId ?? ''} signed out`
+
+export function createAccountConnection(needs: AccountConnectionNeeds) {
+  const { engine, api, profile, clock, ask, holdSecret, releaseSecret, changed, lost } = needs
+  let status: AccountStatus | null = null
+  let problem: AccountProblem | null = null
+  /** How the Engine was reached when the status was read. */
+  let endpoint: string | null = null
+  let master: string | null = null
+  /** When the status was last read; null while it is in doubt. */
+  let confirmed: number | null = null
+  /** Rises with everything that makes earlier answers void. */
+  let generation = 0
+  /** The key that was leased last. */
+  let token: string | null = null
+  let refreshing: Promise<AccountStatus | null> | null = null
+  let queued: Promise<unknown> = Promise.resolve()
+  let disposed = false
+  let connectionAbort = new AbortController()
+
+  const isServed = () => engine.mode.kind === 'launch' && engine.launched && engine.view.state !== 'stopped'
+
+  function current() {
+    const at = engine.connection()
+    const same = at !== null && at.endpoint.href === endpoint && at.token === master
+    return !disposed && isServed() && same && status !== null && problem === null
+  }
+
+  const isOld = () => confirmed === null || clock.now() - confirmed >= authorityMs
+
+  /** A test that holds as long as the account is surely the same as now. */
+  function captureAuthority() {
+    const taken = generation
+    const held = current() && !isOld()
+    return () => held && generation === taken && current() && !isOld()
+  }
+
+  function clearToken() {
+    if (token !== null) releaseSecret(token)
+    token = null
+  }
+
+  function voidAll() {
+    generation++
+    clearToken()
+  }
+
+  function invalidate() {
+    if (disposed) return
+    voidAll()
+    confirmed = null
+    changed('view')
+  }
+
+  function dispose() {
+    if (disposed) return
+    disposed = true
+    voidAll()
+    confirmed = null
+    connectionAbort.abort()
+    endpoint = master = status = problem = null
+    unwatch()
+    lost(true)
+  }
+
+  function disconnected() {
+    if (disposed) return
+    voidAll()
+    confirmed = null
+    connectionAbort.abort()
+    connectionAbort = new AbortController()
+    endpoint = master = null
+    problem = 'unavailable'
+    lost(false)
+  }
+
+  function failure(what: AccountProblem) {
+    if (disposed || !isServed() || !engine.connection()) return
+    const isNew = problem !== what || confirmed !== null
+    problem = what
+    confirmed = null
+    voidAll()
+    if (isNew) changed('view')
+  }
+
+  function receive(answer: AccountStatus) {
+    const base = URL.parse(answer.apiBase)
+    const plain = base && !base.username && !base.password && !base.search && !base.hash && base.pathname === '/'
+    if (!plain || base.origin !== api.origin || answer.profile !== profile) throw new AccountConnectionError('mismatch')
+    const before = status
+    const other =
+      !before ||
+      (['revision', 'accountId', 'sessionId', 'state'] as const).some((name) => before[name] !== answer[name])
+    // Pages that heard of the account while nobody could vouch for it must hear that it is well.
+    const anew = other || problem !== null || isOld()
+    if (other) voidAll()
+    status = answer
+    problem = null
+    confirmed = clock.now()
+    if (before && personIn(before) !== personIn(answer)) changed('person')
+    else if (anew) changed('view')
+  }
+
+  /** Calls go one after another, so that each knows what the one before has changed. */
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const run = queued.then(work)
+    queued = run.catch(() => {})
+    return run
+  }
+
+  interface Call<Answer> {
+    method: string
+    path: string
+    answer: z.ZodType<Answer>
+    /** Made when its turn has come. */
+    body?(): object
+    /** The answer counts even if the account has changed meanwhile. */
+    anyway?: boolean
+  }
+
+  async function exchange<Answer extends AccountStatus>({ method, path, answer, body, anyway }: Call<Answer>) {
+    if (disposed) throw new AccountConnectionError()
+    if (!isServed()) dispose()
+    const at = engine.connection()
+    if (disposed || !at) throw new AccountConnectionError()
+    if (at.endpoint.href !== endpoint || at.token !== master) {
+      if (endpoint !== null) invalidate()
+      endpoint = at.endpoint.href
+      master = at.token
+    }
+    const sent = body?.()
+    const taken = generation
+    const { signal } = connectionAbort
+    const reply = await ask(new URL(`/v1/account/${path}`, at.endpoint), {
+      method,
+      headers: { authorization: `Bearer ${at.token}` },
+      body: sent,
+      limitMs: callMs,
+      signal,
+    })
+    if (!reply.ok) {
+      const code = (reply.body as { error?: { code?: unknown } } | undefined)?.error?.code
+      const tooOld = reply.status === 404 || reply.status === 405
+      const superseded = code === 'account_import_superseded'
+      throw new AccountConnectionError(tooOld ? 'upgrade' : 'unavailable', reply.status, { superseded })
+    }
+    const read = answer.safeParse(reply.body).data
+    const now = engine.connection()
+    const same = !signal.aborted && isServed() && now?.endpoint.href === endpoint && now.token === master
+    if (!read || disposed || !same) throw new AccountConnectionError()
+    if (generation === taken) receive(read)
+    else if (!anyway) throw new AccountConnectionError('unavailable', conflict)
+    return read
+  }
+
+  function refused(error: unknown): never {
+    const known =
+      error instanceof AccountConnectionError
+        ? error
+        : new AccountConnectionError('unavailable', null, { cause: error })
+    if (known.status !== conflict) failure(known.problem)
+    throw known
+  }
+
+  const call = <Answer extends AccountStatus>(what: Call<Answer>) => inTurn(() => exchange(what).catch(refused))
+
+  /** What the Engine says now, or a moment ago; null when it says nothing. `force`: now. */
+  function refresh(force = false): Promise<AccountStatus | null> {
+    if (!disposed && !isServed()) dispose()
+    if (disposed || !engine.connection()) return Promise.resolve(null)
+    if (refreshing) return refreshing
+    if (!force && current() && confirmed !== null && clock.now() - confirmed < freshMs) return Promise.resolve(status)
+    const read = () => exchange({ method: 'GET', path: 'status', answer: AccountStatus })
+    // One answer that gets lost says nothing about the account.
+    refreshing = inTurn(() => read().catch(() => read().catch(refused)))
+      .catch(() => null)
+      .finally(() => {
+        refreshing = null
+      })
+    return refreshing
+  }
+
+  const unwatch = engine.onChange(({ state }) => {
+    if (state === 'stopped') dispose()
+    else if (state === 'ready') void refresh()
+    else disconnected()
+  })
+
+  const forget = (expectedRevision: string) =>
+    call({ method: 'DELETE', path: 'session', answer: AccountStatus, body: () => ({ expectedRevision }) })
+
+  return {
+    engine,
+    get status() {
+      return status
+    },
+    get problem() {
+      return problem
+    },
+    captureAuthority,
+    invalidate,
+    current,
+    dispose,
+    refresh,
+
+    /** A key for the platform, another than `rejected`; null when there is none now. */
+    async lease(rejected?: string): Promise<string | null> {
+      const body = () => (rejected === undefined ? {} : { rejectedAccessToken: rejected })
+      const answer = await call({ method: 'POST', path: 'lease', answer: LeaseAnswer, body })
+      clearToken()
+      const { accessToken, state, accountId, sessionId, expiresAt } = answer
+      if (accessToken === undefined) return null
+      const lasts = Date.parse(expiresAt ?? '') > clock.now()
+      if (state !== 'authenticated' || !accountId || !sessionId || !lasts) {
+        failure('unavailable')
+        return null
+      }
+      token = accessToken
+      holdSecret(token)
+      return token
+    },
+
+    /** Begins a sign-in. Its account is taken only under the revision that this answers. */
+    async claim(): Promise<AccountStatus> {
+      await queued
+      if (!(await refresh(true))) throw new AccountConnectionError()
+      const body = () => {
+        if (!status || !current()) throw new AccountConnectionError()
+        return { expectedRevision: status.revision }
+      }
+      return call({ method: 'POST', path: 'claim', answer: AccountStatus, body })
+    },
+
+    async cancel(revision: string): Promise<boolean> {
+      await queued
+      if (status?.revision !== revision) return false
+      const body = () => ({ expectedRevision: revision })
+      return (await call({ method: 'DELETE', path: 'claim', answer: CancelAnswer, body })).cancelled
+    },
+
+    import(auth: PlatformAuthBundle, expectedRevision: string, replaceExisting: boolean) {
+      const body = () => ({ expectedRevision, auth, replaceExisting })
+      return call({ method: 'POST', path: 'import', answer: ImportAnswer, body, anyway: true })
+    },
+
+    /** Takes back an account that nobody wants any more; false when it is another one by now. */
+    async discardImport(revision: string): Promise<boolean> {
+      await queued
+      if ((await refresh(true))?.revision !== revision) return false
+      try {
+        await forget(revision)
+        return true
+      } catch (error) {
+        if (!(error instanceof AccountConnectionError) || error.status !== conflict) throw error
+        await refresh(true)
+        return false
+      }
+    },
+
+    signOut(revision: string) {
+      invalidate()
+      return forget(revision)
+    },
+  }
+}

@@ -1,0 +1,63 @@
+import { spawn } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import type { Application } from './helpers/application.ts'
+import { placeForTest, startForTest } from './helpers/forTest.ts'
+import type { Place } from './helpers/place.ts'
+import { commandOf, until } from './helpers/processes.ts'
+
+/** The folder that a window shows, and where it stands. */
+async function look(page: Page) {
+  const status = page.getByText('Engine ready in')
+  await status.waitFor()
+  const browser = await page.context().newCDPSession(page)
+  const { windowId, bounds } = await browser.send('Browser.getWindowForTarget')
+  const { left, top, width, height } = bounds
+  return {
+    folder: (await status.innerText()).replace('Engine ready in ', ''),
+    bounds: { left, top, width, height },
+    move: (to: typeof bounds) => browser.send('Browser.setWindowBounds', { windowId, bounds: to }),
+  }
+}
+
+const lookAtAll = async ({ pages }: Application, count: number) => {
+  await until(`there are ${count} windows`, () => pages().length === count)
+  return Promise.all(pages().map(look))
+}
+
+/** Starts the application once more, in the same way, and waits until that start has ended. */
+async function startAgain({ pid }: Application, place: Place, words: string[]) {
+  const [node = '', program = ''] = commandOf(pid).split(' ')
+  const again = spawn(node, [program, ...words], { cwd: place.root, env: place.environment, stdio: 'ignore' })
+  return new Promise<number | null>((ended) => again.once('exit', ended))
+}
+
+test('windows come back where they were, and a second start hands over what it was asked for', async () => {
+  const place = placeForTest()
+  const other = { ...place, folder: join(place.root, 'other') }
+  mkdirSync(other.folder)
+
+  const first = await startForTest(place)
+  expect((await lookAtAll(first, 1)).map(({ folder }) => folder)).toEqual([place.folder])
+  expect(await first.quit()).toBe(0)
+
+  const second = await startForTest(other)
+  const places = new Map([
+    [place.folder, { left: 60, top: 70, width: 900, height: 600 }],
+    [other.folder, { left: 300, top: 130, width: 800, height: 640 }],
+  ])
+  for (const { folder, move } of await lookAtAll(second, 2)) await move(places.get(folder)!)
+  await new Promise((saved) => setTimeout(saved, 1_000))
+  expect(await second.quit()).toBe(0)
+
+  const third = await startForTest(place)
+  const back = (await lookAtAll(third, 2)).map(({ folder, bounds }) => [folder, bounds])
+  expect(new Map(back as [string, object][])).toEqual(places)
+
+  expect(await startAgain(third, place, ['ridavuz://settings/account'])).toBe(0)
+  await until('the link is followed', () => third.pages().some((page) => page.url().endsWith('#/settings/account')))
+  expect(third.pages()).toHaveLength(2)
+  expect(await third.quit()).toBe(0)
+})
