@@ -1,4 +1,4 @@
-import { chromium } from 'playwright'
+import { type CDPSession, chromium } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startTestShell, type TestShell } from './testShell.ts'
 import type { Caller, ShellWindow } from '#desktop/shell.ts'
@@ -131,19 +131,37 @@ test('an answer for the old document never reaches the new one', async () => {
   await second.destroy()
 })
 
-/** As a person does in the browser's own chooser: through the door for test tools. */
-async function chooseFile(path: string) {
+/** What a person does with files, through the door for test tools. */
+async function withTools(act: (session: CDPSession) => Promise<unknown>) {
   const browser = await chromium.connectOverCDP(started.debugAddress!)
   const [context] = browser.contexts()
-  const session = await context!.newCDPSession(context!.pages()[0]!)
-  const { result } = await session.send('Runtime.evaluate', { expression: "document.querySelector('#file')" })
-  await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId! })
+  await act(await context!.newCDPSession(context!.pages()[0]!))
   await browser.close()
 }
 
 test('only the host learns the path of a file', async () => {
-  expect(await run("() => port.pathForFile(new File(['x'], 'made.txt'))")).toBe('')
   const path = `${desktop.folder}/browser/Default/Preferences`
-  await chooseFile(path)
+  expect(await run("() => port.pathForFile(new File(['x'], 'made.txt'))")).toBe('')
+
+  await withTools(async (session) => {
+    const { result } = await session.send('Runtime.evaluate', { expression: "document.querySelector('#file')" })
+    await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId! })
+  })
   expect(await run("() => port.pathForFile(document.querySelector('#file').files[0])")).toBe(path)
+
+  await run(`() => {
+    document.ondragover = (event) => event.target.id === 'file' && event.preventDefault()
+    document.ondrop = (event) => { globalThis.dropped = port.pathForFile(event.dataTransfer.files[0]) }
+  }`)
+  const data = { items: [], files: [path], dragOperationsMask: 1 }
+  await withTools(async (session) => {
+    // Beside the place that takes files, a browser would open them.
+    for (const at of [400, 10]) {
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+        await session.send('Input.dispatchDragEvent', { type, x: at, y: at, data })
+      }
+    }
+  })
+  expect(await run('() => dropped')).toBe(path)
+  expect(window.page.url).toMatch(/^app:/)
 })

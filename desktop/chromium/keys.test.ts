@@ -128,7 +128,7 @@ test('a link opened with Ctrl opens no window', async () => {
   expect(window.page.url).toBe('app://ridavuz/')
 })
 
-test('a gesture is a press by the person, and gets old', async () => {
+test('a gesture is a press by the person, in that page', async () => {
   await window.page.call("() => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))")
   const second = await desktop.open()
   expect(await second.page.hasGesture()).toBe(false)

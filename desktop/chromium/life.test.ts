@@ -69,6 +69,17 @@ test('tells that the browser died, and starts it anew', async () => {
   expect(await (await desktop.open()).page.call('() => document.title')).toBe('Page')
 })
 
+test('goes on when a helper of the browser is lost, and tells of it', async () => {
+  const desktop = await make()
+  await desktop.shell.app.start()
+  const window = await desktop.open()
+  const lost = new Promise((done) => void desktop.shell.app.onHelperLost(done))
+  const helper = execFileSync('pgrep', ['-f', `type=gpu-process.*${desktop.folder}`]).toString()
+  process.kill(Number(helper), 'SIGKILL')
+  expect(await lost).toEqual({ name: 'gpu', reason: 'exited unexpectedly', exitCode: 9 })
+  expect(await window.page.call("() => fetch('/').then(({ status }) => status)")).toBe(200)
+})
+
 test('tells that the display is gone', async () => {
   const desktop = await make()
   await desktop.shell.app.start()

@@ -8,6 +8,7 @@ import { type Claim, claimSingleInstance } from '#desktop/system/singleInstance.
 import { watchForWake } from '#desktop/system/wake.ts'
 import { pageOrigin } from './addresses.ts'
 import type { Browser } from './browser/browser.ts'
+import type { HelperLoss } from './browser/failures.ts'
 
 export interface LifeNeeds {
   dataFolder: string
@@ -38,6 +39,7 @@ export interface Life {
 export function createLife(needs: LifeNeeds): Life {
   const darkChange = createSignal<[boolean]>()
   const gone = createSignal<[GoneReason]>()
+  const helperLost = createSignal<[HelperLoss]>()
   const quitRequest = createSignal<[Refusable]>()
   const willQuit = createSignal()
   const secondInstance = createSignal<[{ arguments: string[]; folder: string }]>()
@@ -56,6 +58,7 @@ export function createLife(needs: LifeNeeds): Life {
     const outcome = await needs.startBrowser(switches, ended.signal)
     if ('kind' in outcome) return outcome
     browser = outcome
+    browser.onHelperLost(helperLost.tell)
     browser.onGone((why) => {
       browser = null
       starting = null
@@ -109,7 +112,7 @@ export function createLife(needs: LifeNeeds): Life {
       return browser !== null
     },
     onGone: gone.on,
-    onHelperLost: never,
+    onHelperLost: helperLost.on,
     onWake: wake.on,
     onActivate: never,
     onAllWindowsClosed: needs.onAllWindowsClosed,

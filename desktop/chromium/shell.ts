@@ -19,6 +19,7 @@ import { createBridge } from './bridge/bridge.ts'
 import { createParked } from './bridge/parked.ts'
 import { startBrowser } from './browser/browser.ts'
 import { createDrawn } from './drawn/drawn.ts'
+import { editMenu } from './editMenu.ts'
 import { createFirstScript } from './firstScript.ts'
 import type { Inside, ShellKey } from './inside.ts'
 import { createLacks } from './lacks.ts'
@@ -161,6 +162,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     pages.set(held.page, held)
     held.session.onEnded(() => void pages.delete(held.page))
     bridge.join(held)
+    held.onBareContextMenu((asked) => {
+      const items = editMenu(asked)
+      if (items) menus.popup(window, items, asked)
+    })
     held.wire.onShell((what, [value]) => {
       if (what === 'key') shellKeys.tell(window, value as ShellKey)
       else if (what === 'dark') life.sawDark(value as boolean)

@@ -15,12 +15,14 @@
  * expect(window.closed).toBe(false)
  * ```
  *
- * How it keeps to the real one:
+ * How it keeps to the real one (`likeTheReal.test.ts` lets both tell the same story):
  * - Nothing that comes from the browser happens inside the call that causes it. `await` what a person or page does:
  *   when it completes, the host's listeners have heard, and what they did at once is done. What they do later needs
  *   time: `await shell.clock.advance(ms)`. No other clock runs here.
  * - A window opens like this: `prepare`, `onOpened`, the page's code (`script` below), the answer of `open`; then by the
  *   clock `onLoaded` and `onPainted`. `openWindow` waits for all of it. `page.load` and `reload` wait for `onLoaded`.
+ * - Placing, minimising, showing and focusing are orders: `await window.minimize()` has given it, and `minimized` follows
+ *   a moment later (`clock.advance(0)`). A window that goes out of sight leaves the keyboard to the one before it.
  * - Closing asks `windows.onClose`, then the window's own `onClose`; both hear it, refused or not. When a person closes a
  *   crashed page's window nobody is asked, and a hung page's only once it answers.
  * - A push reaches the document that is there at that moment. One that is crashed, closed or not begun hears nothing.
@@ -59,9 +61,10 @@ import { createFakeViews, type ShownView } from './views.ts'
 import { createFakeWindows, type WindowLook } from './windows.ts'
 
 export type { AskedDialog, DialogAnswer } from './dialogs.ts'
+export type { FakeFrame } from './frames.ts'
 export type { Arrived, RequestOptions } from './network.ts'
 export type { ShownNotice } from './notices.ts'
-export type { FakeFrame, FakePage } from './page.ts'
+export type { FakePage } from './page.ts'
 
 /** What a system may not offer; the shell then answers 'unsupported'. */
 export type Lack =

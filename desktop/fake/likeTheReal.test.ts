@@ -128,7 +128,7 @@ async function tell({ shell, until, ended }: Stage): Promise<string[]> {
   offRefusal()
   window.close()
   await until(() => window.closed)
-  say(`${shell.windows.all().includes(window)}, page closed ${window.page.closed}`)
+  say(`${shell.windows.all().includes(window)}, page closed ${window.page.closed}, detached ${main.detached}`)
   await second.destroy()
 
   off()

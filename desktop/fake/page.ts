@@ -1,9 +1,10 @@
-import { createContext, runInContext } from 'node:vm'
 import { createSignal, type Off, type Signal } from '#core/signal.ts'
-import type { Frame, Page, ShellWindow } from '#desktop/shell.ts'
+import type { Page, ShellWindow } from '#desktop/shell.ts'
 import { copied, type FakeBridge } from './bridge.ts'
 import { type Act, createActs, type SleepingClock, soon } from './clock.ts'
+import { createFakeFrames, type FakeFrame, type FrameOptions, isOurs } from './frames.ts'
 import type { Arrived, FakeNetwork, RequestOptions } from './network.ts'
+import { runScript, type ScriptPage } from './script.ts'
 
 /** From the start of a document until it and all it needs has loaded. */
 export const loadingMs = 50
@@ -26,7 +27,7 @@ export interface FakePage {
   goTo: Act<[url: string]>
   opensWindow: Act<[url: string]>
   downloads: Act<[url: string]>
-  openFrame(frame: { url: string; name?: string }): Promise<FakeFrame>
+  openFrame(frame: FrameOptions): Promise<FakeFrame>
   /** The person presses a key or button in it. */
   pressed(): void
   /** Where the person asks for the context menu. */
@@ -41,24 +42,12 @@ export interface FakePage {
   readonly microphone: boolean
 }
 
-/** A frame inside a page. It has no bridge. */
-export interface FakeFrame {
-  readonly frame: Frame
-  request(url: string, options?: RequestOptions): Promise<Arrived>
-  /** Shows another document of the application; any other is refused, and the old one stays. */
-  goTo: Act<[url: string]>
-  openFrame(frame: { url: string; name?: string }): Promise<FakeFrame>
-  remove(): void
-}
-
 /** One document of the main frame. What belongs to it ends with it. */
 interface Document {
   readonly pushes: Map<string, unknown[][]>
   readonly listeners: Map<string, Signal<unknown[]>>
-  readonly element: { lang: string; dataset: Record<string, string> }
+  readonly element: ScriptPage['element']
 }
-
-type OpenFrame = { -readonly [Key in keyof Frame]: Frame[Key] }
 
 export interface PageNeeds {
   id: number
@@ -76,16 +65,8 @@ export interface PageNeeds {
 export function createFakePage(needs: PageNeeds) {
   const { clock, bridge, network } = needs
   const act = createActs(clock)
-  const newFrame = (url: string, name: string, parent: Frame | null): OpenFrame => ({
-    id: needs.uniqueId('frame'),
-    document: needs.uniqueId('document'),
-    parent,
-    name,
-    url,
-    detached: false,
-  })
-  const main = newFrame(needs.url, '', null)
-  let frames: OpenFrame[] = []
+  const frames = createFakeFrames({ ...needs, page: () => page })
+  const { main, navigation } = frames
   let document: Document | null = null
   let loading = true
   let crashed = false
@@ -95,7 +76,6 @@ export function createFakePage(needs: PageNeeds) {
   let microphone = false
   let hung: (() => void)[] | null = null
 
-  const navigation = createSignal<Parameters<Parameters<Page['onNavigationStart']>[0]>>()
   const loaded = createSignal()
   const crash = createSignal<[{ reason: string; exitCode: number | null }]>()
   const hang = createSignal()
@@ -105,18 +85,11 @@ export function createFakePage(needs: PageNeeds) {
   const zoomed = createSignal<[number]>()
   const gone = createSignal()
 
-  function detach(left: (frame: OpenFrame) => boolean) {
-    for (const frame of frames) if (!left(frame)) frame.detached = true
-    frames = frames.filter(left)
-  }
-
   /** Ends the present document, and begins another unless the page is no more. */
   function begin(url: string) {
-    detach(() => false)
+    frames.show(main, url)
     const own: Document = { pushes: new Map(), listeners: new Map(), element: { lang: '', dataset: {} } }
     document = own
-    main.document = needs.uniqueId('document')
-    main.url = url
     loading = true
     crashed = false
     hung = null
@@ -153,7 +126,6 @@ export function createFakePage(needs: PageNeeds) {
 
   function crashNow(loss = { reason: 'crashed', exitCode: 139 } as { reason: string; exitCode: number | null }) {
     if (closed || crashed) return
-    detach(() => false)
     document = null
     hung = null
     loading = false
@@ -187,7 +159,7 @@ export function createFakePage(needs: PageNeeds) {
       return closed
     },
     mainFrame: main,
-    frames: () => (closed ? [] : [main, ...frames]),
+    frames: frames.all,
     load: async (url) => {
       if (!isOurs(url)) throw new Error(`The pages of the application are app://ridavuz/…, not ${url}`)
       return arrive(url)
@@ -209,20 +181,14 @@ export function createFakePage(needs: PageNeeds) {
       await soon()
       while (hung) await new Promise<void>((ready) => hung?.push(ready))
       const { element } = mustRun()
-      const location = {
-        get href() {
+      const seen = {
+        element,
+        get url() {
           return main.url
         },
-        get hash() {
-          return main.url.includes('#') ? main.url.slice(main.url.indexOf('#')) : ''
-        },
-        set hash(hash: string) {
-          void navigate(`${cut(main.url)}#${hash.replace(/^#/, '')}`)
-        },
+        setHash: (hash: string) => void navigate(cut(main.url) + hash),
       }
-      const seen = { location, document: { documentElement: element }, ...(world === 'page' ? side.globals : {}) }
-      const script = `(${source}\n)(...JSON.parse(${JSON.stringify(JSON.stringify(values))}))`
-      return copied(await runInContext(script, createContext(seen)))
+      return runScript(seen, source, values, world === 'page' ? side.globals : {})
     },
     hasGesture: async () => !closed && clock.now() - gestureAt <= gestureMs,
     get zoom() {
@@ -248,31 +214,6 @@ export function createFakePage(needs: PageNeeds) {
     onConsole: consoleLine.on,
     onContextMenu: menu.on,
     onClosed: gone.on,
-  }
-
-  function frameSide(frame: OpenFrame): FakeFrame {
-    return {
-      frame,
-      request: (url, options) => network.request({ page, frame }, url, options),
-      goTo: act((url) => {
-        if (!isOurs(url)) return network.refuse(page, 'navigation', url)
-        navigation.tell({ frame, url, main: false, sameDocument: false })
-        detach((other) => !isInside(other, frame))
-        frame.document = needs.uniqueId('document')
-        frame.url = url
-      }),
-      openFrame: (options) => openFrame(options, frame),
-      remove: () => detach((other) => other !== frame && !isInside(other, frame)),
-    }
-  }
-
-  async function openFrame({ url, name = '' }: { url: string; name?: string }, parent: Frame) {
-    mustRun()
-    await soon()
-    const frame = newFrame(url, name, parent)
-    frames.push(frame)
-    navigation.tell({ frame, url, main: false, sameDocument: false })
-    return frameSide(frame)
   }
 
   const side: FakePage = {
@@ -318,7 +259,10 @@ export function createFakePage(needs: PageNeeds) {
       mustRun()
       network.refuse(page, 'download', url)
     }),
-    openFrame: (options) => openFrame(options, main),
+    openFrame: async (options) => {
+      mustRun()
+      return frames.open(options, main)
+    },
     pressed() {
       gestureAt = clock.now()
     },
@@ -360,16 +304,9 @@ export function createFakePage(needs: PageNeeds) {
       loading = false
       document = null
       hung = null
-      main.detached = true
-      detach(() => false)
       gone.tell()
     },
   }
 }
 
 const cut = (url: string) => url.split('#')[0]!
-const isOurs = (url: string) => url.startsWith('app://ridavuz/')
-
-function isInside(frame: Frame, outer: Frame): boolean {
-  return frame.parent !== null && (frame.parent === outer || isInside(frame.parent, outer))
-}

@@ -37,7 +37,7 @@ async function createWorld(more: Partial<AccountNeeds> = {}) {
     const go = async () => {
       const answer = await fetch(input as URL, options)
       const body = await answer.clone().text()
-      for (const [key] of body.matchAll(/ridavuz_\w+/g)) seen.push(key)
+      for (const [key] of body.matchAll(/ridavuz_[\w-]+/g)) seen.push(key)
       return answer
     }
     for (const [, secret] of `${options?.body}`.matchAll(/"(?:state|nonce|code|codeVerifier)":"([^"]+)"/g))

@@ -159,7 +159,7 @@ export function createAccount(needs: AccountNeeds) {
     announce()
   }
 
-  return {
+  const account = {
     ...platform,
     accountView,
     accountIdOf,
@@ -188,7 +188,8 @@ export function createAccount(needs: AccountNeeds) {
     /** The person, or whoever ends the application, gives up the sign-in that runs. */
     abandonSignIn: () => signIns.abandonSignIn(),
     signOutAccount,
-  } satisfies StateAccount & PlatformAccount & SignInService & AccountChanges
+  }
+  return account satisfies StateAccount & PlatformAccount & SignInService & AccountChanges
 }
 
 /** The person as pages show them; null when nobody has signed in, or under an id that pages can't use. */

@@ -19,6 +19,7 @@ import { type ComputerUseService, computerUseHandlers } from './computerUse.ts'
 import { createFences } from './fence.ts'
 import { createGestureGate } from './gesture.ts'
 import { type HandOverServices, handOverHandlers } from './handOver.ts'
+import { createPatience } from './network.ts'
 import { personalDataHandlers } from './personalData.ts'
 import { createPlatformRest } from './platformRest.ts'
 import { createRequests } from './requests.ts'
@@ -31,7 +32,6 @@ import { createTargets } from './targets.ts'
 export interface PageBridgeNeeds {
   shell: Pick<Shell, 'app' | 'bridge' | 'dialogs' | 'outside'>
   clock: Clock
-  /** One that has no time limit of its own (`createPatientFetch`), here and in the account's `platformFetch`. */
   fetch: Fetch
   uuid(): string
   contexts: WindowContexts
@@ -70,7 +70,8 @@ export function createPageBridge(needs: PageBridgeNeeds) {
   const { accountEngineFor } = engines
   const { logError } = services
   const platformRest = createPlatformRest(clock)
-  const account = { ...needs.account, platformFetch: platformRest.guard(needs.account.platformFetch) }
+  const patient = createPatience()
+  const account = { ...needs.account, platformFetch: patient(platformRest.guard(needs.account.platformFetch)) }
 
   /** A new version waits for the work to end, or is being installed. */
   function updateIsHolding() {
@@ -82,7 +83,7 @@ export function createPageBridge(needs: PageBridgeNeeds) {
   const fence = createFences({ accountEngineFor, accountIdOf: account.accountIdOf })
   const { isPersonKnown } = createPersonCheck(person)
   const sharing = createSharing(clock)
-  const resolveRequestTarget = createTargets({ ...person, fetch: needs.fetch })
+  const resolveRequestTarget = createTargets({ ...person, fetch: patient(needs.fetch) })
   const { accountIncarnation, hostStateFor, refreshDiskSpaceNow } = state
   const road = { ...person, clock, fence, resolveRequestTarget, sharing }
   const requests = createRequests({

@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http'
 import { expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { exchange, noAnswer, notSent } from './exchange.ts'
-import { createPatientFetch } from './network.ts'
+import { createPatience } from './network.ts'
 
 async function listen(server: Server) {
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
@@ -13,9 +13,9 @@ async function listen(server: Server) {
   return new URL(`http://127.0.0.1:${(server.address() as { port: number }).port}/`)
 }
 
-const ask = (url: URL, fetch = createPatientFetch()) =>
+const ask = (url: URL, given: typeof fetch = fetch) =>
   exchange(
-    { url, method: 'GET', headers: {}, fetch, endsAt: Date.now() + 10_000 },
+    { url, method: 'GET', headers: {}, fetch: given, endsAt: Date.now() + 10_000 },
     { clock: systemClock, failed: () => {} },
   )
 
@@ -35,8 +35,10 @@ test('only what surely left nobody is called not sent', async () => {
 
 test("Node's own patience with a request is ours to set", async () => {
   const silent = await listen(createServer(() => {}))
+  const patient = createPatience(100)(fetch)
+  await fetch('data:,')
   const began = Date.now()
   // Without a limit of our own it would be 300 s.
-  expect(await ask(silent, createPatientFetch(100))).toBe(noAnswer)
+  expect(await ask(silent, patient)).toBe(noAnswer)
   expect(Date.now() - began).toBeLessThan(5_000)
 })

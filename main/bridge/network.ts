@@ -7,20 +7,19 @@ const carrier = Symbol.for('undici.globalDispatcher.1')
 type Carrier = new (options: { headersTimeout: number; bodyTimeout: number }) => object
 
 /**
- * Node gives up on any request after 300 s without an answer, and some of ours take 600. This one waits for as long as
- * its caller does (0), or for `patienceMs`.
+ * Node gives up on any request after 300 s without an answer, and some of ours take 600. The answer makes a `fetch` wait
+ * for as long as its caller does (0), or for `patienceMs`.
  */
-export function createPatientFetch(patienceMs = 0, fetch: Fetch = globalThis.fetch): Fetch {
-  let own: { dispatcher?: object } | undefined
-  return async (url, options) => {
-    if (!own) {
-      // The first request of a process makes the carrier.
-      await fetch('data:,')
-      const usual = (globalThis as unknown as Record<symbol, object | undefined>)[carrier]?.constructor as Carrier
-      own = usual ? { dispatcher: new usual({ headersTimeout: patienceMs, bodyTimeout: patienceMs }) } : {}
-    }
-    return fetch(url, { ...options, ...own } as RequestInit)
-  }
+export function createPatience(patienceMs = 0) {
+  let own: { dispatcher?: object } = {}
+  // The first request of a process makes the usual carrier, from which its maker is known.
+  void fetch('data:,').then(() => {
+    const usual = (globalThis as unknown as Record<symbol, object | undefined>)[carrier]?.constructor as Carrier
+    if (usual) own = { dispatcher: new usual({ headersTimeout: patienceMs, bodyTimeout: patienceMs }) }
+  })
+  return (fetch: Fetch): Fetch =>
+    (url, options) =>
+      fetch(url, { ...options, ...own } as RequestInit)
 }
 
 /** Whether a failed request can't have reached anybody: there was no connection to send it over. */

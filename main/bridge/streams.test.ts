@@ -88,31 +88,53 @@ test('one that is ended before it began makes no sound', async () => {
   expect(frames()).toEqual([])
 })
 
+/** What a window does when its page is loaded anew, and when it goes to another folder. */
+function endWindowStreams({ subscriptions }: WindowContext) {
+  for (const subscription of subscriptions.values()) subscription.abort()
+  subscriptions.clear()
+}
+
 test('nothing stays open for a page that is gone', async () => {
   const { world, window, subscribe, settle } = await start()
-  const bodies = [openBody(), openBody(), openBody()]
-  world.answers = () => bodies[world.sent.length - 1]!.answer
+  const { clock } = world.shell
+  world.answers = () => openBody().answer
+  const reload = async () => {
+    void window.window.page.reload()
+    await clock.advance(100)
+  }
   for (const subscription of [thread, conversation, { ...fleet, cursor: null }]) await subscribe(subscription)
-  // What a window does when its page is loaded anew.
-  for (const subscription of window.subscriptions.values()) subscription.abort()
-  window.subscriptions.clear()
-  void window.window.page.reload()
-  await world.shell.clock.advance(100)
-  expect(world.sent.every(({ signal }) => signal.aborted)).toBe(true)
+  endWindowStreams(window)
+  // The page is still there for a moment, and wants to go on.
+  await subscribe(thread)
+  await reload()
+  await subscribe(thread)
+  expect(world.sent.map(({ signal }) => signal.aborted)).toEqual([true, true, true, true, false])
+  await settle()
+  expect(world.pageOf(window).pushed('vl:frame')).toHaveLength(1)
 
-  // The old page asked in its last moment, and the answer finds another one.
+  // Asked for by the old page, answered to another one.
   let give: (token: string) => void = () => {}
   world.token = new Promise((done) => {
     give = done
   })
   void subscribe(conversation)
   await settle()
-  void window.window.page.reload()
-  await world.shell.clock.advance(100)
+  endWindowStreams(window)
+  await reload()
   give('token-1')
   await settle()
-  expect([world.sent.length, window.subscriptions.size]).toEqual([3, 0])
-  expect(world.pageOf(window).pushed('vl:frame')).toEqual([])
+  expect([world.sent.length, window.subscriptions.size]).toEqual([5, 0])
+})
+
+test('a window that goes to another folder takes shared conversations along', async () => {
+  const { world, window, subscribe, settle, frames } = await start()
+  world.answers = () => openBody().answer
+  await subscribe(thread)
+  await subscribe(conversation)
+  await settle()
+  endWindowStreams(window)
+  await settle()
+  expect(frames()).toEqual([{ kind: 'open' }, { kind: 'open' }, { kind: 'end', retryable: true }])
 })
 
 test('a shared conversation is only for who is signed in, and a moment without an answer signs nobody out', async () => {
@@ -171,24 +193,23 @@ test('conversations end with the sign-in that they belong to; others go on', asy
   world.accountChange(world.createEngine('/unconcerned'), false)
   await settle()
   expect([last(window), last(second)]).toEqual([{ kind: 'open' }, { kind: 'open' }])
+  expect(world.asked).toEqual([])
   world.accountChange(world.accountEngine, false)
   await settle()
   expect([last(window), last(second)]).toEqual(Array(2).fill({ kind: 'error', retryable: false }))
   expect(world.sent.map(({ signal }) => signal.aborted)).toEqual([false, true, true])
+  // Plugins' interfaces were there for the same person.
+  expect(world.asked).toEqual([window, second].map((of) => ['retireWindowGrants', of.window.page.id]))
 
   await open()
   await world.pageOf(window).invoke('vl:sign-out')
   expect(last(second)).toEqual({ kind: 'error', retryable: false })
   world.person = 'person-1'
 
-  // After a sleep the line is dead, and a window that goes to another folder wants to go on there.
+  // After a sleep the lines are dead.
   await open()
   await world.shell.computer.sleeps(60_000)
-  expect(last(second)).toEqual({ kind: 'end', retryable: true })
-  await open()
-  world.bridge.endPlatformStreams(second)
-  await settle()
-  expect([last(window), last(second)]).toEqual([{ kind: 'open' }, { kind: 'end', retryable: true }])
+  expect([last(window), last(second)]).toEqual(Array(2).fill({ kind: 'end', retryable: true }))
 })
 
 test('a fleet is followed only in the folder that the page means', async () => {

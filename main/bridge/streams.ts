@@ -28,13 +28,13 @@ export interface StreamNeeds extends PersonNeeds {
   refreshDiskSpaceNow(window: WindowContext): void
 }
 
-/** An open stream of a shared conversation. */
-interface Conversation {
-  window: WindowContext
-  /** The Engine that held the account when it was opened. */
-  accountEngine: EngineSupervisor | null
-  /** Tells the page a last frame and ends it. */
-  end(last: StreamPart): void
+interface OpenStream {
+  /** From when the page asked for it. */
+  before: Fence
+  /** The Engine that held the account when it was opened; undefined where no account matters. */
+  accountEngine?: EngineSupervisor | null
+  deliver(part: StreamPart): void
+  ended: AbortController
 }
 
 /** Where a stream comes from, or the one frame that says why it can't come now. */
@@ -43,10 +43,13 @@ type Source = { target: Target; fetch: Fetch } | { last: StreamPart }
 const signedOut: StreamPart = { kind: 'error', status: 401, retryable: false }
 const later: StreamPart = { kind: 'end', retryable: true }
 
+/** Why a stream was aborted when its page knows of it. */
+const knownToPage = new Error('The page knows')
+
 export function createStreams(needs: StreamNeeds) {
   const { clock, account, fence, resolveRequestTarget, sharing } = needs
   const { isPersonKnown, comparePerson } = createPersonCheck(needs)
-  const conversations = new Set<Conversation>()
+  const open = new Set<OpenStream>()
 
   /** Answers the stream's id as soon as it has been started; what the service says follows in frames. */
   async function openSubscription(window: WindowContext, subscription: StreamSubscription): Promise<string> {
@@ -55,6 +58,8 @@ export function createStreams(needs: StreamNeeds) {
       throw new IpcRefusedError('Invalid cursor')
     }
     const before = fence(window)
+    // A page can still open some in the moment in which it is loaded anew.
+    for (const one of [...open]) if (!one.before.holds('page')) one.ended.abort()
     const folder = stream === 'engine-fleet' ? subscription.expectedWorkspace : undefined
     const source = stream === 'conversation' ? await findPlatform(window) : await findEngine(window, before, folder)
     const id = needs.uuid()
@@ -104,25 +109,33 @@ export function createStreams(needs: StreamNeeds) {
 
   function follow(window: WindowContext, before: Fence, subscription: StreamSubscription, source: Source, id: string) {
     const { stream, cursor } = subscription
+    const isShared = stream === 'conversation'
     const ended = new AbortController()
-    window.subscriptions.set(id, ended)
+    const push = (part: StreamPart) => window.window.page.push('vl:frame', { subscription: id, ...part })
 
     function deliver(part: StreamPart) {
       if (ended.signal.aborted) return
       if (!before.holds('page')) return ended.abort()
-      if (part.kind === 'event') sharing.end(stream === 'conversation' ? 'platform' : 'engine')
-      window.window.page.push('vl:frame', { subscription: id, ...part })
+      if (part.kind === 'event') sharing.end(isShared ? 'platform' : 'engine')
+      push(part)
       if (stream === 'engine-thread' && isTurnCompletedFrame(part)) needs.refreshDiskSpaceNow(window)
-      if (part.kind !== 'end' && part.kind !== 'error') return
-      window.subscriptions.delete(id)
-      ended.abort()
+      if (part.kind === 'end' || part.kind === 'error') ended.abort(knownToPage)
     }
 
-    if (stream === 'conversation') {
-      const conversation = { window, accountEngine: needs.accountEngineFor(window), end: deliver }
-      conversations.add(conversation)
-      ended.signal.addEventListener('abort', () => conversations.delete(conversation))
+    const own: OpenStream = {
+      before,
+      deliver,
+      ended,
+      ...(isShared && { accountEngine: needs.accountEngineFor(window) }),
     }
+    open.add(own)
+    window.subscriptions.set(id, ended)
+    ended.signal.addEventListener('abort', () => {
+      open.delete(own)
+      window.subscriptions.delete(id)
+      // Its window goes to another folder. Pages begin anew there with what belongs to the folder, but not with this.
+      if (isShared && ended.signal.reason !== knownToPage && before.holds('page')) push(later)
+    })
     if ('last' in source) return void clock.after(0, () => deliver(source.last))
     const { base, token } = source.target
     void readEventStream({
@@ -139,27 +152,23 @@ export function createStreams(needs: StreamNeeds) {
     })
   }
 
-  function endConversations(which: (conversation: Conversation) => boolean, last: StreamPart) {
-    for (const conversation of [...conversations]) if (which(conversation)) conversation.end(last)
+  function endConversations(last: StreamPart, of?: EngineSupervisor | null) {
+    for (const { accountEngine, deliver } of [...open]) {
+      if (accountEngine !== undefined && (of === undefined || of === accountEngine)) deliver(last)
+    }
   }
 
   return {
     openSubscription,
-    /** Another person, or nobody, is signed in at an Engine (or at all): their conversations are not for this page. */
-    endSubscriptions(accountEngine?: EngineSupervisor | null) {
-      endConversations((one) => accountEngine === undefined || one.accountEngine === accountEngine, {
-        kind: 'error',
-        retryable: false,
-      })
-    },
-    /** The line is dead, or its window goes to another folder: pages open these streams anew. */
-    endPlatformStreams(window?: WindowContext) {
-      endConversations((one) => window === undefined || one.window === window, later)
-    },
+    /** Another person, or nobody, is signed in at an Engine (or at all): what they followed is not for this page. */
+    endSubscriptions: (accountEngine?: EngineSupervisor | null) =>
+      endConversations({ kind: 'error', retryable: false }, accountEngine),
+    /** The lines to the platform are dead: pages open them anew. */
+    endPlatformStreams: () => endConversations(later),
     handlers: {
       'vl:subscribe': openSubscription,
       'vl:unsubscribe'(window, id) {
-        window.subscriptions.get(id)?.abort()
+        window.subscriptions.get(id)?.abort(knownToPage)
         window.subscriptions.delete(id)
       },
     } satisfies Partial<Handlers<WindowContext>>,

@@ -135,9 +135,14 @@ test('a template reaches the page, whether it listens already or comes there now
   const events: unknown[] = []
   const { globals } = all.shell.pageOf(window)
   globals['dispatchEvent'] = (event: unknown) => events.push(event)
-  globals['CustomEvent'] = (name: string, { detail }: { detail: string }) => ({ name, detail })
+  globals['CustomEvent'] = class {
+    readonly said: unknown[]
+    constructor(name: string, { detail }: { detail: string }) {
+      this.said = [name, detail]
+    }
+  }
   all.links.handleDeepLink(`ridavuz://vuzez/${template}`)
   await all.clock.advance(0)
-  expect(events).toEqual([{ name: 'ridavuz:vuzez-template', detail: token }])
+  expect(events).toEqual([{ said: ['ridavuz:vuzez-template', token] }])
   expect(window.page.url).toContain('#/customize/ossels')
 })

@@ -32,7 +32,8 @@ export interface QuitNeeds extends DraftsNeeds {
 
 /** What others must stop or take away. */
 export interface QuitServices {
-  abandonSignIn(): Promise<void>
+  /** Gives up a sign-in that waits for the person. */
+  abandonSignIn(): unknown
   stopComputerUse(): Promise<void>
   stopAllTerminals(): Promise<void>
   destroyTray(): void

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Shell } from '#desktop/shell.ts'
+import { createPageBridge } from '#main/bridge/bridge.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
 import type { EngineNeeds } from '#main/engine/needs.ts'
 import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
@@ -21,7 +22,17 @@ import { createHostServices } from './hostServices.ts'
 import { createPlainQuit } from './plainQuit.ts'
 import type { ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
-import { noAccount, noDiagnostics, noFloating, noHistory, noPluginGrants, noTray } from './standIns.ts'
+import {
+  noAccount,
+  noAnswers,
+  noDiagnostics,
+  noFloating,
+  noHistory,
+  noKeepAwake,
+  noPluginGrants,
+  noTray,
+  noWebRules,
+} from './standIns.ts'
 
 /** What stands before any service: the shell, the system, and what this start was given. */
 export interface Ground extends Omit<EngineNeeds, 'services'> {
@@ -97,6 +108,19 @@ export function createHost(ground: Ground) {
     state,
     services: { ...services, ...diagnostics, ...plugins },
   })
+  const bridge = createPageBridge({
+    shell,
+    clock,
+    fetch,
+    uuid: randomUUID,
+    contexts,
+    isAppUrl: noWebRules.isAppUrl,
+    texts,
+    engines,
+    account,
+    state,
+    services: { ...services, ...diagnostics, ...plugins, ...noWebRules, ...noKeepAwake },
+  })
   const soul = createSoul({ shell, clock, fetch, replay, osselsFolder: join(ridavuzHome(environment, home), 'ossels') })
   const links: DeepLinks = createDeepLinks({
     shell,
@@ -134,10 +158,19 @@ export function createHost(ground: Ground) {
     folders,
     state,
     windows,
+    bridge,
     links,
     showing,
     comingBack,
     /** Answers to pages, from the services that have them. */
-    handlers: { ...services.handlers, ...state.handlers, ...windows.handlers, ...folders.handlers, ...soul.handlers },
+    handlers: {
+      ...noAnswers,
+      ...services.handlers,
+      ...bridge.handlers,
+      ...state.handlers,
+      ...windows.handlers,
+      ...folders.handlers,
+      ...soul.handlers,
+    },
   }
 }

@@ -1,11 +1,14 @@
 /** Stand-ins for services that are being built: who needs one already finds it here, without anything in it. */
 import { realpathSync, statSync } from 'node:fs'
+import type { Handlers } from '#core/channels/types.ts'
+import type { PageBridgeNeeds } from '#main/bridge/bridge.ts'
 import { describeFailure } from '#main/engine/handshake.ts'
 import type { EngineServices } from '#main/engine/needs.ts'
 import type { EngineSupervisor } from '#main/engine/supervisor.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 import type { StateAccount } from '#main/state/account.ts'
 import type { HostStatesNeeds } from '#main/state/state.ts'
+import type { WindowContext } from '#main/windows/context.ts'
 import type { FolderHistory } from '#main/windows/folders.ts'
 import type { AppWindowsNeeds } from '#main/windows/windows.ts'
 
@@ -26,12 +29,33 @@ export const noDiagnostics = (secrets: Redaction): Diagnostics => ({
   unreadableSessionCount: () => 0,
 })
 
-export const noAccount: StateAccount & { setAccountRefreshScope(engines: ReadonlySet<EngineSupervisor>): void } = {
+/** Channels that nobody answers yet. The compiler names them as soon as this is gone. */
+export const noAnswers = {} as Handlers<WindowContext>
+
+export const noWebRules = {
+  isAppUrl: (url: string) => url.startsWith('app://ridavuz/'),
+  openExternalSafely: async () => false,
+}
+
+export const noKeepAwake = { pokeKeepAwake: nothing }
+
+export const noAccount: StateAccount &
+  PageBridgeNeeds['account'] & { setAccountRefreshScope(engines: ReadonlySet<EngineSupervisor>): void } = {
   accountView: () => ({ signedIn: false, person: null }),
   accountIdOf: () => null,
   captureAccountFence: () => () => false,
   isAccountKnown: () => true,
   setAccountRefreshScope: nothing,
+  confirmAccount: async () => true,
+  platformBaseUrl: () => null,
+  platformToken: async () => null,
+  refreshPlatformToken: async () => null,
+  platformFetch: fetch,
+  platformStreamFetch: fetch,
+  onAccountChange: () => nothing,
+  beginSignIn: async () => 'unavailable',
+  abandonSignIn: nothing,
+  signOutAccount: async () => {},
 }
 
 export const noHistory: FolderHistory = {

@@ -4,7 +4,6 @@
  */
 import { serveAppProtocol } from '#main/web/appProtocol.ts'
 import { liveContexts } from '#main/windows/context.ts'
-import { openFirstRoad } from './firstRoad.ts'
 import type { Host } from './host.ts'
 import { watchLastWindow } from './lastWindow.ts'
 import { startSwitches } from './switches.ts'
@@ -41,8 +40,7 @@ export async function runStartup(host: Host) {
   services.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
   //    what pages may load and ask of the system
   serveAppProtocol(shell, host.pageFolder)
-  //    the handlers of all channels
-  openFirstRoad(host)
+  host.bridge.registerMainIpc(host.handlers)
   //    choices that the host keeps, shortcuts
   //    notifications
   //    tray
@@ -53,7 +51,12 @@ export async function runStartup(host: Host) {
   //    staying awake
 
   // 3. Windows ----------------------------------------------------------------------------------------------------------
-  await windows.restoreWindows(lastWindows)
+  try {
+    await windows.restoreWindows(lastWindows)
+  } catch {
+    // Without any window there is nothing that a person could use, or close.
+    return end(1)
+  }
   comingBack.windowsRestored()
   links.flushDeepLinks()
 

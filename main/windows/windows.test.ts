@@ -130,6 +130,22 @@ describe('the next start', () => {
   })
 })
 
+describe('a window that the browser refuses', () => {
+  test('takes no other with it, and none at all is an error', async () => {
+    const all = createTestWindows()
+    const { open } = all.shell.windows
+    const refused = new Error('No window')
+    let left = 1
+    all.shell.windows.open = (options) => (left-- > 0 ? Promise.reject(refused) : open(options))
+    const opened = all.windows.restoreWindows([{ workspace: null }, { workspace: all.folder('one') }])
+    await all.clock.advance(1_000)
+    expect((await opened).map((window) => all.contextOf(window).folder)).toEqual([all.folder('one')])
+    expect([kept(all).length, all.heard.errors]).toEqual([1, [['restore window', refused]]])
+    left = 1
+    await expect(all.windows.restoreWindows([{ workspace: null }])).rejects.toBe(refused)
+  })
+})
+
 describe('a page', () => {
   test('that loads anew or crashes loses its streams, and no other', async () => {
     const all = createTestWindows()

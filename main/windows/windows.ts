@@ -282,20 +282,24 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     return entries
   }
 
-  /** Opens the first window and, once the person sees it, the others behind it. */
+  /** Opens the first window and, once the person sees it, the others behind it. One that fails leaves the others alone. */
   async function restoreWindows(entries: readonly OpenWindowEntry[]): Promise<ShellWindow[]> {
     const windows: ShellWindow[] = []
+    let failure: unknown
     restoring = true
-    try {
-      for (const { slot, workspace } of entries) {
+    for (const { slot, workspace } of entries) {
+      try {
         const window = await createAppWindow(workspace, '', { slot, focus: windows.length === 0 })
         windows.push(window)
         if (windows.length === 1) await seen.get(window)
+      } catch (error) {
+        failure = error
+        services.logError('restore window', error)
       }
-    } finally {
-      restoring = false
-      saveOpenWindows()
     }
+    restoring = false
+    if (windows.length === 0) throw failure
+    saveOpenWindows()
     return windows
   }
 

@@ -5,7 +5,6 @@
 import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import type { StreamFrame } from '#core/records/streams.ts'
-import { createPatientFetch } from '#main/bridge/network.ts'
 import { createWorld } from '#main/bridge/testing/world.ts'
 import { type Figure, median } from './figure.ts'
 
@@ -43,7 +42,6 @@ export async function measurePageBridge(seconds = 60): Promise<Figure[]> {
   const server = spawn(process.execPath, ['--input-type=module', '-e', engine], { stdio: ['pipe', 'pipe', 'inherit'] })
   try {
     const { value: port } = await createInterface(server.stdout)[Symbol.asyncIterator]().next()
-    const fetch = createPatientFetch()
     const world = createWorld({ fetch })
     const window = await world.openWindow()
     const connection = { endpoint: new URL(`http://127.0.0.1:${port}`), token: 'token' }

@@ -8,7 +8,7 @@ import { createSignal, type Listen } from '#core/signal.ts'
 import { connect, type Session } from '#desktop/chromium/pipe/connection.ts'
 import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import { createExtension, type Extension } from './extension.ts'
-import { controlFailure, goneReason, noBrowser, startFailure } from './failures.ts'
+import { controlFailure, goneReason, type HelperLoss, helperLosses, noBrowser, startFailure } from './failures.ts'
 import { browserFlags, type FlagNeeds } from './flags.ts'
 import { holding } from './hold.ts'
 import { startProcess } from './process.ts'
@@ -22,6 +22,7 @@ export interface Browser {
   readonly debugAddress: string | null
   /** It ended without being asked to. */
   readonly onGone: Listen<[why: GoneReason]>
+  readonly onHelperLost: Listen<[loss: HelperLoss]>
   /** Ends it and waits until none of its processes is left. */
   end(): Promise<void>
 }
@@ -70,6 +71,7 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
   const connection = connect(process.to, process.from, needs.log)
   const { root } = connection
   const gone = createSignal<[GoneReason]>()
+  const helperLost = createSignal<[HelperLoss]>()
   let ending = false
   let up = false
   async function end() {
@@ -123,12 +125,16 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
     await process.gone(0)
     gone.tell(goneReason(exit, process.lastWords()))
   })
+  process.onWords((words) => {
+    if (!ending) for (const loss of helperLosses(words)) helperLost.tell(loss)
+  })
   return {
     root,
     extension,
     version: outcome.version.product,
     debugAddress: needs.debugPort === null ? null : await debugAddress(profileFolder, clock),
     onGone: gone.on,
+    onHelperLost: helperLost.on,
     end,
   }
 }

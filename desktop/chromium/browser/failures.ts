@@ -70,3 +70,19 @@ export function goneReason(exit: Exit, words: string): GoneReason {
     return 'display_gone'
   return exit.code === 0 ? 'closed_from_outside' : 'crashed'
 }
+
+export interface HelperLoss {
+  name: string
+  reason: string
+  exitCode: number | null
+}
+
+/** The browser starts lost helpers anew and says so only in what it writes. */
+export function helperLosses(words: string): HelperLoss[] {
+  const gpu = [...words.matchAll(/GPU process exited unexpectedly: exit_code=(-?\d+)/g)]
+  const network = [...words.matchAll(/Network service crashed/g)]
+  return [
+    ...gpu.map(([, code]) => ({ name: 'gpu', reason: 'exited unexpectedly', exitCode: Number(code) })),
+    ...network.map(() => ({ name: 'network', reason: 'crashed', exitCode: null })),
+  ]
+}

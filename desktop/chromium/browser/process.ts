@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { type Clock, pause } from '#core/clock.ts'
+import { createSignal, type Listen } from '#core/signal.ts'
 import { holding } from './hold.ts'
 
 export interface Exit {
@@ -16,7 +17,8 @@ export interface BrowserProcess {
   /** Rejects when there is no such program, or it may not be started. */
   readonly started: Promise<void>
   readonly exit: Promise<Exit>
-  /** The last lines that it wrote about itself; they say why it ended. */
+  /** What it writes about itself, and the last lines of that, which say why it ended. */
+  readonly onWords: Listen<[text: string]>
   lastWords(): string
   /** Waits until nothing of it is left, and after `patience` milliseconds sees to it. */
   gone(patience: number): Promise<void>
@@ -37,10 +39,12 @@ export function startProcess(
     detached: process.platform !== 'win32',
     windowsHide: true,
   })
+  const said = createSignal<[string]>()
   let words = ''
   let ended = false
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     words = (words + text).slice(-wordsKept)
+    said.tell(text)
   })
   const exit = new Promise<Exit>((done) => {
     const end = (code: number | null, signal: string | null) => {
@@ -66,6 +70,7 @@ export function startProcess(
       child.once('error', failed)
     }),
     exit,
+    onWords: said.on,
     lastWords: () => words,
     gone: (patience) =>
       holding(async () => {

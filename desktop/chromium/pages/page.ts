@@ -25,6 +25,8 @@ export interface HeldPage {
   readonly frames: Frames
   readonly worlds: Worlds
   edit(command: EditCommand): Promise<void>
+  /** A menu was asked for where neither the page nor the host has one. */
+  onBareContextMenu(hear: Parameters<Page['onContextMenu']>[0]): void
   /** The person wants to close the window; the browser asked the page, and the shell said no for now. */
   onCloseWanted(hear: () => void): void
 }
@@ -57,6 +59,7 @@ export function createPage(needs: PageNeeds): HeldPage {
   const crash = createSignal<[{ reason: string; exitCode: number | null }]>()
   const closed = createSignal()
   const context = createSignal<[{ x: number; y: number; editable: boolean; selection: string }]>()
+  const bareContext: typeof context = createSignal()
   const closeWanted = createSignal()
   let loading = true
   let crashed = false
@@ -111,7 +114,10 @@ export function createPage(needs: PageNeeds): HeldPage {
   })
   session.onEnded(() => closed.tell())
   wire.onShell((what, [value]) => {
-    if (what === 'context') context.tell(value as { x: number; y: number; editable: boolean; selection: string })
+    if (what !== 'context') return
+    const asked = value as Parameters<typeof context.tell>[0]
+    if (context.listeners) context.tell(asked)
+    else bareContext.tell(asked)
   })
 
   /**
@@ -213,6 +219,7 @@ export function createPage(needs: PageNeeds): HeldPage {
     frames,
     worlds,
     onCloseWanted: (hear) => void closeWanted.on(hear),
+    onBareContextMenu: (hear) => void bareContext.on(hear),
     async edit(command) {
       // The browser runs the command as if its key had been pressed, clipboard included.
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })

@@ -2,7 +2,7 @@
  * What a window shows before its page paints. The browser takes that colour from its theme, so the shell gives it one:
  * a dark application doesn't begin with a white flash.
  */
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 
@@ -12,18 +12,29 @@ export function rgbOf(color: string): [number, number, number] {
   return parts.map((part) => Number.parseInt(part, 16)) as [number, number, number]
 }
 
-/** The answer gives windows that open from now on their ground. */
+/** The answer gives windows that open from now on their ground. The browser remembers it from one start to the next. */
 export function createGround(root: Session, profileFolder: string) {
   const folder = join(profileFolder, 'RidavuzTheme')
-  let last: string | null = null
-  return (color: string) => {
-    if (color === last) return
-    last = color
+  const file = join(folder, 'manifest.json')
+  let last = ''
+  try {
+    last = readFileSync(file, 'utf8')
+  } catch {
+    // The first start.
+  }
+  return async (color: string) => {
     const rgb = rgbOf(color)
     const colors = { ntp_background: rgb, frame: rgb, frame_inactive: rgb, toolbar: rgb }
-    mkdirSync(folder, { recursive: true })
-    const manifest = { manifest_version: 3, name: 'Ridavuz colours', version: '1', theme: { colors } }
-    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest))
-    root.tell('Extensions.loadUnpacked', { path: folder })
+    const theme = { manifest_version: 3, name: 'Ridavuz colours', version: '1', theme: { colors } }
+    const text = JSON.stringify(theme)
+    if (text === last) return
+    last = text
+    try {
+      mkdirSync(folder, { recursive: true })
+      writeFileSync(file, text)
+      await root.send('Extensions.loadUnpacked', { path: folder })
+    } catch {
+      // Then it begins in the browser's own colour.
+    }
   }
 }

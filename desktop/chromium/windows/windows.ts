@@ -24,7 +24,7 @@ export interface Running {
   extension: Extension
   opener: Opener
   /** Sets what windows show until their page paints. */
-  ground(color: string): void
+  ground(color: string): Promise<void>
 }
 
 export interface WindowsNeeds {
@@ -47,7 +47,7 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
   const windows: Windows = {
     async open(options) {
       const { root, extension, opener, ground } = needs.running()
-      ground(options.background)
+      await ground(options.background)
       let window: ShellWindow | null = null
       await opener.open({
         url: toBrowser(options.url),

@@ -20,7 +20,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
   const engines = createHandMovedEngines(contexts)
   const texts = createHostTexts({ clock, userData, localeFolder: root, languages: () => ['en'] })
   const history = createShortHistory()
-  const heard = { states: [] as WindowContext[], retired: 0 }
+  const heard = { states: [] as WindowContext[], retired: 0, errors: [] as unknown[] }
   const drafts: { status: DraftsStatus | null; asked: number } = { status: { saved: true, active: false }, asked: 0 }
   let quitting = false
 
@@ -55,9 +55,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
       startDiskSpaceTimer() {},
     },
     services: {
-      logError(_, error) {
-        throw error
-      },
+      logError: (context, error) => void heard.errors.push([context, error]),
       retireWindowGrants: () => void heard.retired++,
       resetBrowserScope() {},
       closeOtherFolderTerminals() {},

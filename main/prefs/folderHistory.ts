@@ -1,0 +1,70 @@
+/** The folders that the person has worked in or named, so that they are offered again. */
+import { realpathSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Clock } from '#core/clock.ts'
+import { z } from '#core/schema.ts'
+import { writePrivateFile } from '#main/files/files.ts'
+import type { FolderHistory } from '#main/windows/folders.ts'
+import { readRecord } from './prefFile.ts'
+
+export interface FolderHistoryNeeds {
+  userData: string
+  clock: Pick<Clock, 'now'>
+}
+
+const Path = z.string().min(1)
+const Recent = z.object({ folders: z.array(z.object({ path: Path, openedAt: z.number() })).max(50) })
+const Picked = z.object({ folders: z.array(Path) })
+const Scratch = z.object({ scratchPreferred: z.boolean() })
+
+const mostRecent = 20
+
+/** Whether there is a folder, be it through a link. */
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+function canonicalFolder(path: string): string | null {
+  try {
+    return isFolder(path) ? realpathSync.native(path) : null
+  } catch {
+    return null
+  }
+}
+
+/** Nothing is remembered here: another program of the same profile may have written the files. */
+export function createFolderHistory({ userData, clock }: FolderHistoryNeeds): FolderHistory {
+  const files = {
+    recent: join(userData, 'folders.json'),
+    picked: join(userData, 'picked-folders.json'),
+    scratch: join(userData, 'scratch-preferred.json'),
+  }
+  const recent = () => readRecord(files.recent, Recent)?.folders ?? []
+  const picked = () => readRecord(files.picked, Picked)?.folders ?? []
+  const scratchPreferred = () => readRecord(files.scratch, Scratch)?.scratchPreferred ?? false
+
+  return {
+    canonicalFolder,
+    // One that is gone for now, as on a disk that isn't plugged in, keeps its place in the file.
+    recentFolders: () => recent().flatMap(({ path }) => (isFolder(path) ? [path] : [])),
+    recordRecentFolder(path) {
+      const others = recent().filter((entry) => entry.path !== path)
+      const folders = [{ path, openedAt: clock.now() }, ...others].slice(0, mostRecent)
+      writePrivateFile(files.recent, JSON.stringify({ folders }, null, 2))
+    },
+    pickedFolders: () => picked().filter(isFolder),
+    recordPickedFolder(path) {
+      const folders = [path, ...picked().filter((other) => other !== path)]
+      writePrivateFile(files.picked, JSON.stringify({ folders }, null, 2))
+    },
+    scratchPreferred,
+    setScratchPreferred(preferred) {
+      if (preferred === scratchPreferred()) return
+      writePrivateFile(files.scratch, JSON.stringify({ scratchPreferred: preferred }))
+    },
+  }
+}
