@@ -17,7 +17,6 @@ import { createOutside } from '#desktop/system/outside.ts'
 import { createSecrets } from '#desktop/system/secrets.ts'
 import { createBridge } from './bridge/bridge.ts'
 import { createParked } from './bridge/parked.ts'
-import { startBrowser } from './browser/browser.ts'
 import { createDrawn } from './drawn/drawn.ts'
 import { editMenu } from './editMenu.ts'
 import { createFirstScript } from './firstScript.ts'
@@ -25,14 +24,12 @@ import type { Inside, ShellKey } from './inside.ts'
 import { createLacks } from './lacks.ts'
 import { createLife } from './life.ts'
 import { createOwnFiles } from './network/ownFiles.ts'
-import { applyPolicy, type Policy } from './network/policy.ts'
 import { createRequests } from './network/requests.ts'
 import type { HeldPage } from './pages/page.ts'
+import { createRunning } from './running.ts'
 import { createServices } from './services/services.ts'
-import { createGround } from './windows/ground.ts'
-import { createOpener } from './windows/opener.ts'
 import { createOwnWindows } from './windows/own.ts'
-import { createWindows, type Running } from './windows/windows.ts'
+import { createWindows } from './windows/windows.ts'
 
 export interface ChromiumShellOptions {
   dataFolder: string
@@ -62,32 +59,21 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const log = options.log ?? (() => {})
   const profileFolder = join(dataFolder, 'browser')
   const pages = new Map<Page, HeldPage>()
-  const atStart: (() => Promise<void> | void)[] = []
-  const extensionEvents = createSignal<[event: string, ...values: unknown[]]>()
   const shellKeys = createSignal<[window: ShellWindow, key: ShellKey]>()
   const missed = new Set<string>()
-  let running: Running | null = null
-  let policy: Policy | null = null
 
   function unsupported(what: string): 'unsupported' {
     if (!missed.has(what)) log(`desktop: this system has no ${what}`)
     missed.add(what)
     return 'unsupported'
   }
-  function there(): Running {
-    if (!running) throw new Error('The browser is not running.')
-    return running
-  }
 
   const parked = createParked(clock)
-  const needs = {
-    running: there,
-    clock,
-    parked,
-    firstScript: createFirstScript({ files, bridgeScript: options.bridgeScript }),
-  }
-  const { windows, onAllClosed, onPage } = createWindows(needs)
-  const own = createOwnWindows(needs)
+  const running = createRunning()
+  const firstScript = createFirstScript({ files, bridgeScript: options.bridgeScript })
+  const forWindows = { running: running.now, clock, parked, firstScript }
+  const { windows, onAllClosed, onPage } = createWindows(forWindows)
+  const own = createOwnWindows(forWindows)
   const bridge = createBridge()
   const requests = createRequests({
     clock,
@@ -108,8 +94,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     unsupported,
     onAllWindowsClosed: onAllClosed,
     end: options.end ?? ((code) => process.exit(code)),
-    async startBrowser(switches, ended) {
-      const browser = await startBrowser({
+    startBrowser: (switches, ended) =>
+      running.start({
         browser: options.browser,
         system: process.platform,
         root: process.getuid?.() === 0,
@@ -122,40 +108,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         clock,
         log,
         ended,
-        connected(root, extension) {
-          requests.listen(root)
-          const opener = createOpener(root, extension, clock)
-          running = { root, extension, opener, ground: createGround(root, profileFolder) }
-          extension.onEvent(extensionEvents.tell)
-          opener.onUnasked(({ openerId, url }) => {
-            const page = [...pages.values()].find(({ frames }) => frames.main.id === openerId)?.page
-            if (page) requests.refused({ page, what: 'window', url })
-          })
-          root.on('Browser.downloadWillBegin', ({ frameId, url }) => {
-            const page = [...pages.values()].find(({ frames }) => frames.find(frameId))?.page
-            if (page) requests.refused({ page, what: 'download', url })
-          })
-        },
-      })
-      if ('kind' in browser) {
-        running = null
-        return browser
-      }
-      browser.onGone(() => {
-        running = null
-      })
-      policy = applyPolicy(browser.root, browser.extension.profile)
-      await Promise.all(
-        atStart.map(async (run) => {
-          try {
-            await run()
-          } catch (error) {
-            log(`desktop: ${error instanceof Error ? error.message : error}`)
-          }
-        }),
-      )
-      return browser
-    },
+        requests,
+      }),
   })
 
   onPage((held, window) => {
@@ -169,7 +123,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     held.wire.onShell((what, [value]) => {
       if (what === 'key') shellKeys.tell(window, value as ShellKey)
       else if (what === 'dark') life.sawDark(value as boolean)
-      else if (what === 'refused') requests.refused({ page: held.page, what: 'navigation', url: value as string })
+      else if (what === 'refused') requests.refused(held, 'navigation', value as string)
     })
   })
 
@@ -177,9 +131,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     clock,
     log,
     unsupported,
-    atStart: (run) => void atStart.push(run),
-    extension: async (source, ...values) => there().extension.call(source, ...values),
-    onExtension: extensionEvents.on,
+    atStart: running.atStart,
+    extension: async (source, ...values) => running.now().extension.call(source, ...values),
+    onExtension: running.onExtension,
     onShellKey: shellKeys.on,
     edit: async (page, command) => pages.get(page)?.edit(command),
     openOwn: own.open,
@@ -210,7 +164,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     scheme: requests.scheme,
     bridge: bridge.bridge,
     network: requests.network,
-    permissions: { setMicrophone: async (_, allowed) => policy?.setMicrophone(allowed) },
+    // The browser gives a permission to all pages of an application at once.
+    permissions: { setMicrophone: async (_, allowed) => running.now().policy.setMicrophone(allowed) },
     ...createLacks(unsupported),
     ...services,
     dialogs,

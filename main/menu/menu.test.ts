@@ -130,13 +130,15 @@ test('macOS has its own first menu; an installed program has nothing for develop
     '(edit_menu)',
   ])
   expect(lines).not.toContain('  (reload)')
-  expect(lines.slice(-7)).toEqual(
-    ['  --', '  Check for updates…', '  --', '  Report a bug', '  Copy diagnostics', '  Contact support'].toSpliced(
-      0,
-      0,
-      '  Keyboard shortcuts CmdOrCtrl+/',
-    ),
-  )
+  expect(lines.slice(-7)).toEqual([
+    '  Keyboard shortcuts CmdOrCtrl+/',
+    '  --',
+    '  Check for updates…',
+    '  --',
+    '  Report a bug',
+    '  Copy diagnostics',
+    '  Contact support',
+  ])
 })
 
 test('shows the keys that the person has chosen, or none', () => {

@@ -3,15 +3,23 @@
  * in which they begin. Who needs a service that is made further down asks for it in a function.
  */
 import { randomUUID } from 'node:crypto'
+import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '#desktop/shell.ts'
 import { createPageBridge } from '#main/bridge/bridge.ts'
+import type { OwnConsole } from '#main/diagnostics/console.ts'
+import { createDiagnostics, type Diagnostics } from '#main/diagnostics/diagnostics.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
 import type { EngineNeeds } from '#main/engine/needs.ts'
 import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
+import { createPageActions } from '#main/menu/actions.ts'
+import { createApplicationMenu } from '#main/menu/menu.ts'
+import { createQuit, type OwnProcess, type Quit } from '#main/quit/quit.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 import { createHostStates, type HostStates } from '#main/state/state.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
+import { createAppPrefs } from '#main/tray/appPrefs.ts'
+import { createTray, type Tray } from '#main/tray/tray.ts'
 import { appEntryUrl } from '#main/web/appProtocol.ts'
 import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
 import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
@@ -19,24 +27,24 @@ import { createSoul } from '#main/windows/soul.ts'
 import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
 import { createComingBack } from './comingBack.ts'
 import { createHostServices } from './hostServices.ts'
-import { createPlainQuit } from './plainQuit.ts'
 import type { ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
 import {
   noAccount,
   noAnswers,
-  noDiagnostics,
   noFloating,
   noHistory,
   noKeepAwake,
   noPluginGrants,
-  noTray,
+  noShortcuts,
   noWebRules,
 } from './standIns.ts'
 
 /** What stands before any service: the shell, the system, and what this start was given. */
 export interface Ground extends Omit<EngineNeeds, 'services'> {
   shell: Shell
+  process: OwnProcess
+  console: OwnConsole
   build: ThisBuild
   texts: HostTexts
   secrets: Redaction
@@ -51,17 +59,43 @@ export interface Ground extends Omit<EngineNeeds, 'services'> {
 export type Host = ReturnType<typeof createHost>
 
 export function createHost(ground: Ground) {
-  const { shell, clock, fetch, environment, userData, home, build, texts, secrets } = ground
+  const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const contexts: WindowContexts = new Map()
   const services = createHostServices({ platform: build.platform })
-  const diagnostics = noDiagnostics(secrets)
-  const { logError } = diagnostics
   const history = noHistory
   const account = noAccount
   const plugins = noPluginGrants
-  const tray = noTray
   const floating = noFloating
-  const quit = createPlainQuit({ shell, allEngines: () => engines.allEngines() })
+  const system = process.platform
+  const appPrefs = createAppPrefs({ userData, build })
+
+  const diagnostics: Diagnostics = createDiagnostics({
+    ...ground,
+    contexts,
+    system: { platform: system, release: release(), architecture: process.arch },
+    quit: () => quit,
+    services: {
+      isReplay: () => engines.REPLAY_MODE,
+      describeUpdates: services.describeUpdates,
+      usageReportingOn: () => true,
+      isSignedIn: () => account.accountView(null).signedIn,
+      broadcastHostState: () => state.broadcastHostState(),
+    },
+  })
+  const { logError } = diagnostics
+  const quit: Quit = createQuit({
+    ...ground,
+    uuid: randomUUID,
+    contexts,
+    engines: () => engines,
+    services: {
+      ...diagnostics,
+      abandonSignIn: account.abandonSignIn,
+      stopComputerUse: services.stopComputerUse,
+      stopAllTerminals: services.stopAllTerminals,
+      destroyTray: () => tray.destroyTray(),
+    },
+  })
 
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
     ...ground,
@@ -132,13 +166,45 @@ export function createHost(ground: Ground) {
     ownsScheme: build.packaged && build.platform !== 'darwin' && !build.name.includes('QA'),
   })
 
+  const runAction = createPageActions({ clock, windows })
+  const tray: Tray = createTray({
+    shell,
+    system,
+    environment,
+    contexts,
+    texts,
+    appPrefs,
+    isFloatingWindow: floating.isFloatingWindow,
+    runAction,
+    logError,
+  })
+  const menu = createApplicationMenu({
+    shell,
+    system,
+    name: build.name,
+    packaged: build.packaged,
+    appEntryUrl,
+    contexts,
+    texts,
+    runAction,
+    windows,
+    logError,
+    services: {
+      ...floating,
+      ...noShortcuts,
+      chooseFolderForWindow: folders.chooseFolderForWindow,
+      reloadWindow: quit.reloadWindow,
+      copyDiagnosticsMenuItem: diagnostics.copyDiagnosticsMenuItem,
+      updateMenuItem: () => null,
+    },
+  })
   const showing = createShowing({ windows, whenPageLoaded: links.whenPageLoaded, updateTray: tray.updateTray })
   const comingBack = createComingBack({
     shell,
     clock,
     links,
     quit,
-    menuTargetWindow: links.deepLinkWindow,
+    menuTargetWindow: menu.menuTargetWindow,
     showAnyWindow: showing.showAnyWindow,
     logError,
   })
@@ -152,6 +218,7 @@ export function createHost(ground: Ground) {
     account,
     plugins,
     tray,
+    menu,
     floating,
     quit,
     engines,
@@ -171,6 +238,10 @@ export function createHost(ground: Ground) {
       ...windows.handlers,
       ...folders.handlers,
       ...soul.handlers,
+      ...diagnostics.handlers,
+      ...quit.handlers,
+      ...tray.handlers,
+      ...appPrefs.handlers,
     },
   }
 }

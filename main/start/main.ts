@@ -74,6 +74,8 @@ if (picture) {
 const host = createHost({
   ...needs,
   shell,
+  process,
+  console,
   build,
   texts,
   secrets,

@@ -2,32 +2,14 @@
 import { realpathSync, statSync } from 'node:fs'
 import type { Handlers } from '#core/channels/types.ts'
 import type { PageBridgeNeeds } from '#main/bridge/bridge.ts'
-import { describeFailure } from '#main/engine/handshake.ts'
-import type { EngineServices } from '#main/engine/needs.ts'
 import type { EngineSupervisor } from '#main/engine/supervisor.ts'
-import type { Redaction } from '#main/secrets/redaction.ts'
 import type { StateAccount } from '#main/state/account.ts'
 import type { HostStatesNeeds } from '#main/state/state.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import type { FolderHistory } from '#main/windows/folders.ts'
 import type { AppWindowsNeeds } from '#main/windows/windows.ts'
 
-import type { LastWindowTray } from './lastWindow.ts'
-
 const nothing = () => {}
-
-type Diagnostics = Pick<EngineServices, 'noteProblem' | 'reportProblem' | 'logError' | 'scanUnreadableSessions'> &
-  Pick<HostStatesNeeds['services'], 'lastRunUnexpected' | 'unreadableSessionCount'>
-
-export const noDiagnostics = (secrets: Redaction): Diagnostics => ({
-  noteProblem: nothing,
-  reportProblem: nothing,
-  logError: (context, error) =>
-    console.error(`[ridavuz] ${context}: ${secrets.redactRegistered(describeFailure(error))}`),
-  scanUnreadableSessions: nothing,
-  lastRunUnexpected: () => false,
-  unreadableSessionCount: () => 0,
-})
 
 /** Channels that nobody answers yet. The compiler names them as soon as this is gone. */
 export const noAnswers = {} as Handlers<WindowContext>
@@ -80,6 +62,6 @@ export const noPluginGrants: Pick<AppWindowsNeeds['services'], 'retireWindowGran
   retireInactiveGrants: nothing,
 }
 
-export const noTray: LastWindowTray = { hidesLastWindow: () => false, updateTray: nothing }
+export const noShortcuts = { menuAccelerator: (_: string, usual?: string) => usual }
 
-export const noFloating = { isFloatingWindow: () => false }
+export const noFloating = { isFloatingWindow: () => false, followedMainWindow: () => null, floatingMenuItems: () => [] }

@@ -9,11 +9,14 @@ import { watchLastWindow } from './lastWindow.ts'
 import { startSwitches } from './switches.ts'
 
 export async function runStartup(host: Host) {
-  const { shell, contexts, services, diagnostics, quit, engines, state, windows, links, comingBack } = host
+  const { shell, contexts, services, diagnostics, quit, engines, state, windows, links, comingBack, tray, menu } = host
   const { app } = shell
 
   // 1. Before there are windows -------------------------------------------------------------------------------------
-  //    diagnostics
+  diagnostics.initDiagnostics(() => {
+    menu.rebuildApplicationMenu()
+    tray.updateTray()
+  })
   quit.installQuitHandlers()
   //    usage reporting, as the Engines are told of it
   const lastWindows = windows.startFirstEngine(host.folder)
@@ -35,6 +38,10 @@ export async function runStartup(host: Host) {
 
   // 2. Services, before any page asks for one -------------------------------------------------------------------------
   services.onComputerUseChange((now) => {
+    tray.setTrayComputerUse(now, {
+      control: services.controlComputerUse,
+      openSettings: host.showing.openThisComputerSettings,
+    })
     for (const { window } of liveContexts(contexts)) window.page.push('vl:computer-use-changed', now)
   })
   services.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
@@ -43,9 +50,9 @@ export async function runStartup(host: Host) {
   host.bridge.registerMainIpc(host.handlers)
   //    choices that the host keeps, shortcuts
   //    notifications
-  //    tray
-  //    application menu
-  services.initUpdates(() => {})
+  tray.initTray({ open: host.showing.showAnyWindow, quit: quit.quitWithConfirmation })
+  menu.rebuildApplicationMenu()
+  services.initUpdates(menu.rebuildApplicationMenu)
   //    floating window
   //    the Vuzez across windows
   //    staying awake

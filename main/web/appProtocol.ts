@@ -22,14 +22,23 @@ export const APP_MIME_TYPES: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 }
 
-const nothing: PageAnswer = { status: 404 }
-
-export function serveAppProtocol(shell: Pick<Shell, 'scheme'>, pageFolder: string) {
-  const root = normalize(pageFolder).replace(/[/\\]*$/, sep)
-  shell.scheme.serve((request) => answerFile(root, request))
+interface File {
+  /** Told by the name where it is missing. */
+  type?: string
+  body: Uint8Array
 }
 
-async function answerFile(root: string, request: PageRequest): Promise<PageAnswer> {
+/** Another source than the folder: gets the address and what the page accepts; null when there is no such file. */
+export type ReadPage = (url: URL, accept: string) => Promise<File | null>
+
+const nothing: PageAnswer = { status: 404 }
+
+export function serveAppProtocol(shell: Pick<Shell, 'scheme'>, pageFolder: string, readPage?: ReadPage) {
+  const root = normalize(pageFolder).replace(/[/\\]*$/, sep)
+  shell.scheme.serve((request) => answerFile(root, request, readPage))
+}
+
+async function answerFile(root: string, request: PageRequest, readPage?: ReadPage): Promise<PageAnswer> {
   const url = URL.parse(request.url)
   if (url?.host !== 'ridavuz' || request.method !== 'GET') return nothing
   let path: string
@@ -38,20 +47,23 @@ async function answerFile(root: string, request: PageRequest): Promise<PageAnswe
   } catch {
     return { status: 400 }
   }
-  const file = normalize(join(root, path))
-  if (path.includes('\0') || !file.startsWith(root)) return nothing
-  const body = await readFile(file).catch(() => null)
-  if (!body) return nothing
+  const name = normalize(join(root, path))
+  if (path.includes('\0') || !name.startsWith(root)) return nothing
+  const read: Promise<File | null> = readPage
+    ? readPage(url, request.headers.accept ?? '*/*')
+    : readFile(name).then((body) => ({ body }))
+  const file = await read.catch(() => null)
+  if (!file) return nothing
   return {
     status: 200,
     headers: {
-      'content-type': APP_MIME_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      'content-type': file.type ?? APP_MIME_TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream',
       'content-security-policy': contentSecurityPolicyFor(request.url),
       // A sandboxed frame of ours loads our own files from an origin that has no name.
       ...(request.headers.origin === 'null' ? { 'access-control-allow-origin': '*' } : {}),
       'x-content-type-options': 'nosniff',
       'cross-origin-opener-policy': 'same-origin',
     },
-    body,
+    body: file.body,
   }
 }

@@ -1,4 +1,5 @@
 /** The content security policy of every document that the application serves, chosen by its path. */
+import { parsePluginUiBase } from '#core/plugins/urls.ts'
 
 export const APP_PAGE_POLICY =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; worker-src 'self'; font-src 'self'; " +
@@ -47,10 +48,8 @@ export function pluginHostPolicy(url: string) {
 export function pluginHostBaseOrigin(url: string): string | null {
   const page = URL.parse(url)
   if (page?.pathname !== '/plugin-host.html') return null
-  const base = URL.parse(page.searchParams.get('base') ?? '')
-  if (!base || base.protocol !== 'http:' || !['127.0.0.1', 'localhost'].includes(base.hostname)) return null
-  if (!base.port || base.username || base.password || base.search || base.hash) return null
-  return base.pathname.startsWith('/v1/apps/plugins/') && base.pathname.endsWith('/ui/') ? base.origin : null
+  const base = parsePluginUiBase(page.searchParams.get('base') ?? '')
+  return base && ['127.0.0.1', 'localhost'].includes(base.hostname) ? base.origin : null
 }
 
 export function contentSecurityPolicyFor(url: string) {

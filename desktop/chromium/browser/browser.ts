@@ -43,7 +43,7 @@ const answerPatience = 20_000
 /** How long the browser of a host that just ended may still hold the folder. */
 const holdPatience = 3_000
 
-type Started = Browser | Extract<StartOutcome, { kind: 'failed' }>
+export type Started = Browser | Extract<StartOutcome, { kind: 'failed' }>
 
 export function startBrowser(needs: BrowserNeeds): Promise<Started> {
   const { clock, ended } = needs
@@ -85,7 +85,7 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
   needs.ended.addEventListener('abort', abort)
   if (needs.ended.aborted) abort()
 
-  const { extension, ready } = createExtension(root, clock)
+  const extension = createExtension(root, clock)
   needs.connected(root, extension)
   const died = process.exit.then((exit) => ({ exit }))
   // All in one go: the browser takes them in order, and each answer waited for would cost a turn.
@@ -101,7 +101,7 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
     }),
     root.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     root.send('Extensions.loadUnpacked', { path: needs.extensionFolder }),
-    ready,
+    extension.ready,
   ])
   const outcome = await Promise.race([
     answers.then(

@@ -7,6 +7,8 @@ import { createSignal, type Listen } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 
 export interface Extension {
+  /** It runs. */
+  readonly ready: Promise<void>
   /** The profile that it and all pages of the application live in. */
   readonly profile: string | undefined
   call(source: string, ...values: unknown[]): Promise<unknown>
@@ -16,10 +18,10 @@ export interface Extension {
 const restartPatience = 5_000
 
 /**
- * `ready` completes once the extension runs. Its worker is attached, which also keeps the browser from putting it to
- * sleep; should it begin anew nevertheless, calls wait for the new one.
+ * Its worker is attached, which also keeps the browser from putting it to sleep; should it begin anew nevertheless, calls
+ * wait for the new one.
  */
-export function createExtension(root: Session, clock: Clock): { extension: Extension; ready: Promise<void> } {
+export function createExtension(root: Session, clock: Clock): Extension {
   const heard = createSignal<[event: string, ...values: unknown[]]>()
   const began = createSignal()
   let worker: Session | null = null
@@ -55,21 +57,19 @@ export function createExtension(root: Session, clock: Clock): { extension: Exten
 
   return {
     ready: new Promise((done) => void began.on(done)),
-    extension: {
-      onEvent: heard.on,
-      get profile() {
-        return profile
-      },
-      async call(source, ...values) {
-        const session = await running()
-        const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-          expression: `(${source})(...${JSON.stringify(values)})`,
-          awaitPromise: true,
-          returnByValue: true,
-        })
-        if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-        return result.value
-      },
+    onEvent: heard.on,
+    get profile() {
+      return profile
+    },
+    async call(source, ...values) {
+      const session = await running()
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression: `(${source})(...${JSON.stringify(values)})`,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value
     },
   }
 }

@@ -9,6 +9,7 @@ import { ownOrigin, pageOrigin, toBrowser, toHost } from '#desktop/chromium/addr
 import { type Parked, parkedPath } from '#desktop/chromium/bridge/parked.ts'
 import type { HeldPage } from '#desktop/chromium/pages/page.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { Opener } from '#desktop/chromium/windows/opener.ts'
 import type { AppScheme, Frame, PageAnswer, PageNetwork, PageRequest } from '#desktop/shell.ts'
 
 export interface RequestNeeds {
@@ -27,8 +28,9 @@ type Refusal = Parameters<Parameters<PageNetwork['onRefused']>[0]>[0]
 export interface Requests {
   readonly scheme: AppScheme
   readonly network: PageNetwork
-  listen(root: Session): void
-  refused(refusal: Refusal): void
+  listen(root: Session, opener: Opener): void
+  /** Something that a page tried was stopped elsewhere. */
+  refused(held: HeldPage, what: Refusal['what'], url: string): void
 }
 
 /** A frame's first request can be faster than the news of the frame. */
@@ -46,6 +48,9 @@ export function createRequests(needs: RequestNeeds): Requests {
     }
     return null
   }
+
+  // An address can hold a whole file (`data:`).
+  const refused: Requests['refused'] = ({ page }, what, url) => refusals.tell({ page, what, url: url.slice(0, 2_000) })
 
   async function answer(event: Protocol.Fetch.RequestPausedEvent): Promise<PageAnswer | 'refuse'> {
     const { request, frameId, resourceType } = event
@@ -69,7 +74,7 @@ export function createRequests(needs: RequestNeeds): Requests {
       return guardDocument(await serve(read(request, page, frame)), resourceType)
     }
     if (resourceType === 'Document') {
-      if (page) refusals.tell({ page, what: 'navigation', url: request.url })
+      if (from) refused(from.held, 'navigation', request.url)
       return 'refuse'
     }
     return rule ? await rule({ ...read(request, page, frame), kind: resourceType.toLowerCase() }) : 'refuse'
@@ -90,9 +95,16 @@ export function createRequests(needs: RequestNeeds): Requests {
       },
       onRefused: refusals.on,
     },
-    // An address can hold a whole file (`data:`).
-    refused: (refusal) => refusals.tell({ ...refusal, url: refusal.url.slice(0, 2_000) }),
-    listen(root) {
+    refused,
+    listen(root, opener) {
+      opener.onUnasked(({ openerId, url }) => {
+        const from = openerId && find(openerId)
+        if (from) refused(from.held, 'window', url)
+      })
+      root.on('Browser.downloadWillBegin', ({ frameId, url }) => {
+        const from = find(frameId)
+        if (from) refused(from.held, 'download', url)
+      })
       root.on('Fetch.requestPaused', async (event) => {
         let given: PageAnswer | 'refuse' = 'refuse'
         try {
@@ -140,10 +152,14 @@ function read(request: Protocol.Network.Request, page: PageRequest['page'], fram
 /** Of all that a document may do by itself, it opens no window and moves no page but its own. */
 const documentGuard = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
 
+/** Nor does it ask for devices, whatever its permissions. */
+const deviceGuard =
+  'microphone=(self), camera=(), display-capture=(), usb=(), serial=(), hid=(), bluetooth=(), midi=(), geolocation=()'
+
 function guardDocument(answer: PageAnswer, type: string): PageAnswer {
   if (type !== 'Document') return answer
   const headers = { ...answer.headers }
   const name = Object.keys(headers).find((name) => name.toLowerCase() === 'content-security-policy')
   headers[name ?? 'content-security-policy'] = name ? `${headers[name]}, ${documentGuard}` : documentGuard
-  return { ...answer, headers }
+  return { ...answer, headers: { 'permissions-policy': deviceGuard, ...headers } }
 }

@@ -154,10 +154,11 @@ export function connect(to: Writable, from: Readable, log: (line: string) => voi
   function close() {
     if (closed) return
     closed = true
+    // First, so that those below can tell their own end from that of the browser.
+    root.end()
     for (const id of [...sessions.keys()]) drop(id)
     for (const { name, failed } of waiting.values()) failed(new Error(`${name}: the browser is gone`))
     waiting.clear()
-    root.end()
     closing.tell()
   }
   from.on('close', close)

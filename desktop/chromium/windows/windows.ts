@@ -3,11 +3,9 @@ import type { Clock } from '#core/clock.ts'
 import { createSignal, type Listen, type Refusable } from '#core/signal.ts'
 import { toBrowser } from '#desktop/chromium/addresses.ts'
 import type { Parked } from '#desktop/chromium/bridge/parked.ts'
-import type { Extension } from '#desktop/chromium/browser/extension.ts'
 import { createPage, type HeldPage } from '#desktop/chromium/pages/page.ts'
-import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { Running } from '#desktop/chromium/running.ts'
 import type { ShellWindow, Windows } from '#desktop/shell.ts'
-import type { Opener } from './opener.ts'
 import { createPlacement } from './placement.ts'
 import { createWindow } from './window.ts'
 
@@ -16,15 +14,6 @@ export interface HeldWindows {
   readonly onAllClosed: Listen
   /** A page of the host was made and hasn't run yet. */
   readonly onPage: Listen<[held: HeldPage, window: ShellWindow]>
-}
-
-/** The browser, while it is there. */
-export interface Running {
-  root: Session
-  extension: Extension
-  opener: Opener
-  /** Sets what windows show until their page paints. */
-  ground(color: string): Promise<void>
 }
 
 export interface WindowsNeeds {
@@ -82,7 +71,8 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
           open.add(created)
           created.onClosed(() => {
             open.delete(created)
-            if (!open.size) allClosed.tell()
+            // When the browser dies, nobody closed them.
+            if (!open.size && !root.ended) allClosed.tell()
           })
           paged.tell(held, created)
           options.prepare?.(created)

@@ -1,8 +1,10 @@
 /** The whole host on a shell in memory. Its Engines are programs that do what the test says. */
+import { EventEmitter } from 'node:events'
 import { mkdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import { createFakeShell, type FakeShellOptions } from '#desktop/fake/fakeShell.ts'
+import { createFakeShell, type FakePage, type FakeShellOptions } from '#desktop/fake/fakeShell.ts'
 import { createStillWorld } from '#main/engine/testing/world.ts'
+import type { OwnProcess } from '#main/quit/quit.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
 import { createHost } from '#main/start/host.ts'
 import { runStartup } from '#main/start/startup.ts'
@@ -17,13 +19,22 @@ export interface TestHostOptions extends Omit<FakeShellOptions, 'dataFolder' | '
 export function createTestHost({ folder = null, words = [], ...options }: TestHostOptions = {}) {
   const still = createStillWorld()
   const userData = options.userData ?? still.userData
-  const shell = createFakeShell({ ...options, dataFolder: userData, ready: false })
+  /** Whatever a page has, it has stored. */
+  const script = (page: FakePage) => {
+    page.listen(
+      'vl:check-drafts',
+      (check) => void page.invoke('vl:drafts-checked', check, { saved: true, active: false }),
+    )
+  }
+  const shell = createFakeShell({ script, ...options, dataFolder: userData, ready: false })
   const { clock } = shell
   const texts = createHostTexts({ clock, userData, localeFolder: userData, languages: () => ['en'] })
   const host = createHost({
     ...still.needs,
     clock,
     shell,
+    process: Object.assign(new EventEmitter(), { pid: process.pid, exit() {} }) as unknown as OwnProcess,
+    console: { error() {}, warn() {} },
     userData,
     texts,
     secrets: still.secrets,

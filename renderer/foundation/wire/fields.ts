@@ -1,0 +1,48 @@
+/**
+ * What records of Engine and platform are made of. They are open: they keep what isn't named here. A field that may be
+ * missing comes as null, or not at all. One wrong field fails its record, unless it says what stands in for it.
+ */
+import { z } from '#core/schema.ts'
+
+/** A record that keeps its unnamed fields. The type shows the named ones alone, so that a misspelt one is an error. */
+export const record = <Shape extends z.core.$ZodLooseShape>(shape: Shape) =>
+  z.looseObject(shape) as unknown as z.ZodObject<Shape, z.core.$strip>
+
+/** What is wrong counts as null. */
+export const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullish().catch(null)
+
+/** What is wrong counts as missing. */
+export const orAbsent = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
+
+/** A list that leaves out what is wrong in it. */
+export const lenient = <Schema extends z.ZodType>(schema: Schema) =>
+  z.array(z.unknown()).transform((all) =>
+    all.flatMap((one) => {
+      const read = schema.safeParse(one)
+      return read.success ? [read.data] : []
+    }),
+  )
+
+export const words = z.string()
+export const someWords = z.string().min(1)
+export const wordsOrNone = z.string().nullish()
+export const count = z.int().min(0)
+export const countOrNone = count.nullish()
+export const amount = z.number().min(0)
+export const anything = z.unknown().optional()
+
+/** Milliseconds since the epoch, up to the last moment that a date can be. */
+export const moment = count.max(8_640_000_000_000_000)
+
+/** A person as others see them: who wrote, decided, asked or stopped. */
+export const PersonRef = record({ id: someWords, name: someWords })
+export type PersonRef = z.infer<typeof PersonRef>
+
+/** The record, or null when the value isn't one. */
+export function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> | null {
+  const result = schema.safeParse(value)
+  return result.success ? result.data : null
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,0 +1,24 @@
+import styles from './classes.module.css'
+
+/**
+ * Looks that several components share, as class names. Join them with a component's own:
+ *
+ *     <div className={`${classes.overlay} ${classes.anchored} ${styles.menu}`}>
+ *
+ * The focus ring needs none: every element shows it for the keyboard. What touches its neighbours says
+ * `data-ring="inside"`.
+ */
+export const classes = {
+  /** What floats for a moment: its ground, its edge, and how it arrives and leaves. */
+  overlay: 'glass',
+  /** A popup that is placed beside something: never larger than the room there, and scrolls inside. */
+  anchored: styles.anchored!,
+  /** A row that one picks from a menu, a list or a palette: icon, words, second line (`small`), `end`. */
+  action: styles.action!,
+  /** What stands at the far edge of an `action`: keys, a count, an arrow. */
+  end: styles.end!,
+  /** Something goes on. Stands where the icon stood, so that nothing moves. */
+  spinner: styles.spinner!,
+  /** Only for screen readers. */
+  unseen: 'unseen',
+}
