@@ -14,11 +14,12 @@ export default defineConfig({
         },
       },
       {
-        // Whole applications, started and used: one after the other, because each wants the machine for itself.
+        // Whole applications, started and used: last and one after the other, because each wants the machine for itself.
         test: {
           name: 'application',
           include: ['tests/**/*.test.ts'],
           fileParallelism: false,
+          sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 60_000,
         },

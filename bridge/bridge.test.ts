@@ -149,7 +149,8 @@ test("an answer to the host's question about drafts always comes", async () => {
   for (const off of offs) off()
   push('vl:check-drafts', 'c2')
   await wait()
-  expect(sent).toHaveLength(2)
+  expect(sent[2]).toEqual(['vl:drafts-checked', 'c2', { saved: true, active: false }])
+  expect(sent).toHaveLength(3)
 })
 
 test('what the host says right after the page has loaded waits for the first who listens', async () => {

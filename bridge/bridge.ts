@@ -68,6 +68,12 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
     }
     wire.listen('vl:state-changed', observe)
 
+    /** A page in which nobody keeps drafts (yet, or because it never loaded) has none to lose. */
+    let keepers = 0
+    wire.listen('vl:check-drafts', (check) => {
+      if (keepers === 0) wire.invoke('vl:drafts-checked', check, { saved: true, active: false }).catch(() => {})
+    })
+
     /** So that the host can refuse what was asked for a person who has left since. */
     function withIncarnation(envelope: RequestEnvelope): RequestEnvelope {
       const { person, incarnation } = newest?.account ?? {}
@@ -84,13 +90,21 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
       signOut: () => wire.invoke('vl:sign-out').then(observe),
       update: (command) => wire.invoke('vl:update', command).then(observe),
       onState: hear('vl:state-changed'),
-      onCheckDrafts: (listener) =>
-        wire.listen('vl:check-drafts', async (check) => {
+      onCheckDrafts(listener) {
+        keepers++
+        const off = wire.listen('vl:check-drafts', async (check) => {
           const status = await new Promise<Awaited<ReturnType<typeof listener>>>((done) => done(listener())).catch(
             () => ({ saved: false, active: true }),
           )
           await wire.invoke('vl:drafts-checked', check, status).catch(() => {})
-        }),
+        })
+        let ended = false
+        return () => {
+          off()
+          if (!ended) keepers--
+          ended = true
+        }
+      },
       request: (envelope) => wire.invoke('vl:request', withIncarnation(envelope)),
       async subscribe(subscription, listener) {
         let id = ''

@@ -7,7 +7,7 @@ import { systemReady } from './setup/system.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 await packagesReady()
-const browser = await systemReady(['browser', 'display', 'windows', 'sandbox'])
+const browser = await systemReady(['browser', 'bwrap', 'Xvfb', 'openbox'])
 await buildReady()
 
 const { build } = await import('esbuild')

@@ -12,7 +12,7 @@ import { hasDisplay, systemReady } from './setup/system.mjs'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const seen = hasDisplay()
 await packagesReady()
-await systemReady(['browser', 'sandbox', ...(seen ? [] : ['display', 'windows'])])
+await systemReady(['browser', 'bwrap', ...(seen ? [] : ['Xvfb', 'openbox'])])
 await buildReady()
 
 const environment = {

@@ -11,16 +11,17 @@ import { systemReady } from './setup/system.mjs'
 const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** By the folder of a test: what must be there before it runs. */
+const shell = ['browser', 'Xvfb', 'openbox', 'gnome-keyring-daemon', 'dbus-run-session']
 const needs = {
   packages: [],
-  main: [],
+  main: ['git'],
   platform: [],
   scripts: ['browser'],
-  engine: ['build', 'sandbox'],
+  engine: ['build', 'bwrap', 'git'],
   bridge: ['browser'],
   renderer: ['browser'],
-  desktop: ['build', 'browser', 'display', 'windows', 'keyring', 'bus'],
-  tests: ['build', 'browser', 'display', 'windows', 'sandbox', 'keyring', 'bus'],
+  desktop: ['build', ...shell, 'xdotool', 'wmctrl'],
+  tests: ['build', ...shell, 'bwrap', 'git'],
 }
 
 const given = process.argv.slice(2)
@@ -42,7 +43,7 @@ if (wanted.has('build')) await buildReady()
 const environment = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('RIDAVUZ_')))
 delete environment.WAYLAND_DISPLAY
 if (browser) environment.RIDAVUZ_BROWSER = browser
-if (wanted.has('display') && process.platform === 'linux') environment.DISPLAY = (await virtualDisplay()).name
+if (wanted.has('Xvfb') && process.platform === 'linux') environment.DISPLAY = (await virtualDisplay()).name
 
 const vitest = spawn(process.execPath, [`${root}node_modules/vitest/vitest.mjs`, 'run', ...given], {
   cwd: root,

@@ -24,15 +24,23 @@ beforeAll(async () => {
   })
   const pageFolder = mkdtempSync(join(tmpdir(), 'pages-'))
   writeFileSync(join(pageFolder, 'index.html'), '<!doctype html><title>Page</title>')
-  writeFileSync(join(pageFolder, 'plugin-host.html'), '<!doctype html><title>Interface</title><script src="/host.js"></script>')
-  writeFileSync(join(pageFolder, 'host.js'), `
+  writeFileSync(
+    join(pageFolder, 'plugin-host.html'),
+    '<!doctype html><title>Interface</title><script src="/host.js"></script>',
+  )
+  writeFileSync(
+    join(pageFolder, 'host.js'),
+    `
     const loaded = (what) => parent.postMessage(what, '*')
     addEventListener('message', ({ data: source }) => eval(source))
-  `)
+  `,
+  )
   desktop = await startTestShell({})
   const { shell } = desktop
   const plugins = createPluginUis({
-    clock: systemClock, fetch, random: randomBytes,
+    clock: systemClock,
+    fetch,
+    random: randomBytes,
     accountEngineFor: () => null,
     account: { accountIdOf: () => null, isAccountKnown: () => true },
     services: { noteProblem: (_, detail) => void problems.push(detail) },
@@ -44,18 +52,20 @@ beforeAll(async () => {
     shell.bridge.handle(name, (_, ...values) => (answer as (...values: unknown[]) => unknown)(context, ...values))
   }
   await shell.app.start()
-  window = await desktop.open({ prepare(made) {
-    context = { window: made, engine: engine.supervisor, folder: null } as WindowContext
-  } })
+  window = await desktop.open({
+    prepare(made) {
+      context = { window: made, engine: engine.supervisor, folder: null } as WindowContext
+    },
+  })
 }, 60_000)
 afterAll(async () => {
   await desktop.end()
   await engine.stop()
 })
 
-
 test('race', async () => {
-  const out = await window.page.call(`async (plugin) => {
+  const out = await window.page.call(
+    `async (plugin) => {
     const results = []
     const one = async () => {
       const { mount } = await port.invoke('vl:plugin-ui-prepare', plugin, 'workpane.panel')
@@ -75,6 +85,8 @@ test('race', async () => {
     }
     for (let i = 0; i < 40; i++) await Promise.all([one(), one(), one(), one(), one()])
     return results.filter((one) => !one).length + ' of ' + results.length
-  }`, [plugin])
+  }`,
+    [plugin],
+  )
   console.log(out, problems, window.page.frames().length)
 }, 100000)

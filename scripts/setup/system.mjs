@@ -4,15 +4,22 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { findBrowser } from './browser.mjs'
 
-/** The program that tells whether a thing is there, and the package that brings it. */
-const things = {
-  browser: { apt: 'chromium', dnf: 'chromium', pacman: 'chromium' },
-  display: { program: 'Xvfb', apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' },
-  windows: { program: 'openbox', apt: 'openbox', dnf: 'openbox', pacman: 'openbox' },
-  sandbox: { program: 'bwrap', apt: 'bubblewrap', dnf: 'bubblewrap', pacman: 'bubblewrap' },
-  keyring: { program: 'gnome-keyring-daemon', apt: 'gnome-keyring', dnf: 'gnome-keyring', pacman: 'gnome-keyring' },
-  bus: { program: 'dbus-run-session', apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
+/** By program, the package that brings it; where the systems disagree, one for each installer. */
+const packages = {
+  browser: 'chromium',
+  Xvfb: { apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' },
+  openbox: 'openbox',
+  bwrap: 'bubblewrap',
+  // For tests alone: a keyring, and what presses keys and moves windows as a person does.
+  'gnome-keyring-daemon': 'gnome-keyring',
+  'dbus-run-session': { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
+  xdotool: 'xdotool',
+  wmctrl: 'wmctrl',
+  git: 'git',
 }
+
+const packagesFor = (programs, installer) =>
+  programs.map((program) => packages[program][installer] ?? packages[program])
 
 function onPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => {
@@ -28,17 +35,16 @@ function onPath(program) {
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
-/** Sees to it that all `wanted` things are there, and answers the browser's path. The packages must be there. */
+/** Sees to it that all `wanted` programs are there, and answers the browser's path. The packages must be there. */
 export async function systemReady(wanted) {
   let browser = await findBrowser()
-  const isMissing = (thing) =>
-    thing === 'browser' ? !browser : process.platform === 'linux' && !onPath(things[thing].program)
+  const isMissing = (program) => (program === 'browser' ? !browser : process.platform === 'linux' && !onPath(program))
   // A wrong setting is the person's to mend, no reason to install another browser.
   const setting = process.env.RIDAVUZ_BROWSER
-  const canInstall = (thing) => isMissing(thing) && !(thing === 'browser' && setting)
+  const canInstall = (program) => isMissing(program) && !(program === 'browser' && setting)
 
   if (wanted.some(canInstall) && process.platform === 'linux' && process.getuid() === 0 && onPath('apt-get')) {
-    await install(wanted.filter(canInstall).map((thing) => things[thing].apt))
+    await install(packagesFor(wanted.filter(canInstall), 'apt'))
     browser = await findBrowser()
   }
   const missing = wanted.filter(isMissing)
@@ -47,13 +53,13 @@ export async function systemReady(wanted) {
       browser: setting
         ? `RIDAVUZ_BROWSER is "${setting}", which is no program here.`
         : 'There is no browser to draw the windows with: Chromium, Chrome, Edge or another of their family.',
-      display: 'There is no display, and no virtual one to run on.',
-      sandbox: 'Without bubblewrap, commands of the agent run without a sandbox.',
+      Xvfb: 'There is no display, and no virtual one to run on.',
+      bwrap: 'Without bubblewrap, commands of the agent run without a sandbox.',
     }
-    for (const thing of missing) if (about[thing]) console.error(about[thing])
+    for (const program of missing) if (about[program]) console.error(about[program])
     const installable = wanted.filter(canInstall)
     if (installable.length) console.error(`To install what is missing:\n  ${installCommand(installable)}`)
-    if (missing.includes('browser') || missing.includes('display')) process.exit(1)
+    if (missing.includes('browser') || missing.includes('Xvfb')) process.exit(1)
   }
   return browser
 }
@@ -61,10 +67,9 @@ export async function systemReady(wanted) {
 function installCommand(missing) {
   if (process.platform === 'darwin') return 'brew install --cask google-chrome'
   if (process.platform === 'win32') return 'winget install Google.Chrome'
-  const packages = (manager) => missing.map((thing) => things[thing][manager]).join(' ')
-  if (onPath('dnf')) return `sudo dnf install ${packages('dnf')}`
-  if (onPath('pacman')) return `sudo pacman -S ${packages('pacman')}`
-  return `sudo apt-get install --no-install-recommends ${packages('apt')}`
+  if (onPath('dnf')) return `sudo dnf install ${packagesFor(missing, 'dnf').join(' ')}`
+  if (onPath('pacman')) return `sudo pacman -S ${packagesFor(missing, 'pacman').join(' ')}`
+  return `sudo apt-get install --no-install-recommends ${packagesFor(missing, 'apt').join(' ')}`
 }
 
 async function install(packages) {

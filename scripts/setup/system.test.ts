@@ -22,7 +22,7 @@ function setUp({ there = [] as string[], user = root, settings = {} }) {
   onTestFinished(() => rmSync(folder, { recursive: true }))
   chmodSync(folder, 0o755)
   for (const name of ['apt-get', ...there]) writeFileSync(join(folder, name), apt, { mode: 0o755 })
-  const wanted = ['browser', 'display', 'windows', 'sandbox', 'keyring', 'bus']
+  const wanted = ['browser', 'Xvfb', 'openbox', 'bwrap', 'gnome-keyring-daemon', 'dbus-run-session']
   const script = `import(${JSON.stringify(setup)}).then((it) => it.systemReady(${JSON.stringify(wanted)}))`
   const { status, stderr } = spawnSync(process.execPath, ['-e', script], {
     encoding: 'utf8',

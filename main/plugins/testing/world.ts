@@ -16,9 +16,10 @@ export async function createWorld() {
   const problems: string[] = []
   /** Who is signed in; undefined while nobody can tell. */
   const account = { person: 'person-1' as string | null | undefined }
+  const network = { fetch }
   const plugins = createPluginUis({
     clock: shell.clock,
-    fetch,
+    fetch: (...given) => network.fetch(...given),
     random: randomBytes,
     accountEngineFor: ({ engine }) => engine,
     account: {
@@ -55,7 +56,8 @@ export async function createWorld() {
   }
 
   return {
-    ...{ shell, clock: shell.clock, engine, problems, account, plugins, handlers, openWindow, prepare, openFrame, show },
+    ...{ shell, clock: shell.clock, network, engine, problems, account, plugins, handlers },
+    ...{ openWindow, prepare, openFrame, show },
     /** The grants of which a page has heard that they are gone. */
     retired: (window: WindowContext) => shell.pageOf(window.window).pushed('vl:plugin-ui-retired').flat(),
   }

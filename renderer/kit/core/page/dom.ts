@@ -17,7 +17,9 @@ export const initialApplePlatform = false
 
 export function isIosDevice(): boolean {
   if (!HAS_DOM) return false
-  return /iPhone|iPad|iPod/.test(navigator.platform) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
+  return (
+    /iPhone|iPad|iPod/.test(navigator.platform) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
+  )
 }
 
 export const supportsPopover = HAS_DOM && 'popover' in HTMLElement.prototype

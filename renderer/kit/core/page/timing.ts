@@ -33,8 +33,14 @@ let waiting: (() => void)[] | null = null
 /** What the first picture doesn't need. Runs at once while nothing is painted yet, else when the page has time. */
 export function afterFirstPaint(run: () => void): void {
   if (!HAS_DOM) return
-  if (!performance.getEntriesByType('paint').length) return run()
-  if (waiting) return void waiting.push(run)
+  if (!performance.getEntriesByType('paint').length) {
+    run()
+    return
+  }
+  if (waiting) {
+    waiting.push(run)
+    return
+  }
   waiting = [run]
   const runAll = () => {
     const batch = waiting ?? []
