@@ -122,7 +122,7 @@ test('an answer for the old document never reaches the new one', async () => {
     })
   })
   const second = await desktop.open({ url: 'app://ridavuz/other' })
-  void second.page.call("() => void port.invoke('slow')")
+  second.page.call("() => void port.invoke('slow')").catch(() => {})
   await asked
   await second.page.reload()
   answer('stale')

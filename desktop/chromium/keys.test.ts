@@ -122,8 +122,9 @@ test('a frame of others hands on what it leaves, as keys of its element, and kee
 })
 
 test('a link opened with Ctrl opens no window', async () => {
+  const refused = new Promise((done) => void desktop.shell.network.onRefused(done))
   await click('a', 'keydown', 'ctrl')
-  await new Promise((done) => setTimeout(done, 300))
+  expect(await refused).toMatchObject({ what: 'window', url: 'app://ridavuz/frame' })
   expect(person('wmctrl', '-l').trim().split('\n')).toHaveLength(1)
   expect(window.page.url).toBe('app://ridavuz/')
 })

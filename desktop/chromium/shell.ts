@@ -120,10 +120,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       const items = editMenu(asked)
       if (items) menus.popup(window, items, asked)
     })
-    held.wire.onShell((what, [value]) => {
+    held.wire.onShell((what, [value, url]) => {
       if (what === 'key') shellKeys.tell(window, value as ShellKey)
       else if (what === 'dark') life.sawDark(value as boolean)
-      else if (what === 'refused') requests.refused(held, 'navigation', value as string)
+      else if (what === 'refused') requests.refused(held, value as 'navigation' | 'window', url as string)
     })
   })
 

@@ -284,6 +284,7 @@ describe('asking from anywhere', () => {
 
   test('is in the menu, by the name that the Vuzez has', async () => {
     const world = createWorld()
+    expect(world.changes()).toBe(1)
     const items = () =>
       world.floating
         .floatingMenuItems()

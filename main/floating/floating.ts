@@ -217,6 +217,7 @@ export function createFloating(needs: FloatingNeeds) {
       })
       shell.app.onWillQuit(shell.shortcuts.unregisterAll)
       holdShortcut()
+      hook()
     },
     isFloatingWindow: panel.isFloatingWindow,
     followedMainWindow: (): ShellWindow | null => followed.followed()?.window ?? null,

@@ -198,7 +198,7 @@ describe('a frame gets', () => {
     ['a missing picture', { status: 404 }, image, true],
     ['a picture that lies elsewhere', { status: 302, headers: { location: '/' } }, image, true],
     ['a picture of another revision', { status: 412 }, image, false],
-  ])('no more after %s: %s', async (_, reply, options, stays) => {
+  ])('no file for %s', async (_, reply, options, stays) => {
     const { engine } = world
     engine.files['/ui/entry.js'] = reply
     const frame = await world.show(window)
@@ -299,7 +299,7 @@ describe('an interface asks its service', () => {
     ['and gets too much', {}, { body: new Uint8Array(8_388_609) }, 502],
     ['and is sent elsewhere', {}, { status: 302, headers: { location: '/' } }, 502],
     ['with a header that is none', { headers: { 'x-ž': '1' } }, {}, 502],
-  ])('%s: %s', async (_, request, reply, status) => {
+  ])('%s', async (_, request, reply, status) => {
     world.engine.files['/route/items'] = reply
     expect(await ask(request)).toMatchObject({ status, ok: status === 200 })
     expect(world.retired(window)).toEqual([])

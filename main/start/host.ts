@@ -6,14 +6,20 @@ import { randomUUID } from 'node:crypto'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '#desktop/shell.ts'
-import { createPageBridge } from '#main/bridge/bridge.ts'
+import { type Account, createAccount } from '#main/account/account.ts'
+import { createKeepAwake } from '#main/awake/awake.ts'
+import { createVuzezBoard } from '#main/board/board.ts'
+import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
 import type { OwnConsole } from '#main/diagnostics/console.ts'
 import { createDiagnostics, type Diagnostics } from '#main/diagnostics/diagnostics.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
 import type { EngineNeeds } from '#main/engine/needs.ts'
+import { createFloating, type Floating } from '#main/floating/floating.ts'
 import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
 import { createPageActions } from '#main/menu/actions.ts'
 import { createApplicationMenu } from '#main/menu/menu.ts'
+import { createNotices } from '#main/notices/notices.ts'
+import { createPrefs, type Prefs } from '#main/prefs/prefs.ts'
 import { createQuit, type OwnProcess, type Quit } from '#main/quit/quit.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 import { createHostStates, type HostStates } from '#main/state/state.ts'
@@ -29,16 +35,7 @@ import { createComingBack } from './comingBack.ts'
 import { createHostServices } from './hostServices.ts'
 import type { ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
-import {
-  noAccount,
-  noAnswers,
-  noFloating,
-  noHistory,
-  noKeepAwake,
-  noPluginGrants,
-  noShortcuts,
-  noWebRules,
-} from './standIns.ts'
+import { noAnswers, noPluginGrants, noWebRules } from './standIns.ts'
 
 /** What stands before any service: the shell, the system, and what this start was given. */
 export interface Ground extends Omit<EngineNeeds, 'services'> {
@@ -62,13 +59,9 @@ export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const contexts: WindowContexts = new Map()
   const services = createHostServices({ platform: build.platform })
-  const history = noHistory
-  const account = noAccount
   const plugins = noPluginGrants
-  const floating = noFloating
   const system = process.platform
   const appPrefs = createAppPrefs({ userData, build })
-
   const diagnostics: Diagnostics = createDiagnostics({
     ...ground,
     contexts,
@@ -77,7 +70,7 @@ export function createHost(ground: Ground) {
     services: {
       isReplay: () => engines.REPLAY_MODE,
       describeUpdates: services.describeUpdates,
-      usageReportingOn: () => true,
+      usageReportingOn: () => prefs.usageReportingOn(),
       isSignedIn: () => account.accountView(null).signedIn,
       broadcastHostState: () => state.broadcastHostState(),
     },
@@ -90,7 +83,7 @@ export function createHost(ground: Ground) {
     engines: () => engines,
     services: {
       ...diagnostics,
-      abandonSignIn: account.abandonSignIn,
+      abandonSignIn: () => account.abandonSignIn(),
       stopComputerUse: services.stopComputerUse,
       stopAllTerminals: services.stopAllTerminals,
       destroyTray: () => tray.destroyTray(),
@@ -99,15 +92,34 @@ export function createHost(ground: Ground) {
 
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
     ...ground,
-    services: { ...services, ...diagnostics },
+    services: {
+      ...services,
+      ...diagnostics,
+      engineEnvironment: [() => prefs.telemetryEnv(), ...services.engineEnvironment],
+    },
     windows: () => contexts.values(),
     isQuitting: quit.isQuitting,
     switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
     broadcastHostState: () => state.broadcastHostState(),
-    setAccountRefreshScope: account.setAccountRefreshScope,
+    setAccountRefreshScope: (scope) => account.setAccountRefreshScope(scope),
     releaseChromeTarget: services.releaseChromeTarget,
   })
   const replay = engines.REPLAY_MODE
+  const account: Account = createAccount({
+    ...ground,
+    replay,
+    services: diagnostics,
+    broadcastHostState: () => state.broadcastHostState(),
+  })
+  const prefs: Prefs = createPrefs({
+    ...ground,
+    system,
+    contexts,
+    account,
+    engines: () => engines,
+    forwardRequest: (...request) => bridge.forwardRequest(...request),
+  })
+  const { history } = prefs
 
   const folders = createFolders({
     shell,
@@ -142,7 +154,8 @@ export function createHost(ground: Ground) {
     state,
     services: { ...services, ...diagnostics, ...plugins },
   })
-  const bridge = createPageBridge({
+  const keepAwake = createKeepAwake({ ...ground, engines })
+  const bridge: PageBridge = createPageBridge({
     shell,
     clock,
     fetch,
@@ -153,7 +166,18 @@ export function createHost(ground: Ground) {
     engines,
     account,
     state,
-    services: { ...services, ...diagnostics, ...plugins, ...noWebRules, ...noKeepAwake },
+    services: { ...services, ...diagnostics, ...plugins, ...noWebRules, ...keepAwake },
+  })
+  const board = createVuzezBoard({ shell, clock, contexts, engines, account, state, logError })
+  const notices = createNotices({ ...ground, system, contexts, board, logError })
+  const floating: Floating = createFloating({
+    ...ground,
+    uuid: randomUUID,
+    system,
+    appEntryUrl,
+    isAppUrl: noWebRules.isAppUrl,
+    contexts,
+    services: diagnostics,
   })
   const soul = createSoul({ shell, clock, fetch, replay, osselsFolder: join(ridavuzHome(environment, home), 'ossels') })
   const links: DeepLinks = createDeepLinks({
@@ -191,7 +215,7 @@ export function createHost(ground: Ground) {
     logError,
     services: {
       ...floating,
-      ...noShortcuts,
+      menuAccelerator: prefs.menuAccelerator,
       chooseFolderForWindow: folders.chooseFolderForWindow,
       reloadWindow: quit.reloadWindow,
       copyDiagnosticsMenuItem: diagnostics.copyDiagnosticsMenuItem,
@@ -219,6 +243,10 @@ export function createHost(ground: Ground) {
     plugins,
     tray,
     menu,
+    prefs,
+    keepAwake,
+    notices,
+    board,
     floating,
     quit,
     engines,
@@ -242,6 +270,11 @@ export function createHost(ground: Ground) {
       ...quit.handlers,
       ...tray.handlers,
       ...appPrefs.handlers,
+      ...prefs.handlers,
+      ...keepAwake.handlers,
+      ...notices.handlers,
+      ...board.handlers,
+      ...floating.handlers,
     },
   }
 }

@@ -18,7 +18,6 @@ export async function runStartup(host: Host) {
     tray.updateTray()
   })
   quit.installQuitHandlers()
-  //    usage reporting, as the Engines are told of it
   const lastWindows = windows.startFirstEngine(host.folder)
 
   comingBack.listen()
@@ -48,14 +47,14 @@ export async function runStartup(host: Host) {
   //    what pages may load and ask of the system
   serveAppProtocol(shell, host.pageFolder)
   host.bridge.registerMainIpc(host.handlers)
-  //    choices that the host keeps, shortcuts
-  //    notifications
+  host.prefs.initShortcuts(menu.rebuildApplicationMenu)
+  host.notices.initNotifications()
   tray.initTray({ open: host.showing.showAnyWindow, quit: quit.quitWithConfirmation })
   menu.rebuildApplicationMenu()
   services.initUpdates(menu.rebuildApplicationMenu)
-  //    floating window
-  //    the Vuzez across windows
-  //    staying awake
+  host.floating.initFloatingWindow(menu.rebuildApplicationMenu)
+  host.board.initVuzezBoard()
+  host.keepAwake.initKeepAwake()
 
   // 3. Windows ----------------------------------------------------------------------------------------------------------
   try {

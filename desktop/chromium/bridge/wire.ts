@@ -2,9 +2,13 @@
  * The host's end of the wire to one page. Who speaks is known from the script context that the browser names with each
  * message, never from the message: only the main frame's own world is heard.
  */
+import type { Clock } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Parked } from './parked.ts'
+
+/** How long a document may take to come. */
+const patience = 10_000
 
 /** Above this many characters a value goes beside the wire. */
 const parkFrom = 100_000
@@ -30,9 +34,12 @@ export interface Wire {
   readonly onShell: Listen<[what: string, values: unknown[]]>
   /** The page of a new document can be spoken to. */
   readonly onReady: Listen
+  /** The world in which the page's code runs; between two documents it waits for the next one. */
+  world(): Promise<number>
 }
 
 export interface WireNeeds {
+  clock: Clock
   session: Session
   /** The function in the page that sends, and the word by which its first script is known. */
   binding: string
@@ -42,17 +49,17 @@ export interface WireNeeds {
   isMain(context: number): boolean
 }
 
-export function createWire({ session, binding, secret, page, parked, isMain }: WireNeeds): Wire {
+export function createWire({ clock, session, binding, secret, page, parked, isMain }: WireNeeds): Wire {
   const asked = createSignal<[Asked]>()
   const told = createSignal<[string, unknown[]]>()
   const shell = createSignal<[string, unknown[]]>()
   const ready = createSignal()
   // Another object for every document: an answer for the old one must not reach the new one.
-  let ends: { object: string } | null = null
+  let ends: { object: string; world: number } | null = null
 
   session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
     if (type !== 'debug' || args[0]?.value !== secret || !isMain(executionContextId) || !args[1]?.objectId) return
-    const these = { object: args[1].objectId }
+    const these = { object: args[1].objectId, world: executionContextId }
     ends = these
     // The page lets go of everything that it has logged when it clears its console; under another name this stays.
     void call(these, 'function () { return this }', [], { objectGroup: 'wire' }).then(
@@ -134,5 +141,18 @@ export function createWire({ session, binding, secret, page, parked, isMain }: W
     onTold: told.on,
     onShell: shell.on,
     onReady: ready.on,
+    async world() {
+      if (!ends) {
+        await new Promise<void>((done) => {
+          const offs = [ready.on(end), session.onEnded(end), clock.after(patience, end)]
+          function end() {
+            for (const off of offs) off()
+            done()
+          }
+        })
+      }
+      if (!ends) throw new Error('The page shows no document.')
+      return ends.world
+    },
   }
 }

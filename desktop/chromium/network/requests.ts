@@ -50,7 +50,8 @@ export function createRequests(needs: RequestNeeds): Requests {
   }
 
   // An address can hold a whole file (`data:`).
-  const refused: Requests['refused'] = ({ page }, what, url) => refusals.tell({ page, what, url: url.slice(0, 2_000) })
+  const refused: Requests['refused'] = ({ page }, what, url) =>
+    refusals.tell({ page, what, url: toHost(url).slice(0, 2_000) })
 
   async function answer(event: Protocol.Fetch.RequestPausedEvent): Promise<PageAnswer | 'refuse'> {
     const { request, frameId, resourceType } = event

@@ -6,7 +6,7 @@
 import type { HostPort } from '#core/bridge/port.ts'
 import { watchFrameKeys, watchKeys } from './keys.ts'
 import { createWire } from './wire.ts'
-import { watchLeaving, watchPerson } from './watch.ts'
+import { keepLinksHere, watchLeaving, watchPerson } from './watch.ts'
 
 export interface FirstSettings {
   /** Marks what this script says; no page can know it. */
@@ -23,8 +23,8 @@ type Post = (text: string) => void
 export function start(settings: FirstSettings, post: Post | undefined, install: (port: HostPort) => void) {
   if (!post) return
   const { secret, mac } = settings
-  const main = window === window.top
-  if (!main) {
+  if (window !== window.top) {
+    keepLinksHere(() => {})
     watchFrameKeys(mac, (key) => post(JSON.stringify([secret, 'key', key])))
     return
   }
@@ -32,7 +32,8 @@ export function start(settings: FirstSettings, post: Post | undefined, install: 
   if (!own && location.origin !== settings.origin) return
 
   const wire = createWire(post)
-  const leaving = own ? null : watchLeaving(settings.origin, (url) => wire.tell('refused', url))
+  const leaving = own ? null : watchLeaving(settings.origin, (url) => wire.tell('refused', 'navigation', url))
+  keepLinksHere((url) => wire.tell('refused', 'window', url))
   const person = watchPerson(settings.title, wire.tell)
   const passOn = watchKeys(mac, (key) => wire.tell('key', key))
   // The host keeps this object; no name leads to it.

@@ -87,6 +87,19 @@ function selectedText(field: Element | null): string {
   return getSelection()?.toString() ?? ''
 }
 
+/** A link pressed with Ctrl, Shift or the middle button would open in a window of the browser's own. */
+export function keepLinksHere(refused: (url: string) => void) {
+  for (const type of ['click', 'auxclick']) {
+    afterPage(type, (event) => {
+      const { ctrlKey, metaKey, shiftKey, button } = event as MouseEvent
+      const link = (event.composedPath()[0] as Element).closest?.('a[href], area[href]')
+      if (!link || !(ctrlKey || metaKey || shiftKey || button === 1)) return
+      event.preventDefault()
+      refused((link as HTMLAnchorElement).href)
+    })
+  }
+}
+
 /** Hears an event after every listener of the page has, and only if none of them took it. */
 export function afterPage(type: string, hear: (event: Event) => void) {
   const last = (event: Event) => {

@@ -47,11 +47,9 @@ export function joinForeignFrames({ session: page, frames, wire, binding, secret
   async function pass(frame: Held, key: unknown) {
     let outer = frame
     while (outer.parent && outer.parent !== frames.main) outer = outer.parent
-    const world = frames.mainWorld()
-    if (world === null) return
     try {
       const { backendNodeId } = await page.send('DOM.getFrameOwner', { frameId: outer.id })
-      const { object } = await page.send('DOM.resolveNode', { backendNodeId, executionContextId: world })
+      const { object } = await page.send('DOM.resolveNode', { backendNodeId, executionContextId: await wire.world() })
       if (object.objectId) wire.passKey(object.objectId, key)
     } catch {
       // The frame went while its key was on the way.

@@ -28,8 +28,6 @@ export interface Frames {
   /** Joins the session of a frame in another process. */
   join(session: Session): void
   world(session: Session, context: number): World | null
-  /** The number of the world in which the main frame's page runs; null between two documents. */
-  mainWorld(): number | null
   readonly onNavigationStart: Listen<[{ frame: Frame; url: string; main: boolean; sameDocument: boolean }]>
   /** A frame shows a new document. */
   readonly onDocument: Listen<[frame: Frame]>
@@ -111,10 +109,6 @@ export function createFrames(page: Session, url: string): Frames {
     find: (id) => frames.get(id) ?? null,
     join,
     world: (session, context) => worlds.get(session)?.get(context) ?? null,
-    mainWorld() {
-      for (const [context, world] of worlds.get(page) ?? []) if (world.own && world.frame === main) return context
-      return null
-    },
     onNavigationStart: start.on,
     onDocument: changed.on,
   }

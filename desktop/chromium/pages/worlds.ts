@@ -1,6 +1,7 @@
 /** Calls functions in a page: in its own world, or in one that shares its elements but none of its code. */
 import { randomBytes } from 'node:crypto'
 import { createSignal, type Listen } from '#core/signal.ts'
+import type { Wire } from '#desktop/chromium/bridge/wire.ts'
 import type { Apart } from '#desktop/chromium/inside.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Frames } from './frames.ts'
@@ -10,7 +11,7 @@ export interface Worlds extends Apart {
   readonly onMessage: Listen<[message: unknown]>
 }
 
-export function createWorlds(session: Session, frames: Frames): Worlds {
+export function createWorlds(session: Session, frames: Frames, wire: Wire): Worlds {
   const heard = createSignal<[unknown]>()
   const binding = `_${randomBytes(8).toString('hex')}`
   const worldName = 'shell'
@@ -24,8 +25,7 @@ export function createWorlds(session: Session, frames: Frames): Worlds {
     apart = null
   })
 
-  async function run(context: number | null, source: string, values: unknown[]) {
-    if (context === null) throw new Error('The page shows no document.')
+  async function run(context: number, source: string, values: unknown[]) {
     const { result, exceptionDetails } = await session.send('Runtime.callFunctionOn', {
       executionContextId: context,
       functionDeclaration: source,
@@ -39,9 +39,10 @@ export function createWorlds(session: Session, frames: Frames): Worlds {
 
   return {
     onMessage: heard.on,
-    inPage: (source, values) =>
-      run(frames.mainWorld(), `function (...values) { return (${source})(...values) }`, values),
+    inPage: async (source, values) =>
+      run(await wire.world(), `function (...values) { return (${source})(...values) }`, values),
     async call(source, ...values) {
+      await wire.world()
       apart ??= session
         .send('Page.createIsolatedWorld', { frameId: frames.main.id, worldName })
         .then(({ executionContextId }) => executionContextId)

@@ -2,8 +2,9 @@
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
+import type { EngineConnection } from '#main/engine/view.ts'
 
-interface Asked {
+export interface Asked {
   method: string
   url: string
   headers: IncomingHttpHeaders
@@ -13,7 +14,7 @@ interface Asked {
 export interface Reply {
   status?: number
   headers?: Record<string, string>
-  body?: string | Uint8Array
+  body?: string | Uint8Array<ArrayBuffer>
 }
 
 export type PluginEngine = Awaited<ReturnType<typeof startPluginEngine>>
@@ -54,7 +55,7 @@ export async function startPluginEngine() {
     describe: (slot: string, more: object = {}): Reply => ({
       body: JSON.stringify({ slot, base, entry: 'entry.js', revision: engine.revision, ...more }),
     }),
-    supervisor: { connection: () => ({ endpoint, token: engine.token }) } as EngineSupervisor,
+    supervisor: { connection: (): EngineConnection => ({ endpoint, token: engine.token }) } as EngineSupervisor,
     stop: () =>
       new Promise((done) => {
         server.close(done)

@@ -188,6 +188,9 @@ export function toolCategory(item: EngineItem): ToolCategory | null {
   return categories.get(name) ?? 'other'
 }
 
+/** The item isn't done. */
+export const isLive = ({ status }: { status: string }) => status === 'in_progress' || status === 'queued'
+
 export const isErrorFlagged = (item: EngineItem) => item.metadata?.is_error === true
 
 export const isItemUnsuccessful = (item: EngineItem) =>

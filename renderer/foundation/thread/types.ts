@@ -6,7 +6,7 @@
  * `===`, memoise by object, never copy what you only read.
  *
  *   state     this file. Made only by `reduceThreadAction` (store.ts); read it through `ThreadStore`.
- *   entries   an array in the order of the transcript. By id: `entryOf(state, id)`, `placeOf(state, id)` (entries.ts).
+ *   entries   an array in the order of the transcript. By id: `entryOf(state, id)`, `placeOf(state, id)` (places.ts).
  *   maps      keep the order in which things came. Waiting approvals, open questions: walk them in order.
  *   commands  commandTypes.ts: what `ThreadCommands` offers, and how each ends.
  *   views     viewTypes.ts: what screens draw.
@@ -257,6 +257,8 @@ export interface ThreadApproval {
   decidedAt: string | null
   /** This page's answer, on its way. */
   sending: 'allow' | 'deny' | null
+  /** The Engine has taken it; what comes of it is still to come. */
+  sent: boolean
   /** This page's answer wasn't taken: somebody else had answered, or there was nothing left to answer. */
   refused: boolean
   refusedBy: PersonRef | null

@@ -184,54 +184,60 @@ class Findings {
     if (depth > deepest) return
     if (Array.isArray(value)) for (const one of value) this.walk(one, depth + 1)
     if (!isRecord(value)) return
+    const content = value.content
     switch (written(value.type)?.toLowerCase()) {
       case 'web_search_result_location':
-        return this.addSource(value)
+        this.addSource(value)
+        break
       case 'web_fetch_result':
-        return this.addPageOf(value)
+        this.addPageOf(value)
+        break
       case 'web_search_tool_result':
-        for (const result of records(value.content)) {
+        for (const result of records(content)) {
           if (result.type === 'web_fetch_result') this.addPageOf(result)
           else this.addSource(result)
         }
-        if (isRecord(value.content)) this.addSource(value.content)
-        return
+        if (isRecord(content)) this.addSource(content)
+        break
       case 'web_fetch_tool_result':
-        for (const result of isRecord(value.content) ? [value.content] : records(value.content)) this.addPageOf(result)
-        return
+        for (const result of isRecord(content) ? [content] : records(content)) this.addPageOf(result)
+        break
       case 'web_search_call':
         this.addQueries(value)
         for (const source of records(value.sources)) this.addSource(source)
         if (isRecord(value.page)) this.addPageOf(value.page)
         else this.addPage(inner(value, 'action').url, null, null)
-        return
-      case 'server_tool_use': {
-        const name = written(value.name)?.toLowerCase() ?? ''
-        const input = inner(value, 'input')
-        if (name.includes('search')) this.addQueries(input)
-        if (name.includes('fetch') || name.includes('read_url')) this.addPage(input.url, null, null)
-        return
-      }
+        break
+      case 'server_tool_use':
+        this.#addCall(written(value.name)?.toLowerCase() ?? '', inner(value, 'input'))
+        break
       case 'server_tool_calls':
         for (const step of records(value.steps)) {
           this.addQueries(step)
           this.addPage(step.url, written(step.title), null)
         }
-        return
+        break
       case 'citations_delta':
-        return this.walk(value.citation, depth + 1)
+        this.walk(value.citation, depth + 1)
+        break
       case 'file':
       case 'input_file':
       case 'document':
-        return this.addFile(value)
-      case 'refusal':
-        return this.noteRefusal({
-          reason: written(value.reason) ?? 'refusal',
-          message: firstWritten(value, ['refusal', 'text', 'message']),
-        })
+        this.addFile(value)
+        break
+      case 'refusal': {
+        const message = firstWritten(value, ['refusal', 'text', 'message'])
+        this.noteRefusal({ reason: written(value.reason) ?? 'refusal', message })
+        break
+      }
       default:
         if (['cited_text', 'snippet', 'site_name', 'title'].some((key) => key in value)) this.addSource(value)
     }
+  }
+
+  #addCall(tool: string, input: Fields) {
+    if (tool.includes('search')) this.addQueries(input)
+    if (tool.includes('fetch') || tool.includes('read_url')) this.addPage(input.url, null, null)
   }
 }
 

@@ -1,0 +1,195 @@
+/**
+ * What the agent may do only if the person allows it. An approval waits until the Engine says how it was decided; this
+ * page's own answer only marks it as being sent. What is decided is never opened again.
+ */
+import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { PendingApproval } from '#renderer/foundation/wire/engine.ts'
+import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
+import { agentKeyOf, setAgentWaiting } from './agents.ts'
+import { removeEntry, toolEntryForCall, upsertEntry } from './entries.ts'
+import { placeOf } from './places.ts'
+import { addActivity, soloActor, without, withValue } from './state.ts'
+import type { ThreadApproval, ThreadState } from './types.ts'
+
+export const approvalEntryId = (id: string) => `approval:${id}`
+
+export const newThreadApproval = (
+  fields: Pick<ThreadApproval, 'id' | 'turnId' | 'toolName'> & Partial<ThreadApproval>,
+): ThreadApproval => ({
+  toolCallId: null,
+  approvalKind: null,
+  summary: null,
+  description: null,
+  intent: null,
+  input: undefined,
+  agentId: null,
+  askedAt: null,
+  state: 'waiting',
+  remember: false,
+  rememberScope: null,
+  standingRuleCandidates: [],
+  auto: false,
+  decidedBy: null,
+  decidedAt: null,
+  sending: null,
+  sent: false,
+  refused: false,
+  refusedBy: null,
+  outcome: null,
+  ...fields,
+})
+
+/** Event and snapshot name the fields alike; only the id differs. */
+const fromWire = (
+  wire: Omit<PendingApproval, 'id' | 'turn_id' | 'description'> & { description?: string | null },
+  fields: Pick<ThreadApproval, 'id' | 'turnId' | 'askedAt'>,
+) =>
+  newThreadApproval({
+    ...fields,
+    toolName: wire.tool_name,
+    toolCallId: wire.tool_call_id ?? null,
+    approvalKind: wire.approval_kind ?? null,
+    summary: wire.summary ?? null,
+    description: wire.description ?? null,
+    intent: wire.intent_summary ?? null,
+    input: wire.input,
+    agentId: wire.agent_id ?? null,
+    standingRuleCandidates: wire.standing_rule_candidates ?? [],
+  })
+
+/** What this page did about a waiting approval outlives a newer copy of it. */
+const ownMarks = ({ sending, sent, refused, refusedBy }: ThreadApproval) => ({ sending, sent, refused, refusedBy })
+
+export function addApproval(state: ThreadState, approval: ThreadApproval): ThreadState {
+  const { id, agentId } = approval
+  const known = state.approvals.get(id)
+  if (known && known.state !== 'waiting') return state
+  const candidates = approval.standingRuleCandidates
+  const stored: ThreadApproval = {
+    ...approval,
+    ...(known && ownMarks(known)),
+    standingRuleCandidates: candidates.length ? candidates : (known?.standingRuleCandidates ?? []),
+  }
+  let next: ThreadState = { ...state, approvals: withValue(state.approvals, id, stored) }
+  const entryId = approvalEntryId(id)
+  if (placeOf(next, entryId) < 0) {
+    const entry = { kind: 'approval', id: entryId, approvalId: id } as const
+    next = upsertEntry(next, entry, toolEntryForCall(next, approval.toolCallId))
+  }
+  return setAgentWaiting(next, agentId, id, true)
+}
+
+export function patchApproval(state: ThreadState, id: string, fields: Partial<ThreadApproval>): ThreadState {
+  const known = state.approvals.get(id)
+  return known ? { ...state, approvals: withValue(state.approvals, id, { ...known, ...fields }) } : state
+}
+
+/** An approval of a snapshot. An answer that has arrived no longer counts as being sent: the Engine still waits. */
+export function pendingApproval(previous: ThreadState, wire: PendingApproval): ThreadApproval {
+  const known = previous.approvals.get(wire.id)
+  const approval = fromWire(wire, { id: wire.id, turnId: wire.turn_id, askedAt: known?.askedAt ?? null })
+  if (!known) return approval
+  return {
+    ...approval,
+    ...(known.state === 'waiting' && { ...ownMarks(known), sending: known.sent ? null : known.sending, sent: false }),
+    standingRuleCandidates: approval.standingRuleCandidates.length
+      ? approval.standingRuleCandidates
+      : known.standingRuleCandidates,
+  }
+}
+
+export const approvalRequired = (
+  state: ThreadState,
+  asked: Payload<'approval.required'>,
+  event: EngineEvent,
+  at: string | null,
+) =>
+  addApproval(
+    state,
+    fromWire(asked, { id: asked.approval_id || asked.id || '', turnId: event.turn_id ?? null, askedAt: at }),
+  )
+
+export function approvalDecided(
+  state: ThreadState,
+  decided: Payload<'approval.decided'>,
+  event: EngineEvent,
+  at: string | null,
+): ThreadState {
+  const { approval_id: id, cancelled, timeout, auto, remember } = decided
+  const author = decided.author ?? null
+  const known =
+    state.approvals.get(id) ??
+    newThreadApproval({
+      id,
+      turnId: event.turn_id ?? null,
+      toolName: '',
+      toolCallId: decided.tool_call_id ?? null,
+      askedAt: at,
+    })
+  if (known.state !== 'waiting' && !(known.state === 'closed' && known.refused)) return state
+
+  const allowed = decided.decision === 'allow'
+  const [outcomeState, outcome] = cancelled
+    ? (['closed', 'cancelled'] as const)
+    : timeout
+      ? (['timed_out', 'timeout'] as const)
+      : allowed
+        ? (['allowed', 'approved_once'] as const)
+        : (['denied', 'denied'] as const)
+  const approval: ThreadApproval = {
+    ...known,
+    state: outcomeState,
+    remember,
+    rememberScope: decided.remember_scope === 'workspace' ? 'workspace' : remember ? 'thread' : null,
+    auto,
+    decidedBy: author,
+    decidedAt: at,
+    sending: null,
+    sent: false,
+    outcome: decided.native_outcome?.outcome ?? outcome,
+  }
+  const stored = { ...state, approvals: withValue(state.approvals, id, approval) }
+  const next = setAgentWaiting(stored, approval.agentId, id, false)
+  if (cancelled || auto) return removeEntry(next, approvalEntryId(id))
+  if (outcomeState !== 'allowed' && outcomeState !== 'denied') return next
+  return addActivity(next, {
+    id: `activity:${approvalEntryId(id)}`,
+    kind: outcomeState,
+    at,
+    agentKey: agentKeyOf(next, approval.agentId),
+    actor: author ?? soloActor(next),
+    label: null,
+    remember,
+  })
+}
+
+export function approvalTimedOut(
+  state: ThreadState,
+  { approval_id: id }: Payload<'approval.timeout'>,
+  _event: EngineEvent,
+  at: string | null,
+): ThreadState {
+  const known = state.approvals.get(id)
+  if (known?.state !== 'waiting') return state
+  const fields = { state: 'timed_out', decidedAt: at, sending: null, sent: false, outcome: 'timeout' } as const
+  return setAgentWaiting(patchApproval(state, id, fields), known.agentId, id, false)
+}
+
+/** This page's answer wasn't taken. The Engine may still say how the approval was really decided. */
+export function approvalRefused(state: ThreadState, id: string, by: PersonRef | null | undefined): ThreadState {
+  const known = state.approvals.get(id)
+  if (!known) return state
+  const marks = { sending: null, sent: false, refused: true, refusedBy: by ?? known.decidedBy }
+  if (known.state !== 'waiting') return patchApproval(state, id, marks)
+  return setAgentWaiting(patchApproval(state, id, { ...marks, state: 'closed' }), known.agentId, id, false)
+}
+
+export const grantAdded = (state: ThreadState, { grant }: Payload<'approval.grant_added'>): ThreadState => ({
+  ...state,
+  approvalGrants: withValue(state.approvalGrants, grant.grant_id, grant),
+})
+
+export function grantRevoked(state: ThreadState, { grant }: Payload<'approval.grant_revoked'>): ThreadState {
+  const approvalGrants = without(state.approvalGrants, grant.grant_id)
+  return approvalGrants === state.approvalGrants ? state : { ...state, approvalGrants }
+}

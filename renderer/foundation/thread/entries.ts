@@ -1,0 +1,144 @@
+/** The transcript: what becomes an entry, and where it goes. */
+import { type EngineItem, runtimeImages } from '#renderer/foundation/wire/engine.ts'
+import { entryOf, placeOf } from './places.ts'
+import { withValue } from './state.ts'
+import { isLive, isTodoTool, toolUseId } from './tools.ts'
+import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'
+import { extractWebResearch, mergeWebResearch } from './web-research.ts'
+
+/** Puts an entry in the place of the one with its id; a new one after `anchor`, or at the end. */
+export function upsertEntry(state: ThreadState, entry: ThreadEntry, anchor: string | null = null): ThreadState {
+  const next = noteFirstMessage(state, entry)
+  const place = placeOf(next, entry.id)
+  if (place >= 0) return { ...next, entries: next.entries.with(place, entry) }
+  const before = anchor === null ? -1 : placeOf(next, anchor)
+  const at = before < 0 ? next.entries.length : before + 1
+  const entries = next.entries.toSpliced(at, 0, entry)
+  next.places.moved(entries, at)
+  return { ...next, entries }
+}
+
+export function removeEntry(state: ThreadState, id: string): ThreadState {
+  const place = placeOf(state, id)
+  if (place < 0) return state
+  const entries = state.entries.toSpliced(place, 1)
+  state.places.moved(entries, place)
+  return { ...state, entries }
+}
+
+/** In a shared conversation the turn's first message is its author's; later ones are other people's words for it. */
+function noteFirstMessage(state: ThreadState, entry: ThreadEntry): ThreadState {
+  if (entry.kind !== 'person' || !state.conversationId) return state
+  const turn = state.turns.get(entry.turnId)
+  if (!turn || turn.initialItemId || state.itemAuthors.has(entry.id)) return state
+  return { ...state, turns: withValue(state.turns, turn.id, { ...turn, initialItemId: entry.id }) }
+}
+
+export function addNotice(
+  state: ThreadState,
+  notice: Pick<NoticeEntry, 'id' | 'key' | 'at'> & Partial<NoticeEntry>,
+  anchor: string | null = null,
+): ThreadState {
+  return upsertEntry(state, { kind: 'notice', tone: 'info', vars: {}, subject: null, ...notice }, anchor)
+}
+
+/** The last item of that call. */
+export function toolEntryForCall({ entries }: ThreadState, callId: string | null | undefined): string | null {
+  if (!callId) return null
+  return entries.findLast((entry) => entry.kind === 'tool' && toolUseId(entry.item) === callId)?.id ?? null
+}
+
+export function lastEntryOfTurn({ entries }: ThreadState, turnId: string | null | undefined): string | null {
+  if (!turnId) return null
+  return entries.findLast((entry) => 'turnId' in entry && entry.turnId === turnId)?.id ?? null
+}
+
+/** Status lines that say in words what the state knows already. */
+const isEcho = ({ kind, summary }: EngineItem) =>
+  kind === 'status' && /^(?:Sub-agent |Steer input accepted: )/.test(summary)
+
+/** `fallbackAt` is the time of who doesn't say when it began. Null is for items that the transcript leaves out. */
+export function entryFromItem(state: ThreadState, item: EngineItem, fallbackAt: string | null): ThreadEntry | null {
+  if (isEcho(item)) return null
+  const { id, turn_id: turnId, kind } = item
+  const text = item.detail ?? item.summary
+  const at = item.started_at ?? fallbackAt
+  const streaming = isLive(item)
+  if (kind === 'agent_reasoning') return { kind: 'reasoning', id, turnId, text, streaming, item }
+  if (kind === 'agent_message') return { kind: 'reply', id, turnId, text, streaming, at, ...blocksOf(item) }
+  if (kind !== 'user_message') return { kind: 'tool', id, turnId, item }
+
+  if (item.status === 'canceled') return null
+  if (item.metadata?.input_provenance === 'async_completion_wake') {
+    return { kind: 'notice', id, tone: 'info', key: 'notice.background_finished', vars: {}, subject: null, at }
+  }
+  const images = runtimeImages(item)
+  const author = authorOf(state, item)
+  return { kind: 'person', id, turnId, text: withoutTurnMeta(text), images, author, at, ...blocksOf(item) }
+}
+
+function blocksOf(item: EngineItem) {
+  const blocks = extractWebResearch(item)
+  return blocks ? { blocks } : {}
+}
+
+function authorOf({ itemAuthors, turns, conversationId }: ThreadState, { id, turn_id }: EngineItem) {
+  const known = itemAuthors.get(id)
+  if (known !== undefined) return known
+  const turn = turns.get(turn_id)
+  const first = !conversationId || !turn?.initialItemId || turn.initialItemId === id
+  return (first && turn?.author) || null
+}
+
+const metaTag = /<turn_meta(?:\s[^<>]*)?>|<\/turn_meta>/gi
+
+/** What an agent's program told the model between the person's words isn't theirs. */
+export function withoutTurnMeta(text: string): string {
+  if (!/<turn_meta/i.test(text)) return text
+  let words = ''
+  let from = 0
+  let opened = -1
+  for (const { 0: tag, index } of text.matchAll(metaTag)) {
+    if (tag[1] !== '/') {
+      if (opened < 0) opened = index
+    } else if (opened >= 0) {
+      words += text.slice(from, opened)
+      from = index + tag.length
+      opened = -1
+    }
+  }
+  return (words + text.slice(from)).trim()
+}
+
+/** Puts what an item has become into the transcript. What was streamed stays when its end comes without the text. */
+export function applyItem(before: ThreadState, item: EngineItem, at: string | null): ThreadState {
+  const isTodo = isTodoTool(item.metadata?.tool_name)
+  const state = isTodo ? { ...before, todoRevision: before.todoRevision + 1 } : before
+  const entry = entryFromItem(state, item, at)
+  if (!entry) return state
+  const old = entryOf(state, entry.id)
+  if (old?.kind === 'reasoning' && entry.kind === 'reasoning') {
+    return upsertEntry(state, { ...entry, text: entry.text || old.text })
+  }
+  if (old?.kind === 'reply' && entry.kind === 'reply') {
+    return upsertEntry(state, withOlderBlocks({ ...entry, text: entry.text || old.text }, old))
+  }
+  if (old?.kind === 'person' && entry.kind === 'person') return upsertEntry(state, withOlderBlocks(entry, old))
+  return upsertEntry(state, entry)
+}
+
+function withOlderBlocks<Entry extends ReplyEntry | PersonEntry>(entry: Entry, old: Entry): Entry {
+  const blocks = mergeWebResearch(old.blocks, entry.blocks)
+  return blocks ? { ...entry, blocks } : entry
+}
+
+/** Nothing more comes for what this turn was writing. */
+export function stopStreaming(state: ThreadState, turnId: string): ThreadState {
+  const streams = (entry: ThreadEntry) =>
+    (entry.kind === 'reply' || entry.kind === 'reasoning') && entry.streaming && entry.turnId === turnId
+  if (!state.entries.some(streams)) return state
+  return {
+    ...state,
+    entries: state.entries.map((entry) => (streams(entry) ? ({ ...entry, streaming: false } as ThreadEntry) : entry)),
+  }
+}

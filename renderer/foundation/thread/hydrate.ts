@@ -1,0 +1,202 @@
+/**
+ * Takes a whole conversation into the state. Everything that is the Engine's comes from the snapshot; what only this
+ * page knows stays, in its place: notices, agents and their messages, decided approvals, steers, activity.
+ */
+import type { EngineItem, EngineTurn, ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { applyAgentRun } from './agent-runs.ts'
+import { dispatchEntryId, ensureDispatchEntry } from './agents.ts'
+import { addApproval, pendingApproval } from './approvals.ts'
+import { entryFromItem, lastEntryOfTurn } from './entries.ts'
+import { Places, placeOf } from './places.ts'
+import { parseQuestions } from './questions.ts'
+import { resumed } from './settings-events.ts'
+import { idle, normalizePosture } from './state.ts'
+import { markSteerDropped } from './steers.ts'
+import { pairToolResults } from './tool-results.ts'
+import { isLive } from './tools.ts'
+import { refusalNoticeId, showsError, turnFailureNotice, turnOf } from './turns.ts'
+import type { HydrateAction, ThreadAgent, ThreadEntry, ThreadState, ThreadTurn, ThreadUserInput } from './types.ts'
+import { addQuestionEntry } from './user-inputs.ts'
+
+export function hydrateThread(previous: ThreadState, action: HydrateAction): ThreadState {
+  const { snapshot } = action
+  const userInputs = pendingUserInputs(snapshot, previous)
+  const base = settingsFrom(previous, action)
+  const { entries: ofItems, turns, spawned } = readItems(base, snapshot)
+  const entries = withKept(previous, withFailures(previous, ofItems, snapshot.turns), userInputs)
+
+  let state: ThreadState = {
+    ...base,
+    turns,
+    entries,
+    places: new Places(entries),
+    approvals: new Map([...previous.approvals].filter(([, approval]) => approval.state !== 'waiting')),
+    agents: new Map(
+      [...previous.agents].map(([key, agent]): [string, ThreadAgent] => [key, { ...agent, waiting: [] }]),
+    ),
+    userInputs,
+  }
+  for (const item of snapshot.items) {
+    if (item.kind !== 'user_message' || item.status !== 'canceled') continue
+    const echo = { itemId: item.id, turnId: item.turn_id, input: item.detail ?? item.summary }
+    state = markSteerDropped(state, echo) ?? state
+  }
+  for (const run of action.runs) state = applyAgentRun(state, run)
+  for (const { key, name, agentId, originTurnId } of state.agents.values()) {
+    if (placeOf(state, dispatchEntryId(key)) >= 0) continue
+    const anchor = spawned.get(name ?? agentId ?? '') ?? lastEntryOfTurn(state, originTurnId)
+    state = ensureDispatchEntry(state, key, anchor)
+  }
+  for (const approval of snapshot.pending_approvals) state = addApproval(state, pendingApproval(previous, approval))
+  for (const input of userInputs.values()) state = addQuestionEntry(state, input)
+  return state
+}
+
+/** Everything but the transcript and what stands beside it. */
+function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState {
+  const { thread, turns, latest_seq, approval_grants = [] } = action.snapshot
+  const active = turns.findLast(isLive)?.id ?? null
+  const posture = normalizePosture(thread.permission_posture, thread.auto_approve)
+  const people = action.people && new Map(action.people.map((person) => [person.id, person]))
+  return {
+    ...previous,
+    hydrated: true,
+    workspace: thread.workspace ?? null,
+    model: thread.model ?? previous.model,
+    mode: thread.mode ?? previous.mode,
+    title: action.title ?? thread.title ?? previous.title,
+    environmentName: environmentOf(previous, action),
+    engineSeq: latest_seq,
+    goalRevision: previous.goalRevision + 1,
+    todoRevision: previous.todoRevision + 1,
+    envelopeCursor: action.cursor === undefined ? previous.envelopeCursor : action.cursor,
+    membershipRevision: action.membershipRevision ?? previous.membershipRevision,
+    queue: action.queue ?? previous.queue,
+    people: people ?? previous.people,
+    turns: new Map(turns.map((turn) => [turn.id, turnFrom(previous, turn)])),
+    activeTurnId: active,
+    stoppingTurnId: active !== null && previous.stoppingTurnId === active ? active : null,
+    operations: active === previous.activeTurnId ? previous.operations : idle,
+    ended: !active && previous.ended && turns.at(-1)?.id === previous.ended.turn ? previous.ended : null,
+    approvalGrants: new Map(approval_grants.map((grant) => [grant.grant_id, grant])),
+    permissionPosture: posture ?? previous.permissionPosture,
+    autoApprove: thread.auto_approve ?? previous.autoApprove,
+    ...resumed(previous, posture),
+    autoReviewBlocks: action.autoReviewBlocks ?? previous.autoReviewBlocks,
+  }
+}
+
+function turnFrom({ turns }: ThreadState, turn: EngineTurn): ThreadTurn {
+  const known = turns.get(turn.id)
+  return turnOf(turn, known, turn.author ?? known?.author ?? null)
+}
+
+function environmentOf(previous: ThreadState, { environmentName, snapshot }: HydrateAction): string | null {
+  if (environmentName !== undefined) return environmentName
+  const { environment } = snapshot.thread
+  if (environment && environment.provider_kind !== 'local' && environment.id !== 'local') return environment.id
+  return previous.conversationId ? previous.environmentName : null
+}
+
+/** The transcript as the Engine tells it, and after which entry each agent began, by its name. */
+function readItems(state: ThreadState, { items }: ThreadSnapshot) {
+  const turns = new Map(state.turns)
+  const reading = { ...state, turns }
+  const entries = new Map<string, ThreadEntry>()
+  const spawned = new Map<string, string>()
+  let last: string | null = null
+  for (const item of pairToolResults(items)) {
+    const name = spawnedName(item)
+    if (name !== null && last !== null) spawned.set(name, last)
+    const entry = entryFromItem(reading, item, null)
+    if (!entry) continue
+    const turn = entry.kind === 'person' && state.conversationId ? turns.get(entry.turnId) : null
+    if (turn && !turn.initialItemId && !state.itemAuthors.has(entry.id)) {
+      turns.set(turn.id, { ...turn, initialItemId: entry.id })
+    }
+    entries.set(entry.id, entry)
+    last = entry.id
+  }
+  return { entries: [...entries.values()], turns, spawned }
+}
+
+function spawnedName({ kind, summary, detail }: EngineItem): string | null {
+  if (kind !== 'status' || !summary.startsWith('Sub-agent ')) return null
+  return /^Sub-agent (.+?) spawned: /s.exec(detail ?? summary)?.[1] ?? null
+}
+
+/** A failed turn says so after its last entry, unless an item or an earlier notice says it already. */
+function withFailures(previous: ThreadState, entries: ThreadEntry[], turns: readonly EngineTurn[]): ThreadEntry[] {
+  const failed = turns.filter(({ id, status }) => status === 'failed' && placeOf(previous, refusalNoticeId(id)) < 0)
+  if (!failed.length) return entries
+  const lastOf = new Map(entries.map((entry) => ['turnId' in entry ? entry.turnId : null, entry.id]))
+  const after = new Map<string | null, ThreadEntry[]>()
+  const atEnd: ThreadEntry[] = []
+  for (const turn of failed) {
+    const error = turn.error?.trim() ?? ''
+    if (error && entries.some((entry) => showsError(entry, turn.id, error))) continue
+    const anchor = lastOf.get(turn.id)
+    const notice = turnFailureNotice(turn, error)
+    if (anchor) add(after, anchor, notice)
+    else atEnd.push(notice)
+  }
+  return [...placedAfter(entries, after), ...atEnd]
+}
+
+/** What only this page knows goes back to where it stood: after the same entry as before. */
+function withKept(
+  previous: ThreadState,
+  entries: ThreadEntry[],
+  userInputs: ReadonlyMap<string, ThreadUserInput>,
+): ThreadEntry[] {
+  const here = new Set(entries.map(({ id }) => id))
+  const after = new Map<string | null, ThreadEntry[]>()
+  let anchor: string | null = null
+  for (const entry of previous.entries) {
+    if (here.has(entry.id)) anchor = entry.id
+    else if (isKept(previous, entry, userInputs)) add(after, anchor, entry)
+  }
+  return after.size ? placedAfter(entries, after) : entries
+}
+
+function isKept(previous: ThreadState, entry: ThreadEntry, userInputs: ReadonlyMap<string, ThreadUserInput>) {
+  if (entry.kind === 'approval') {
+    const approval = previous.approvals.get(entry.approvalId)
+    return approval !== undefined && approval.state !== 'waiting'
+  }
+  if (entry.kind === 'question') return userInputs.has(entry.inputId)
+  return entry.kind === 'notice' || entry.kind === 'agent_message' || entry.kind === 'dispatch'
+}
+
+function add(after: Map<string | null, ThreadEntry[]>, anchor: string | null, entry: ThreadEntry) {
+  const group = after.get(anchor)
+  if (group) group.push(entry)
+  else after.set(anchor, [entry])
+}
+
+/** Null names the place before all. */
+const placedAfter = (entries: ThreadEntry[], after: ReadonlyMap<string | null, ThreadEntry[]>) => [
+  ...(after.get(null) ?? []),
+  ...entries.flatMap((entry) => [entry, ...(after.get(entry.id) ?? [])]),
+]
+
+/** Sets that are closed stay, because their answers show; of the open ones the Engine knows best. */
+export function pendingUserInputs(snapshot: ThreadSnapshot, previous: ThreadState): Map<string, ThreadUserInput> {
+  const inputs = new Map([...previous.userInputs].filter(([, input]) => input.closed))
+  for (const { id, input_id, turn_id, request } of snapshot.pending_user_inputs ?? []) {
+    const inputId = input_id || id
+    if (!inputId) continue
+    const known = previous.userInputs.get(inputId)
+    inputs.set(inputId, {
+      id: inputId,
+      turnId: turn_id ?? known?.turnId ?? '',
+      questions: parseQuestions(request),
+      seq: known?.seq ?? snapshot.latest_seq,
+      problem: known?.problem ?? null,
+      closed: null,
+      at: known?.at ?? null,
+      closedAt: null,
+    })
+  }
+  return inputs
+}

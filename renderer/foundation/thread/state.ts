@@ -1,0 +1,96 @@
+/** Where a conversation begins, and the small rules about it that several reducers share. */
+import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import { Places } from './places.ts'
+import type { ThreadActivity, ThreadState } from './types.ts'
+
+export interface ThreadOptions {
+  threadId: string
+  conversationId?: string | null
+  me?: string | null
+}
+
+export const idle = { spans: [], failed: null }
+
+export const initialThreadState = ({ threadId, conversationId = null, me = null }: ThreadOptions): ThreadState => ({
+  threadId,
+  workspace: null,
+  conversationId,
+  me,
+  title: null,
+  model: null,
+  mode: null,
+  environmentName: null,
+  hydrated: false,
+  connection: { state: 'loading', reason: null },
+  engineSeq: 0,
+  goalRevision: 0,
+  todoRevision: 0,
+  envelopeCursor: null,
+  membershipRevision: null,
+  entries: [],
+  places: new Places([]),
+  turns: new Map(),
+  activeTurnId: null,
+  stoppingTurnId: null,
+  itemAuthors: new Map(),
+  approvals: new Map(),
+  approvalGrants: new Map(),
+  userInputs: new Map(),
+  agents: new Map(),
+  people: new Map(),
+  queue: [],
+  activity: [],
+  lastOutcome: null,
+  pullRequest: null,
+  operations: idle,
+  ended: null,
+  agentUsage: null,
+  permissionPosture: null,
+  autoApprove: null,
+  searchConsentSupported: false,
+  autoReviewBlocks: [],
+  autoReviewPaused: null,
+  autoReviewApproving: new Set(),
+  sentSteers: [],
+  droppedSteers: [],
+  steeredSteers: [],
+})
+
+const postures = new Map([
+  ['suggest', 'ask'],
+  ['on_request', 'ask'],
+  ['untrusted', 'ask'],
+  ['auto', 'auto_review'],
+  ['bypass', 'full_access'],
+  ['yolo', 'full_access'],
+  ['acceptedits', 'accept_edits'],
+  ['edits', 'accept_edits'],
+])
+
+/** One word for what Engines and agents call differently. */
+export function normalizePosture(word: string | null | undefined, autoApprove?: boolean | null): string | null {
+  const plain = (word ?? '').trim().toLowerCase().replaceAll('-', '_')
+  return postures.get(plain) ?? (plain || (autoApprove ? 'full_access' : null))
+}
+
+/** Maps and sets are copied on a change, and come back as they are without one. */
+export const withValue = <Value>(map: ReadonlyMap<string, Value>, key: string, value: Value) =>
+  new Map(map).set(key, value)
+
+export function without<Value>(map: ReadonlyMap<string, Value>, key: string) {
+  if (!map.has(key)) return map
+  const rest = new Map(map)
+  rest.delete(key)
+  return rest
+}
+
+export function addActivity(state: ThreadState, activity: ThreadActivity): ThreadState {
+  if (state.activity.some(({ id }) => id === activity.id)) return state
+  return { ...state, activity: [...state.activity, activity].slice(-100) }
+}
+
+/** Whoever acts in a shared conversation of one is known without being named. */
+export function soloActor({ me, people }: ThreadState): PersonRef | null {
+  const person = me === null ? undefined : people.get(me)
+  return person && people.size === 1 ? { id: person.id, name: person.name } : null
+}

@@ -1,0 +1,52 @@
+/**
+ * When an instance works. It starts when its component is on the page, may stop and start again, and ends once. Whatever
+ * it must do meanwhile registers here while the instance is being made: `onStart` in its `api`.
+ */
+import type { Cleanup, PrimitiveInstance } from '#renderer/kit/core/types.ts'
+import type { Instance } from './instance.ts'
+
+export type Start = () => unknown
+
+let collecting: Start[] | null = null
+let autoStart = true
+
+/** Runs when the instance that is being made starts; what it returns runs when that one stops. */
+export function onStart(start: Start): void {
+  collecting?.push(start)
+}
+
+/** Gathers what registers meanwhile. `inside`: another instance is being made around this one. */
+export function collectStarts<Result>(run: () => Result): { result: Result; starts: Start[]; inside: boolean } {
+  const outer = collecting
+  const starts: Start[] = []
+  collecting = starts
+  try {
+    return { result: run(), starts, inside: outer !== null }
+  } finally {
+    collecting = outer
+  }
+}
+
+/** Instances made meanwhile wait until somebody starts them. */
+export function withoutAutoStart<Result>(run: () => Result): Result {
+  const outer = autoStart
+  autoStart = false
+  try {
+    return run()
+  } finally {
+    autoStart = outer
+  }
+}
+
+export const startsByItself = () => autoStart && typeof document !== 'undefined'
+
+export const startInstance = (instance: PrimitiveInstance): void => (instance as Instance).start()
+
+export const stopInstance = (instance: PrimitiveInstance): void => (instance as Instance).stop()
+
+/** Stops it for good. */
+export const forgetInstance = (instance: PrimitiveInstance): void => (instance as Instance).forget()
+
+export const runStop = (stop: unknown) => {
+  if (typeof stop === 'function') (stop as Cleanup)()
+}

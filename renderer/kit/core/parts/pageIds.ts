@@ -1,0 +1,129 @@
+/**
+ * A page may give an element an id of its own. Other parts refer to the kit's id (`aria-labelledby`, `aria-controls` …),
+ * so these references are rewritten, also when the page changes its mind later.
+ */
+import { storeRenderVersion, touchStore } from '#renderer/kit/core/state/store.ts'
+import type { Attributes, Loose, PartView, PrimitiveStore } from '#renderer/kit/core/types.ts'
+import type { Part } from './registry.ts'
+
+const ID_REFERENCE_ATTRIBUTES = [
+  'aria-activedescendant',
+  'aria-controls',
+  'aria-describedby',
+  'aria-details',
+  'aria-errormessage',
+  'aria-flowto',
+  'aria-labelledby',
+  'aria-owns',
+  'for',
+  'headers',
+]
+
+/** The id that the element would have, had the page given none. */
+function kitIdOf(part: Part): string | null {
+  const { definition, id, key, store, props } = part
+  if (!definition.attrs) return null
+  const view: PartView = {
+    id,
+    key,
+    props: props.id === undefined ? props : { ...props, id: undefined },
+    get api() {
+      return part.api
+    },
+  }
+  return definition.attrs(store.get(), view).id ?? null
+}
+
+/** Read as an attribute: in a form, a field named "id" hides the property. */
+const elementIdOf = (el: Element | null) => el?.getAttribute('id') || null
+
+const watched = new WeakMap<Element, Part>()
+let observer: MutationObserver | undefined
+
+/** Reads an id that isn't the kit's, and hears of those that a page writes or removes later. */
+export function watchPartId(part: Part, el: HTMLElement): void {
+  const id = elementIdOf(el)
+  if (part.own !== null || (id !== null && id !== part.renderedId)) part.owner.pageIds().queueRead(part)
+  watched.set(el, part)
+  observer ??= new MutationObserver((records) => {
+    for (const { target } of records) {
+      const changed = watched.get(target as Element)
+      if (changed?.el === target) changed.owner.pageIds().queueRead(changed)
+    }
+  })
+  observer.observe(el, { attributeFilter: ['id'] })
+}
+
+export class PageIds {
+  private readonly store: PrimitiveStore<Loose>
+  private readonly named = new Set<Part>()
+  private aliases: { version: number; map: Map<string, string> } | null = null
+  private unread: Set<Part> | null = null
+  private outdated = false
+
+  constructor(store: PrimitiveStore<Loose>) {
+    this.store = store
+  }
+
+  /** Answers whether references to this part may have to change. */
+  private setOwn(part: Part, id: string | null): boolean {
+    const kitId = id === null && part.own === null ? null : kitIdOf(part)
+    const own = id === kitId ? null : id
+    if (own === part.own) return false
+    part.own = own
+    if (own === null) this.named.delete(part)
+    else this.named.add(part)
+    this.aliases = null
+    return kitId !== null
+  }
+
+  /** The id that an element is about to be rendered with. Who refers to it may be rendered already. */
+  note(part: Part, id: string) {
+    if (!part.el && this.setOwn(part, id)) this.outdated = true
+  }
+
+  queueRead(part: Part) {
+    if (this.unread) {
+      this.unread.add(part)
+      return
+    }
+    this.unread = new Set([part])
+    queueMicrotask(() => this.read())
+  }
+
+  private read() {
+    const parts = this.unread ?? []
+    let changed = this.outdated
+    this.unread = null
+    this.outdated = false
+    for (const part of parts) if (this.setOwn(part, elementIdOf(part.el))) changed = true
+    if (changed) touchStore(this.store)
+  }
+
+  private aliasMap(): Map<string, string> {
+    const version = storeRenderVersion(this.store)
+    if (this.aliases?.version === version) return this.aliases.map
+    const map = new Map<string, string>()
+    for (const part of this.named) {
+      const kitId = kitIdOf(part)
+      if (kitId && part.own) map.set(kitId, part.own)
+    }
+    this.aliases = { version, map }
+    return map
+  }
+
+  /** Rewrites the references in these attributes. */
+  alias(attrs: Attributes): Attributes {
+    if (!this.named.size) return attrs
+    const referring = ID_REFERENCE_ATTRIBUTES.filter((name) => attrs[name])
+    if (!referring.length) return attrs
+    const map = this.aliasMap()
+    if (!map.size) return attrs
+    for (const name of referring) {
+      attrs[name] = attrs[name]!.split(' ')
+        .map((id) => map.get(id) ?? id)
+        .join(' ')
+    }
+    return attrs
+  }
+}
