@@ -17,7 +17,7 @@ export interface TestShell {
   readonly log: string[]
   /** How the process would have ended. */
   readonly ending: { code: number | null }
-  /** Opens a window on `/` or another path and waits for its first picture. */
+  /** Opens a window on `/` or another path and waits until it has loaded and painted. */
   open(options?: Partial<WindowOptions>): Promise<ShellWindow>
   end(): Promise<void>
 }
@@ -64,7 +64,7 @@ export async function startTestShell(
     log,
     ending,
     async open(given = {}) {
-      let painted = Promise.resolve()
+      let there: Promise<unknown> = Promise.resolve()
       const window = await shell.windows.open({
         url: 'app://ridavuz/',
         title: 'Ridavuz',
@@ -72,11 +72,14 @@ export async function startTestShell(
         background: '#102030',
         ...given,
         prepare(window) {
-          painted = new Promise((done) => void window.onPainted(done))
+          there = Promise.all([
+            new Promise<void>((done) => void window.onPainted(done)),
+            new Promise<void>((done) => void window.page.onLoaded(done)),
+          ])
           given.prepare?.(window)
         },
       })
-      await painted
+      await there
       return window
     },
     async end() {

@@ -83,11 +83,11 @@ beforeAll(async () => {
     clock: systemClock,
     fetch,
     random: randomBytes,
-    accountEngineFor: () => null,
+    engines: { accountEngineFor: () => null },
     account: { accountIdOf: () => null, isAccountKnown: () => true },
     services: { noteProblem: () => {} },
   })
-  const web = createWeb({ shell, fetch, environment: {}, packaged: false, pageFolder, plugins })
+  const web = createWeb({ shell, fetch, environment: {}, build: { packaged: false }, pageFolder, plugins })
   web.hardenDefaultPartition()
   web.serveAppProtocol()
   let context: WindowContext
@@ -133,23 +133,16 @@ test('a frame keeps its interface within its document, and loses it when it leav
   const load = () => tell('script', `${engine.base}entry.js`)
   const retired = () => run('() => retired.includes(shown.id)')
   await show()
-  console.log('shown')
   await tell('go', '#part')
-  console.log('gone', window.page.frames().map((f) => [f.url, f.document]), await retired())
-  console.log(await load())
   expect([await load(), await retired()]).toEqual([7, false])
-  console.log(await Promise.race([tell('go', engine.base), new Promise((d) => setTimeout(() => d('silent'), 2000))]))
-  console.log(window.page.frames().map((f) => [f.url, f.document]), await retired())
+  const asked = engine.asked.length
+  await tell('go', engine.base)
   await expect.poll(retired).toBe(true)
+  expect(engine.asked).toHaveLength(asked)
 
-
-  writeFileSync('/tmp/shot.png', await window.page.picture())
-  for (const to of ['https://example.com/', 'mailto:a@b.c', 'file:///etc/passwd', 'https://ridavuz.invalid/index.html', 'data:text/html,x', 'blob:null/x']) {
-    await show()
-    await tell('go', to)
-    await new Promise((d) => setTimeout(d, 1000))
-    const maybe = (p: Promise<unknown>) => Promise.race([p, new Promise((d) => setTimeout(() => d('silent'), 2000))])
-    console.log(to, await maybe(tell('go', '#y')), await retired(), window.page.frames().at(-1)!.url.slice(0, 50))
-  }
-  writeFileSync('/tmp/shot2.png', await window.page.picture())
+  await show()
+  expect(await load()).toBe(7)
+  await run("() => port.invoke('vl:plugin-ui-release', shown.id)")
+  expect([await load(), await retired()]).toEqual(['refused', true])
+  expect(engine.asked).toHaveLength(asked + 2)
 })

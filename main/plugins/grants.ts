@@ -7,7 +7,7 @@ import type { Clock } from '#core/clock.ts'
 import type { PluginUiMount } from '#core/plugins/records.ts'
 import type { Frame, Page } from '#desktop/shell.ts'
 import { createFences } from '#main/bridge/fence.ts'
-import type { EngineSupervisor } from '#main/engine/engine.ts'
+import type { EngineRegistry, EngineSupervisor } from '#main/engine/engine.ts'
 import type { EngineConnection } from '#main/engine/view.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 
@@ -38,7 +38,7 @@ export const isBound = (grant: Grant): grant is BoundGrant => grant.ui !== null 
 export interface GrantsNeeds {
   clock: Clock
   random(bytes: number): Uint8Array
-  accountEngineFor(window: WindowContext): EngineSupervisor | null
+  engines: Pick<EngineRegistry<WindowContext>, 'accountEngineFor'>
   account: {
     accountIdOf(engine: EngineSupervisor | null): string | null
     isAccountKnown(engine: EngineSupervisor | null): boolean
@@ -51,7 +51,8 @@ const grantLimit = 64
 const retiredFrameLimit = 256
 const bindMs = 20_000
 
-export function createGrants({ clock, random, accountEngineFor, account }: GrantsNeeds) {
+export function createGrants({ clock, random, engines, account }: GrantsNeeds) {
+  const { accountEngineFor } = engines
   const raiseFence = createFences({ accountEngineFor, accountIdOf: account.accountIdOf })
   const live = new Map<string, Grant>()
   /** The frames of withdrawn grants, as long as their page keeps them. */

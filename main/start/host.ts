@@ -19,6 +19,7 @@ import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
 import { createPageActions } from '#main/menu/actions.ts'
 import { createApplicationMenu } from '#main/menu/menu.ts'
 import { createNotices } from '#main/notices/notices.ts'
+import { createPluginUis } from '#main/plugins/plugins.ts'
 import { createPrefs, type Prefs } from '#main/prefs/prefs.ts'
 import { createQuit, type OwnProcess, type Quit } from '#main/quit/quit.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
@@ -26,7 +27,7 @@ import { createHostStates, type HostStates } from '#main/state/state.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import { createAppPrefs } from '#main/tray/appPrefs.ts'
 import { createTray, type Tray } from '#main/tray/tray.ts'
-import { appEntryUrl } from '#main/web/appProtocol.ts'
+import { createWeb } from '#main/web/web.ts'
 import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
 import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
 import { createSoul } from '#main/windows/soul.ts'
@@ -35,7 +36,6 @@ import { createComingBack } from './comingBack.ts'
 import { createHostServices } from './hostServices.ts'
 import type { ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
-import { noAnswers, noPluginGrants, noWebRules } from './standIns.ts'
 
 /** What stands before any service: the shell, the system, and what this start was given. */
 export interface Ground extends Omit<EngineNeeds, 'services'> {
@@ -59,7 +59,6 @@ export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const contexts: WindowContexts = new Map()
   const services = createHostServices({ platform: build.platform })
-  const plugins = noPluginGrants
   const system = process.platform
   const appPrefs = createAppPrefs({ userData, build })
   const diagnostics: Diagnostics = createDiagnostics({
@@ -120,6 +119,9 @@ export function createHost(ground: Ground) {
     forwardRequest: (...request) => bridge.forwardRequest(...request),
   })
   const { history } = prefs
+  const plugins = createPluginUis({ ...ground, engines, account, services: diagnostics })
+  const web = createWeb({ ...ground, plugins })
+  const { appEntryUrl, isAppUrl } = web
 
   const folders = createFolders({
     shell,
@@ -161,12 +163,12 @@ export function createHost(ground: Ground) {
     fetch,
     uuid: randomUUID,
     contexts,
-    isAppUrl: noWebRules.isAppUrl,
+    isAppUrl,
     texts,
     engines,
     account,
     state,
-    services: { ...services, ...diagnostics, ...plugins, ...noWebRules, ...keepAwake },
+    services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake },
   })
   const board = createVuzezBoard({ shell, clock, contexts, engines, account, state, logError })
   const notices = createNotices({ ...ground, system, contexts, board, logError })
@@ -175,7 +177,7 @@ export function createHost(ground: Ground) {
     uuid: randomUUID,
     system,
     appEntryUrl,
-    isAppUrl: noWebRules.isAppUrl,
+    isAppUrl,
     contexts,
     services: diagnostics,
   })
@@ -241,6 +243,7 @@ export function createHost(ground: Ground) {
     history,
     account,
     plugins,
+    web,
     tray,
     menu,
     prefs,
@@ -259,9 +262,9 @@ export function createHost(ground: Ground) {
     comingBack,
     /** Answers to pages, from the services that have them. */
     handlers: {
-      ...noAnswers,
       ...services.handlers,
       ...bridge.handlers,
+      ...plugins.handlers,
       ...state.handlers,
       ...windows.handlers,
       ...folders.handlers,

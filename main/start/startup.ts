@@ -2,7 +2,6 @@
  * The order in which the host begins. What must not wait for the browser comes first, above all the Engine: it starts
  * while everything else does. A service joins at its place, after those that it relies on.
  */
-import { serveAppProtocol } from '#main/web/appProtocol.ts'
 import { liveContexts } from '#main/windows/context.ts'
 import type { Host } from './host.ts'
 import { watchLastWindow } from './lastWindow.ts'
@@ -44,8 +43,8 @@ export async function runStartup(host: Host) {
     for (const { window } of liveContexts(contexts)) window.page.push('vl:computer-use-changed', now)
   })
   services.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
-  //    what pages may load and ask of the system
-  serveAppProtocol(shell, host.pageFolder)
+  host.web.hardenDefaultPartition()
+  host.web.serveAppProtocol()
   host.bridge.registerMainIpc(host.handlers)
   host.prefs.initShortcuts(menu.rebuildApplicationMenu)
   host.notices.initNotifications()

@@ -8,11 +8,11 @@ import { isLocalUrl } from './addresses.ts'
 
 export interface DevRendererNeeds {
   environment: Environment
-  packaged: boolean
+  build: { packaged: boolean }
 }
 
-export function devRendererOrigin({ environment, packaged }: DevRendererNeeds): string | null {
-  const url = packaged ? null : URL.parse(environment.RIDAVUZ_RENDERER_URL ?? '')
+export function devRendererOrigin({ environment, build }: DevRendererNeeds): string | null {
+  const url = build.packaged ? null : URL.parse(environment.RIDAVUZ_RENDERER_URL ?? '')
   return url && isLocalUrl(url) ? url.origin : null
 }
 

@@ -130,7 +130,11 @@ export function createPage(needs: PageNeeds): HeldPage {
     const offs: Off[] = []
     const arrival = new Promise<'arrived'>((done) => {
       const end = () => done('arrived')
-      offs.push(loaded.on(end), closed.on(end), crash.on(end), clock.after(loadPatience, end))
+      // The old document may still be loading.
+      let begun = false
+      offs.push(frames.onDocument((frame) => (begun ||= frame === frames.main)))
+      offs.push(loaded.on(() => begun && end()))
+      offs.push(closed.on(end), crash.on(end), clock.after(loadPatience, end))
     })
     try {
       if ((await Promise.race([go(), arrival])) === 'on the way') await arrival

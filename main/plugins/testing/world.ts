@@ -21,7 +21,7 @@ export async function createWorld() {
     clock: shell.clock,
     fetch: (...given) => network.fetch(...given),
     random: randomBytes,
-    accountEngineFor: ({ engine }) => engine,
+    engines: { accountEngineFor: ({ engine }) => engine },
     account: {
       accountIdOf: () => account.person ?? null,
       isAccountKnown: () => account.person !== undefined,

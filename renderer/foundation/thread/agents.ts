@@ -2,7 +2,6 @@
 import type { AgentRun } from '#renderer/foundation/wire/engine.ts'
 import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
 import { removeEntry, upsertEntry } from './entries.ts'
-import { placeOf } from './places.ts'
 import { without, withValue } from './state.ts'
 import type { ThreadAgent, ThreadState } from './types.ts'
 
@@ -101,13 +100,13 @@ export function rekeyAgent(state: ThreadState, oldKey: string, newKey: string): 
     lastOutcome: lastOutcome?.agentKey === oldKey ? { ...lastOutcome, agentKey: newKey } : lastOutcome,
   }
   const id = dispatchEntryId(oldKey)
-  if (placeOf(next, id) < 0) return next
+  if (!next.entries.has(id)) return next
   return removeEntry(ensureDispatchEntry(next, newKey, id), id)
 }
 
 export function ensureDispatchEntry(state: ThreadState, key: string, anchor: string | null = null): ThreadState {
   const id = dispatchEntryId(key)
-  return placeOf(state, id) < 0 ? upsertEntry(state, { kind: 'dispatch', id, agentKey: key }, anchor) : state
+  return !state.entries.has(id) ? upsertEntry(state, { kind: 'dispatch', id, agentKey: key }, anchor) : state
 }
 
 export function removeAgent(state: ThreadState, key: string): ThreadState {

@@ -7,7 +7,6 @@ import type { PendingApproval } from '#renderer/foundation/wire/engine.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { agentKeyOf, setAgentWaiting } from './agents.ts'
 import { removeEntry, toolEntryForCall, upsertEntry } from './entries.ts'
-import { placeOf } from './places.ts'
 import { addActivity, soloActor, without, withValue } from './state.ts'
 import type { ThreadApproval, ThreadState } from './types.ts'
 
@@ -72,7 +71,7 @@ export function addApproval(state: ThreadState, approval: ThreadApproval): Threa
   }
   let next: ThreadState = { ...state, approvals: withValue(state.approvals, id, stored) }
   const entryId = approvalEntryId(id)
-  if (placeOf(next, entryId) < 0) {
+  if (!next.entries.has(entryId)) {
     const entry = { kind: 'approval', id: entryId, approvalId: id } as const
     next = upsertEntry(next, entry, toolEntryForCall(next, approval.toolCallId))
   }

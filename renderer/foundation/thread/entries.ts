@@ -1,6 +1,5 @@
 /** The transcript: what becomes an entry, and where it goes. */
 import { type EngineItem, runtimeImages } from '#renderer/foundation/wire/engine.ts'
-import { entryOf, placeOf } from './places.ts'
 import { withValue } from './state.ts'
 import { isLive, isTodoTool, toolUseId } from './tools.ts'
 import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'
@@ -8,22 +7,12 @@ import { extractWebResearch, mergeWebResearch } from './web-research.ts'
 
 /** Puts an entry in the place of the one with its id; a new one after `anchor`, or at the end. */
 export function upsertEntry(state: ThreadState, entry: ThreadEntry, anchor: string | null = null): ThreadState {
-  const next = noteFirstMessage(state, entry)
-  const place = placeOf(next, entry.id)
-  if (place >= 0) return { ...next, entries: next.entries.with(place, entry) }
-  const before = anchor === null ? -1 : placeOf(next, anchor)
-  const at = before < 0 ? next.entries.length : before + 1
-  const entries = next.entries.toSpliced(at, 0, entry)
-  next.places.moved(entries, at)
-  return { ...next, entries }
+  return { ...noteFirstMessage(state, entry), entries: state.entries.put(entry, anchor) }
 }
 
 export function removeEntry(state: ThreadState, id: string): ThreadState {
-  const place = placeOf(state, id)
-  if (place < 0) return state
-  const entries = state.entries.toSpliced(place, 1)
-  state.places.moved(entries, place)
-  return { ...state, entries }
+  const entries = state.entries.without(id)
+  return entries === state.entries ? state : { ...state, entries }
 }
 
 /** In a shared conversation the turn's first message is its author's; later ones are other people's words for it. */
@@ -45,12 +34,12 @@ export function addNotice(
 /** The last item of that call. */
 export function toolEntryForCall({ entries }: ThreadState, callId: string | null | undefined): string | null {
   if (!callId) return null
-  return entries.findLast((entry) => entry.kind === 'tool' && toolUseId(entry.item) === callId)?.id ?? null
+  return entries.all.findLast((entry) => entry.kind === 'tool' && toolUseId(entry.item) === callId)?.id ?? null
 }
 
 export function lastEntryOfTurn({ entries }: ThreadState, turnId: string | null | undefined): string | null {
   if (!turnId) return null
-  return entries.findLast((entry) => 'turnId' in entry && entry.turnId === turnId)?.id ?? null
+  return entries.all.findLast((entry) => 'turnId' in entry && entry.turnId === turnId)?.id ?? null
 }
 
 /** Status lines that say in words what the state knows already. */
@@ -116,7 +105,7 @@ export function applyItem(before: ThreadState, item: EngineItem, at: string | nu
   const state = isTodo ? { ...before, todoRevision: before.todoRevision + 1 } : before
   const entry = entryFromItem(state, item, at)
   if (!entry) return state
-  const old = entryOf(state, entry.id)
+  const old = state.entries.get(entry.id)
   if (old?.kind === 'reasoning' && entry.kind === 'reasoning') {
     return upsertEntry(state, { ...entry, text: entry.text || old.text })
   }
@@ -134,11 +123,9 @@ function withOlderBlocks<Entry extends ReplyEntry | PersonEntry>(entry: Entry, o
 
 /** Nothing more comes for what this turn was writing. */
 export function stopStreaming(state: ThreadState, turnId: string): ThreadState {
-  const streams = (entry: ThreadEntry) =>
-    (entry.kind === 'reply' || entry.kind === 'reasoning') && entry.streaming && entry.turnId === turnId
-  if (!state.entries.some(streams)) return state
-  return {
-    ...state,
-    entries: state.entries.map((entry) => (streams(entry) ? ({ ...entry, streaming: false } as ThreadEntry) : entry)),
-  }
+  const entries = state.entries.map((entry) => {
+    const streams = (entry.kind === 'reply' || entry.kind === 'reasoning') && entry.streaming
+    return streams && entry.turnId === turnId ? { ...entry, streaming: false } : entry
+  })
+  return entries === state.entries ? state : { ...state, entries }
 }

@@ -7,7 +7,7 @@ import { applyAgentRun } from './agent-runs.ts'
 import { dispatchEntryId, ensureDispatchEntry } from './agents.ts'
 import { addApproval, pendingApproval } from './approvals.ts'
 import { entryFromItem, lastEntryOfTurn } from './entries.ts'
-import { Places, placeOf } from './places.ts'
+import { EntryList } from './entry-list.ts'
 import { parseQuestions } from './questions.ts'
 import { resumed } from './settings-events.ts'
 import { idle, normalizePosture } from './state.ts'
@@ -28,8 +28,7 @@ export function hydrateThread(previous: ThreadState, action: HydrateAction): Thr
   let state: ThreadState = {
     ...base,
     turns,
-    entries,
-    places: new Places(entries),
+    entries: new EntryList(entries),
     approvals: new Map([...previous.approvals].filter(([, approval]) => approval.state !== 'waiting')),
     agents: new Map(
       [...previous.agents].map(([key, agent]): [string, ThreadAgent] => [key, { ...agent, waiting: [] }]),
@@ -43,7 +42,7 @@ export function hydrateThread(previous: ThreadState, action: HydrateAction): Thr
   }
   for (const run of action.runs) state = applyAgentRun(state, run)
   for (const { key, name, agentId, originTurnId } of state.agents.values()) {
-    if (placeOf(state, dispatchEntryId(key)) >= 0) continue
+    if (state.entries.has(dispatchEntryId(key))) continue
     const anchor = spawned.get(name ?? agentId ?? '') ?? lastEntryOfTurn(state, originTurnId)
     state = ensureDispatchEntry(state, key, anchor)
   }
@@ -127,7 +126,7 @@ function spawnedName({ kind, summary, detail }: EngineItem): string | null {
 
 /** A failed turn says so after its last entry, unless an item or an earlier notice says it already. */
 function withFailures(previous: ThreadState, entries: ThreadEntry[], turns: readonly EngineTurn[]): ThreadEntry[] {
-  const failed = turns.filter(({ id, status }) => status === 'failed' && placeOf(previous, refusalNoticeId(id)) < 0)
+  const failed = turns.filter(({ id, status }) => status === 'failed' && !previous.entries.has(refusalNoticeId(id)))
   if (!failed.length) return entries
   const lastOf = new Map(entries.map((entry) => ['turnId' in entry ? entry.turnId : null, entry.id]))
   const after = new Map<string | null, ThreadEntry[]>()
@@ -152,7 +151,7 @@ function withKept(
   const here = new Set(entries.map(({ id }) => id))
   const after = new Map<string | null, ThreadEntry[]>()
   let anchor: string | null = null
-  for (const entry of previous.entries) {
+  for (const entry of previous.entries.all) {
     if (here.has(entry.id)) anchor = entry.id
     else if (isKept(previous, entry, userInputs)) add(after, anchor, entry)
   }

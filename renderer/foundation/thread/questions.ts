@@ -4,7 +4,6 @@ import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { orAbsent, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
 import type { QuestionAnswer } from '#renderer/foundation/wire/requests.ts'
 import { clip } from './clip.ts'
-import { placeOf } from './places.ts'
 import { isLive, itemToolName, parseJsonText, toolUseId } from './tools.ts'
 import type {
   AnswerDraft,
@@ -122,7 +121,8 @@ export const questionInputId = (state: ThreadState, item: EngineItem) =>
   isQuestionItem(item) ? (userInputOfItem(state, item)?.id ?? null) : null
 
 /** The items that asked something since the person's last words in that turn. */
-export function questionItemsOfTurn({ entries }: ThreadState, turnId: string): ToolEntry[] {
+export function questionItemsOfTurn(state: ThreadState, turnId: string): ToolEntry[] {
+  const entries = state.entries.all
   const found: ToolEntry[] = []
   for (let at = entries.length - 1; at >= 0; at--) {
     const entry = entries[at]!
@@ -203,7 +203,7 @@ export function pendingQuestion(state: ThreadState): PendingQuestion | null {
       const questionId = toolUseId(item) ?? input.id
       return { questionId, since: item.started_at ?? null, gist: questionGist(input.id, questions) }
     }
-    if (placeOf(state, questionEntryId(input.id)) < 0) continue
+    if (!state.entries.has(questionEntryId(input.id))) continue
     return { questionId: input.id, since: input.at, gist: questionGist(input.id, input.questions) }
   }
 

@@ -7,7 +7,6 @@ import { agentCompleted, agentProgressed, agentSpawned, agentSpoke } from './age
 import { approvalDecided, approvalRequired, approvalTimedOut, grantAdded, grantRevoked } from './approvals.ts'
 import { gateDecided, retryApproved, reviewPaused } from './auto-review.ts'
 import { applyItem, toolEntryForCall, upsertEntry } from './entries.ts'
-import { entryOf } from './places.ts'
 import { agentUsed, threadUpdated, titled } from './settings-events.ts'
 import { steerDropped, steered } from './steers.ts'
 import {
@@ -102,7 +101,7 @@ function textStreamed(
 ): ThreadState {
   const { item_id: id, turn_id: turnId = null } = event
   if (!id || (state.stoppingTurnId !== null && state.stoppingTurnId === turnId)) return state
-  const entry = entryOf(state, id)
+  const entry = state.entries.get(id)
   if (entry?.kind === 'reply' || entry?.kind === 'reasoning') {
     return upsertEntry(state, { ...entry, text: entry.text + delta, streaming: true })
   }
@@ -119,7 +118,7 @@ function executionStarted(
   at: string | null,
 ): ThreadState {
   if (item) return applyItem(state, item, at)
-  const entry = entryOf(state, event.item_id ?? toolEntryForCall(state, execution_id) ?? '')
+  const entry = state.entries.get(event.item_id ?? toolEntryForCall(state, execution_id) ?? '')
   if (entry?.kind !== 'tool' || entry.item.status !== 'queued') return state
   const started_at = at ?? entry.item.started_at ?? null
   return upsertEntry(state, { ...entry, item: { ...entry.item, status: 'in_progress', started_at } })

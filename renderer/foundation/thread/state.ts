@@ -1,6 +1,6 @@
 /** Where a conversation begins, and the small rules about it that several reducers share. */
 import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
-import { Places } from './places.ts'
+import { EntryList } from './entry-list.ts'
 import type { ThreadActivity, ThreadState } from './types.ts'
 
 export interface ThreadOptions {
@@ -27,8 +27,7 @@ export const initialThreadState = ({ threadId, conversationId = null, me = null 
   todoRevision: 0,
   envelopeCursor: null,
   membershipRevision: null,
-  entries: [],
-  places: new Places([]),
+  entries: new EntryList(),
   turns: new Map(),
   activeTurnId: null,
   stoppingTurnId: null,

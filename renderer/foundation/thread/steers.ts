@@ -4,7 +4,6 @@
  */
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { entryFromItem, removeEntry, upsertEntry } from './entries.ts'
-import { entryOf } from './places.ts'
 import { withValue } from './state.ts'
 import type { SentSteer, SteerEcho, ThreadAction, ThreadState } from './types.ts'
 
@@ -65,7 +64,7 @@ export function steered(state: ThreadState, payload: Payload<'turn.steered'>, ev
 
   const author = payload.author ?? state.itemAuthors.get(itemId) ?? null
   const named = { ...next, itemAuthors: withValue(state.itemAuthors, itemId, author) }
-  const entry = entryOf(named, itemId)
+  const entry = named.entries.get(itemId)
   return entry?.kind === 'person' ? upsertEntry(named, { ...entry, author }) : named
 }
 

@@ -4,7 +4,6 @@ import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
 import { start } from './clip.ts'
 import { addNotice, lastEntryOfTurn, stopStreaming, upsertEntry } from './entries.ts'
-import { placeOf } from './places.ts'
 import { idle, withValue } from './state.ts'
 import { isRefusalReason } from './tools.ts'
 import type { NoticeEntry, Refusal, ThreadEntry, ThreadState, ThreadTurn, TurnTiming } from './types.ts'
@@ -238,14 +237,14 @@ export const showsError = (entry: ThreadEntry, turnId: string, error: string) =>
   (entry.item.detail === error || entry.item.summary === error)
 
 export function addTurnFailureNotice(state: ThreadState, turn: EngineTurn): ThreadState {
-  if (turn.status !== 'failed' || placeOf(state, refusalNoticeId(turn.id)) >= 0) return state
+  if (turn.status !== 'failed' || state.entries.has(refusalNoticeId(turn.id))) return state
   const error = turn.error?.trim() ?? ''
-  if (error && state.entries.some((entry) => showsError(entry, turn.id, error))) return state
+  if (error && state.entries.all.some((entry) => showsError(entry, turn.id, error))) return state
   return upsertEntry(state, turnFailureNotice(turn, error), lastEntryOfTurn(state, turn.id))
 }
 
 /** The Engine couldn't write something down. Once a turn is enough to know. */
 export function storeFailed(state: ThreadState, _payload: unknown, event: EngineEvent, at: string | null) {
   const id = `notice:store:${event.turn_id ?? state.activeTurnId ?? event.seq}`
-  return placeOf(state, id) < 0 ? addNotice(state, { id, key: 'notice.store_failure', tone: 'error', at }) : state
+  return !state.entries.has(id) ? addNotice(state, { id, key: 'notice.store_failure', tone: 'error', at }) : state
 }

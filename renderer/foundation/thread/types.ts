@@ -6,7 +6,7 @@
  * `===`, memoise by object, never copy what you only read.
  *
  *   state     this file. Made only by `reduceThreadAction` (store.ts); read it through `ThreadStore`.
- *   entries   an array in the order of the transcript. By id: `entryOf(state, id)`, `placeOf(state, id)` (places.ts).
+ *   entries   the transcript in order: `entries.all` is an array, `entries.get(id)` finds one of it (entry-list.ts).
  *   maps      keep the order in which things came. Waiting approvals, open questions: walk them in order.
  *   commands  commandTypes.ts: what `ThreadCommands` offers, and how each ends.
  *   views     viewTypes.ts: what screens draw.
@@ -36,7 +36,7 @@ import type {
   QueuedMessage,
   ThreadMember,
 } from '#renderer/foundation/wire/platform.ts'
-import type { Places } from './places.ts'
+import type { EntryList } from './entry-list.ts'
 
 export type * from './commandTypes.ts'
 export type * from './viewTypes.ts'
@@ -65,9 +65,8 @@ export interface ThreadState {
   envelopeCursor: ConversationCursor | null
   membershipRevision: number | null
 
-  entries: readonly ThreadEntry[]
-  /** Where in `entries` each id stands. Ask `placeOf`. */
-  places: Places
+  /** The transcript. `entries.all` is the array, `entries.get(id)` one of them. */
+  entries: EntryList
   turns: ReadonlyMap<string, ThreadTurn>
   activeTurnId: string | null
   /** The active turn, once somebody asked it to stop. */

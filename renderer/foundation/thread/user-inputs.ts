@@ -1,7 +1,6 @@
 /** Sets of questions in the state: when they open, close, and have an entry of their own. */
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { upsertEntry } from './entries.ts'
-import { placeOf } from './places.ts'
 import { parseQuestions, questionEntryId, questionToolEntry } from './questions.ts'
 import { withValue } from './state.ts'
 import type { ThreadState, ThreadUserInput } from './types.ts'
@@ -9,7 +8,7 @@ import type { ThreadState, ThreadUserInput } from './types.ts'
 /** Only a set that no item of the transcript stands for. */
 export function addQuestionEntry(state: ThreadState, input: ThreadUserInput): ThreadState {
   const id = questionEntryId(input.id)
-  if (input.closed || placeOf(state, id) >= 0 || questionToolEntry(state, input)) return state
+  if (input.closed || state.entries.has(id) || questionToolEntry(state, input)) return state
   return upsertEntry(state, { kind: 'question', id, turnId: input.turnId || null, inputId: input.id })
 }
 

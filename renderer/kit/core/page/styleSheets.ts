@@ -105,15 +105,15 @@ export function registerCssProperties(names: readonly string[]): void {
 }
 
 /** The undo puts back what was there, unless somebody has written the property in the meantime. */
-export function setStyleTemporarily(el: HTMLElement, property: string, value: string): Cleanup {
+export function setStyleTemporarily(el: HTMLElement, property: string, value: string, priority = ''): Cleanup {
   const { style } = el
   const before = style.getPropertyValue(property)
-  const priority = style.getPropertyPriority(property)
-  style.setProperty(property, value)
+  const priorityBefore = style.getPropertyPriority(property)
+  style.setProperty(property, value, priority)
   const written = style.getPropertyValue(property)
   return () => {
     if (style.getPropertyValue(property) !== written) return
-    if (before) style.setProperty(property, before, priority)
+    if (before) style.setProperty(property, before, priorityBefore)
     else style.removeProperty(property)
   }
 }

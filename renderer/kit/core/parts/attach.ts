@@ -51,7 +51,7 @@ type Handlers = Record<string, (event: Event) => void>
 const isComposingKeyEvent = (event: Event) =>
   (event.type === 'keydown' || event.type === 'keyup') && isComposing(event as KeyboardEvent)
 
-/** Made once for each part. They wake the instance before they handle anything. */
+/** Made once for each part. They wake the instance, whose api they hand over. */
 export function slotHandlers(record: PartRecord): Handlers {
   const part = record as Part
   return (part.handlers ??= makeHandlers(part))
@@ -61,7 +61,6 @@ function makeHandlers(part: Part): Handlers {
   const { on, press } = part.definition
   const handlers: Handlers = {}
   const binding = () => {
-    part.owner.wake()
     const { el, id, key, props, store, api } = part
     return { el: el!, id, key, props, store, api }
   }

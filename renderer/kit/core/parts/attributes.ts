@@ -33,7 +33,11 @@ function viewOf(part: Part, props: PartRecord['props']): PartView {
 
 export const dataSlot = (name: string, slot: string) => (slot === 'root' ? name : `${name}-${slot}`)
 
-export function computePartAttributes(record: PartRecord, props = record.props, state = record.store.get()): Attributes {
+export function computePartAttributes(
+  record: PartRecord,
+  props = record.props,
+  state = record.store.get(),
+): Attributes {
   const part = record as Part
   const { definition, owner } = part
   const view = viewOf(part, props)
@@ -57,11 +61,15 @@ export function liveAttributesOf(record: PartRecord, props = record.props): Attr
   return part.owner.ids?.alias({ ...attrs }) ?? attrs
 }
 
-/** The kit's attributes without those for which the page has a value of its own. */
+/**
+ * The kit's attributes without those for which the page has a value of its own. A label that the page writes also stands
+ * for the elements by which the kit would name the part, which would be read in its place.
+ */
 export function dropPageOverrides(attrs: Attributes, pageHas: (name: string) => boolean): Attributes {
   let kept = attrs
   for (const name in attrs) {
-    if (!isPageOverridable(name) || !pageHas(name)) continue
+    if (!isPageOverridable(name)) continue
+    if (!pageHas(name) && !(name === 'aria-labelledby' && pageHas('aria-label'))) continue
     if (kept === attrs) kept = { ...attrs }
     kept[name] = undefined
   }

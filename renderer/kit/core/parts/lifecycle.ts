@@ -15,17 +15,20 @@ export function onStart(start: Start): void {
   collecting?.push(start)
 }
 
-/** Gathers what registers meanwhile. `inside`: another instance is being made around this one. */
-export function collectStarts<Result>(run: () => Result): { result: Result; starts: Start[]; inside: boolean } {
+/** Gathers what registers meanwhile. */
+export function collectStarts<Result>(run: () => Result): { result: Result; starts: Start[] } {
   const outer = collecting
   const starts: Start[] = []
   collecting = starts
   try {
-    return { result: run(), starts, inside: outer !== null }
+    return { result: run(), starts }
   } finally {
     collecting = outer
   }
 }
+
+/** Whether an instance is being made around this one. */
+export const isInsideAnother = () => collecting !== null
 
 /** Instances made meanwhile wait until somebody starts them. */
 export function withoutAutoStart<Result>(run: () => Result): Result {

@@ -1,11 +1,5 @@
 /** Attributes that reach an element without a render. */
-import type {
-  Attributes,
-  DirectAttributes,
-  LiveAttributes,
-  PartRecord,
-  PartView,
-} from '#renderer/kit/core/types.ts'
+import type { Attributes, DirectAttributes, LiveAttributes, PartRecord, PartView } from '#renderer/kit/core/types.ts'
 import { subscribePart } from './attach.ts'
 import { computePartAttributes, isPageOverridable, liveAttributesOf } from './attributes.ts'
 import { writeAttributes } from './writeAttributes.ts'

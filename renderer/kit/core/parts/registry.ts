@@ -1,19 +1,14 @@
 /** The parts of one instance, by slot and key. A part that nobody leases any more is forgotten a moment later. */
-import type {
-  Cleanup,
-  Loose,
-  PartRecord,
-  PrimitiveStore,
-  SlotDefinition,
-  SlotTable,
-} from '#renderer/kit/core/types.ts'
+import type { Cleanup, Loose, PartRecord, PrimitiveStore, SlotDefinition, SlotTable } from '#renderer/kit/core/types.ts'
 import { PageIds } from './pageIds.ts'
 
 interface Owner {
   readonly id: string
   readonly name: string
   readonly store: PrimitiveStore
+  /** Reading it wakes the instance. */
   readonly api: Loose
+  readonly sleeps: boolean
 }
 
 type Props = Record<string, Loose>
@@ -34,6 +29,9 @@ export class Part implements PartRecord {
   renderedId: string | null = null
   leases = 0
   ref: ((el: HTMLElement | null) => void) | null = null
+  handlers: Record<string, (event: Event) => void> | null = null
+  /** What the React binding keeps with the part. */
+  bound: object | null = null
   private propsListeners: Set<() => void> | null = null
 
   constructor(owner: PartRegistry, slot: string, key: string) {
@@ -83,8 +81,7 @@ export class PartRegistry {
   readonly instance: Owner
   slots: SlotTable
   readonly parts = new Map<string, Part>()
-  /** The bindings that wait until the instance wakes; null while it is awake. */
-  sleeping: Set<() => void> | null = null
+  private waiting: Set<() => void> | null = null
   /** Made for the first part that has an id. */
   ids: PageIds | null = null
 
@@ -141,6 +138,30 @@ export class PartRegistry {
     }
     for (const { el } of this.ofSlot(slot)) if (el?.isConnected) return el
     return null
+  }
+
+  /** Runs a binding now, or when the instance wakes. What it returns ends it; a waiting one is dropped. */
+  whenAwake(bind: () => Cleanup | void): Cleanup | void {
+    if (!this.instance.sleeps) return bind()
+    let cleanup: Cleanup | void
+    const run = () => {
+      cleanup = bind()
+    }
+    const waiting = (this.waiting ??= new Set())
+    waiting.add(run)
+    return () => {
+      waiting.delete(run)
+      cleanup?.()
+    }
+  }
+
+  runWaiting() {
+    const { waiting } = this
+    this.waiting = null
+    for (const run of waiting ?? []) {
+      waiting?.delete(run)
+      run()
+    }
   }
 
   pageIds(): PageIds {

@@ -1,0 +1,35 @@
+import type { Locale } from './locales.ts'
+
+/** Making a formatter costs far more than using it: each is made once for a language and a variant, and kept. */
+function kept<Format, Variant>(make: (locale: Locale, variant: Variant) => Format) {
+  const byVariant = new Map<Variant, Map<Locale, Format>>()
+  return (locale: Locale, variant: Variant): Format => {
+    let formats = byVariant.get(variant)
+    if (!formats) byVariant.set(variant, (formats = new Map()))
+    let format = formats.get(locale)
+    if (!format) formats.set(locale, (format = make(locale, variant)))
+    return format
+  }
+}
+
+export const numbers = kept((locale) => new Intl.NumberFormat(locale))
+
+export const plurals = kept((locale) => new Intl.PluralRules(locale))
+
+export const relativeTimes = kept((locale) => new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }))
+
+export const narrowUnits = kept(
+  (locale, unit: string) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'narrow' }),
+)
+
+// A date formatter keeps the time zone in which it was made, and people travel. These two always write UTC, and get the
+// local time as if it were that (`formats.ts`).
+export const clockTimes = kept(
+  (locale) =>
+    new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23', timeZone: 'UTC' }),
+)
+
+export const shortDates = kept(
+  (locale, year: 'numeric' | undefined) =>
+    new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year, timeZone: 'UTC' }),
+)
