@@ -8,8 +8,18 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          include: ['{packages,desktop,main,engine,platform,scripts}/**/*.test.ts'],
+          include: ['{packages,main,engine,platform,scripts}/**/*.test.ts'],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        // Many of these start a browser: more than a few at once only wait for each other.
+        test: {
+          name: 'shell',
+          include: ['desktop/**/*.test.ts'],
           exclude: ['desktop/**/page/**'],
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
           testTimeout: 20_000,
         },
       },
@@ -19,7 +29,7 @@ export default defineConfig({
           name: 'application',
           include: ['tests/**/*.test.ts'],
           fileParallelism: false,
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
           testTimeout: 120_000,
           hookTimeout: 60_000,
         },

@@ -28,9 +28,8 @@ export function createAsk({ fetch, clock }: { fetch: Fetch; clock: Clock }) {
       late = true
       end()
     })
-    ended.signal.addEventListener('abort', end)
+    const stopHearing = ended.on(end)
     try {
-      ended.signal.throwIfAborted()
       const reply = await fetch(url, {
         method,
         headers: {
@@ -51,7 +50,8 @@ export function createAsk({ fetch, clock }: { fetch: Fetch; clock: Clock }) {
       throw late ? new TimeLimitError() : error
     } finally {
       inTime()
-      ended.signal.removeEventListener('abort', end)
+      stopHearing()
+      // What wasn't read is given up.
       end()
     }
   }

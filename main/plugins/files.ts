@@ -37,8 +37,9 @@ export function createFiles({ grants, ask, note }: FilesNeeds) {
   /** Judges every request that pages and frames make to the network. */
   async function answerGrantRequest(request: FrameRequest): Promise<PageAnswer | 'refuse'> {
     const { page, frame, kind, headers } = request
-    const grant = grantsOf(page).find((one) => isBound(one) && isGrantFrame(one, frame) && isGrantFile(one, request))
-    if (!grant || !isBound(grant) || loading >= loadingLimit) return 'refuse'
+    const bound = grantsOf(page).filter(isBound)
+    const grant = bound.find((one) => isGrantFrame(one, frame) && isGrantFile(one, request))
+    if (!grant || loading >= loadingLimit) return 'refuse'
     const { slot } = grant.ui.mount
     const isImage = kind === 'image'
     loading++
@@ -48,18 +49,17 @@ export function createFiles({ grants, ask, note }: FilesNeeds) {
         limitMs: fileMs,
         read: async (answer) => ({
           status: answer.status,
-          type: answer.headers.get('content-type') ?? 'application/octet-stream',
+          type: { 'content-type': answer.headers.get('content-type') ?? 'application/octet-stream' },
           body: answer.status === 200 ? await readBytes(answer, fileLimit) : null,
         }),
       })
       const isSameFrame = isGrantFrame(grant, frame)
-      if (file.body && isSameFrame)
-        return { status: 200, headers: { 'content-type': file.type, ...fileHeaders }, body: file.body }
+      if (file.body && isSameFrame) return { status: 200, headers: { ...fileHeaders, ...file.type }, body: file.body }
       note(`asset ${slot}: HTTP ${file.status} or frame mismatch`)
       // An interface can do without a picture.
       if (!isImage || !isSameFrame || file.status === 412) retireGrant(grant)
     } catch {
-      if (!isImage && !grant.ended.signal.aborted) {
+      if (!isImage && isGrantActive(grant)) {
         note(`asset ${slot}: request failed`)
         retireGrant(grant)
       }
@@ -71,9 +71,9 @@ export function createFiles({ grants, ask, note }: FilesNeeds) {
 
   /** A frame goes elsewhere. What it was granted ends, unless it is another place in the same document. */
   function checkGrantFrameNavigation(page: Page, frame: Frame, sameDocument: boolean) {
-    for (const grant of grantsOf(page)) {
-      if (!isBound(grant) || grant.frame.id !== frame.id) continue
-      if (!sameDocument || !isGrantFrame(grant, frame)) retireGrant(grant)
+    for (const grant of grantsOf(page).filter(isBound)) {
+      const stays = grant.frame.id !== frame.id || (sameDocument && isGrantFrame(grant, frame))
+      if (!stays) retireGrant(grant)
     }
   }
 

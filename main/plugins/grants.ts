@@ -5,6 +5,7 @@
  */
 import type { Clock } from '#core/clock.ts'
 import type { PluginUiMount } from '#core/plugins/records.ts'
+import { createSignal, type Signal } from '#core/signal.ts'
 import type { Frame, Page } from '#desktop/shell.ts'
 import { createFences } from '#main/bridge/fence.ts'
 import type { EngineRegistry, EngineSupervisor } from '#main/engine/engine.ts'
@@ -16,8 +17,8 @@ export interface Grant extends EngineConnection {
   readonly window: WindowContext
   /** Whether all is as it was. */
   holds(): boolean
-  /** Ends whatever is under way for it, once it is withdrawn. */
-  readonly ended: AbortController
+  /** Tells whatever is under way for it that it was withdrawn. */
+  readonly ended: Signal
   /** What the Engine has said of the interface. */
   ui: PluginUi | null
   /** The frame that it is bound to, with the document that it showed then. */
@@ -89,7 +90,7 @@ export function createGrants({ clock, random, engines, account }: GrantsNeeds) {
       id: Buffer.from(random(32)).toString('hex'),
       window,
       holds: () => before.holds('window', 'page', 'connection') && isSamePerson(),
-      ended: new AbortController(),
+      ended: createSignal(),
       ui: null,
       frame: null,
     }
@@ -105,7 +106,7 @@ export function createGrants({ clock, random, engines, account }: GrantsNeeds) {
   function retireGrant({ id, window, frame, ended }: Grant) {
     if (!live.delete(id)) return
     const { page } = window.window
-    ended.abort()
+    ended.tell()
     if (frame) retiredFrames.set(page, new Set(retiredFrames.get(page)).add(frame.id))
     page.push('vl:plugin-ui-retired', id)
   }

@@ -96,7 +96,7 @@ describe('asked for an interface, the Engine says', () => {
 test('a page has as many interfaces as it can show', async () => {
   const { engine, handlers } = world
   const prepared = async () => (await world.prepare(window)).kind
-  engine.files['/ui'] = engine.describe('workpane.panel')
+  world.network.fetch = async () => new Response(engine.describe('workpane.panel').body)
   const kinds = await Promise.all(Array.from({ length: 65 }, prepared))
   expect(kinds.filter((kind) => kind === 'ready')).toHaveLength(64)
   world.plugins.retireWindowGrants(window.window.page)

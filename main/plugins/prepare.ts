@@ -27,8 +27,9 @@ export function createPrepare({ grants, ask, note }: PrepareNeeds) {
     slot: PluginSlot,
     bmhSlot: string | undefined,
   ): Promise<PluginUiPrepared> {
+    const tell = (why: string) => note(`prepare ${slot} (${plugin}): ${why}`)
     const refuse = (reason: Unavailable['reason'], why: string = reason): Unavailable => {
-      note(`prepare ${slot} (${plugin}): ${why}`)
+      tell(why)
       return { kind: 'unavailable', reason }
     }
     const grant = grants.createGrant(window)
@@ -43,7 +44,7 @@ export function createPrepare({ grants, ask, note }: PrepareNeeds) {
       const [{ ok, status }, body] = await ask(grant, url, { limitMs, read })
       if (!ok) {
         const { code, ...answer } = explainRefusal(status, body, slot)
-        if (answer.kind === 'unavailable') refuse(answer.reason, `HTTP ${status}${code && ` (${code})`}`)
+        if (answer.kind === 'unavailable') tell(`HTTP ${status}${code && ` (${code})`}`)
         return answer
       }
       const descriptor = readDescriptor(body, place)

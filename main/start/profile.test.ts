@@ -4,7 +4,9 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '#main/files/testing.ts'
 import type { Environment } from '#main/run/run.ts'
 import { settleEnvironment } from './profile.ts'
+import { runsWithoutSandbox } from './sandbox.ts'
 import { folderToOpen, readBuild, type ThisBuild, userDataFolder } from './settings.ts'
+import { needsReducedMotion } from './switches.ts'
 
 const build = (more: Partial<ThisBuild> = {}): ThisBuild => ({
   ...{ packaged: true, resources: null, name: 'Ridavuz', version: '0.10.5', platform: 'linux' },
@@ -88,4 +90,26 @@ test('settings of a start', () => {
   expect(readBuild(folder, 'freebsd')).toMatchObject({ packaged: false, name: 'Ridavuz', platform: 'other' })
   writeFileSync(join(folder, 'build.json'), '{"name":"Ridavuz QA"}')
   expect(readBuild(folder)).toMatchObject({ packaged: true, name: 'Ridavuz QA', resources: folder })
+})
+
+test.each([
+  ['win32', 'x64', true, 2, true],
+  ['win32', 'x64', true, 3, false],
+  ['win32', 'x64', false, 2, false],
+  ['win32', 'arm64', true, 2, false],
+  ['linux', 'x64', true, 2, false],
+] as const)(
+  'on %s, %s (translated: %s) with %i processors moving things rest: %s',
+  (system, architecture, translated, processors, rest) => {
+    expect(needsReducedMotion(system, architecture, translated, processors)).toBe(rest)
+  },
+)
+
+test.each([
+  [['--no-sandbox'], false, false, true],
+  [[], true, true, true],
+  [[], true, false, false],
+  [[], false, true, false],
+])('with %j, as root: %s, installed: %s, pages would lack their sandbox: %s', (words, isRoot, packaged, without) => {
+  expect(runsWithoutSandbox(words, isRoot, build({ packaged }))).toBe(without)
 })

@@ -4,8 +4,11 @@ import type { StartSwitches } from '#desktop/shell.ts'
 
 export const startSwitches = (): StartSwitches => ({
   disabledFeatures: ['NetworkErrorLogging', 'Reporting'],
-  reducedMotion: needsReducedMotion(process.platform, arch(), false, availableParallelism()),
+  reducedMotion: needsReducedMotion(process.platform, arch(), isTranslated(process.env), availableParallelism()),
 })
+
+/** Windows names the processor that is there, whichever one it plays for this program. */
+const isTranslated = (environment: NodeJS.ProcessEnv) => /^ARM/i.test(environment.PROCESSOR_IDENTIFIER ?? '')
 
 /** Windows on ARM that translates this program, with hardly a processor for it, can't draw moving things as well. */
 export const needsReducedMotion = (system: string, architecture: string, translated: boolean, processors: number) =>

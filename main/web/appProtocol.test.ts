@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
@@ -36,6 +36,13 @@ test('a file is served as what it is, and to a nameless origin only when that as
   expect(opened.headers?.['access-control-allow-origin']).toBe('*')
   const own = await get('app://ridavuz/odd.bin', { headers: { origin: 'https://other.example' } })
   expect(own.headers).not.toHaveProperty('access-control-allow-origin')
+})
+
+test('the page itself names the same policy, for where it is opened without us', () => {
+  const [, own] = /http-equiv="Content-Security-Policy"\s+content="([^"]+)"/.exec(
+    readFileSync('renderer/index.html', 'utf8'),
+  )!
+  expect(`${own}; frame-ancestors 'none'`).toBe(contentSecurityPolicyFor('app://ridavuz/index.html'))
 })
 
 describe('a plugin frame may load from', () => {

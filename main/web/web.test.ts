@@ -12,7 +12,15 @@ function start(more: Partial<WebNeeds> = {}) {
     answerGrantRequest: async ({ url }) => (url.endsWith('/granted') ? { status: 200 } : 'refuse'),
     checkGrantFrameNavigation: (_, { name }) => void moved.push(name),
   }
-  const web = createWeb({ shell, fetch, environment: {}, build: { packaged: false }, pageFolder: '/nowhere', plugins, ...more })
+  const web = createWeb({
+    shell,
+    fetch,
+    environment: {},
+    build: { packaged: false },
+    pageFolder: '/nowhere',
+    plugins,
+    ...more,
+  })
   web.hardenDefaultPartition()
   web.serveAppProtocol()
   return { shell, web, moved }

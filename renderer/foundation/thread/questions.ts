@@ -120,14 +120,15 @@ export function userInputOfItem(state: ThreadState, item: EngineItem): ThreadUse
 export const questionInputId = (state: ThreadState, item: EngineItem) =>
   isQuestionItem(item) ? (userInputOfItem(state, item)?.id ?? null) : null
 
-/** The items that asked something since the person's last words in that turn. */
+/** The items of a turn that asked something. Words that came while it ran don't answer what still waits. */
 export function questionItemsOfTurn(state: ThreadState, turnId: string): ToolEntry[] {
   const entries = state.entries.all
+  const first = state.turns.get(turnId)?.initialItemId
   const found: ToolEntry[] = []
   for (let at = entries.length - 1; at >= 0; at--) {
     const entry = entries[at]!
     if (!('turnId' in entry) || entry.turnId !== turnId) continue
-    if (entry.kind === 'person') break
+    if (entry.id === first) break
     if (entry.kind === 'tool' && isQuestionItem(entry.item)) found.push(entry)
   }
   return found.reverse()

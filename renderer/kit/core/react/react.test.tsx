@@ -69,6 +69,73 @@ const picker = definePrimitive({
 
 const Picker = createParts(picker, { root: 'section', title: 'h2', group: 'div', item: 'button', only: 'p' })
 
+// Components of the tests ------------------------------------------------------------------------------------------------
+
+const seen: string[] = []
+
+function Reader() {
+  const handle = useOptionalRootHandle(picker)!
+  seen.push(`${handle.state.value} before ${handle.instance.get().value}`)
+  return null
+}
+
+function Inner() {
+  const outer = useOptionalRootHandle(picker)!
+  const handle = usePrimitive(picker, { outer: withOuterHandle(outer, () => outer.state.value) })
+  return <i data-inner={handle.state.outer} />
+}
+
+const drawn: string[] = []
+
+const Row = memo(({ value }: { value: string }) => (
+  <Picker.Item
+    value={value}
+    render={(props, { picked }) => {
+      drawn.push(value)
+      return <button {...props}>{String(picked)}</button>
+    }}
+  />
+))
+
+const rows = Array.from({ length: 100 }, (_, at) => `i${at}`)
+
+function List({ controlled }: { controlled: boolean }) {
+  const [value, setValue] = useState('i1')
+  return (
+    <Picker.Root {...(controlled ? { value, onValueChange: setValue } : { defaultValue: 'i1' })}>
+      <Picker.Group name="g">
+        {rows.map((value) => (
+          <Row key={value} value={value} />
+        ))}
+      </Picker.Group>
+    </Picker.Root>
+  )
+}
+
+function Own() {
+  const handle = usePrimitive(picker, {})
+  return (
+    <PrimitiveProvider handle={handle}>
+      <button type="button" {...partAttributes(handle, 'item', { value: 'b' }, { className: 'own' })} />
+      {renderPart(handle, 'root', {}, {}, 'output')}
+    </PrimitiveProvider>
+  )
+}
+
+function Published({ controller }: { controller: object }) {
+  const handle = usePrimitive(picker, { controller })
+  publishControllerHandle(controller, handle)
+  return <PrimitiveProvider handle={handle}>{renderPart(handle, 'root', {}, {}, 'output')}</PrimitiveProvider>
+}
+
+const Popup = () =>
+  renderInPortal(
+    <div popover="manual" className="popup">
+      <input />
+    </div>,
+    usePortalContainer(),
+  )
+
 let root: Root
 const show = (node: ReactNode) => flushSync(() => root.render(<StrictMode>{node}</StrictMode>))
 const el = (selector: string) => document.querySelector<HTMLElement>(selector)!
@@ -129,12 +196,6 @@ describe('a component', () => {
   })
 
   it('shows in the same render what its new options will give', () => {
-    const seen: string[] = []
-    const Reader = () => {
-      const handle = useOptionalRootHandle(picker)!
-      seen.push(`${handle.state.value} before ${handle.instance.get().value}`)
-      return null
-    }
     for (const value of ['a', 'b']) {
       show(
         <Picker.Root value={value}>
@@ -146,11 +207,6 @@ describe('a component', () => {
   })
 
   it('sees through its options what another component is about to show', () => {
-    const Inner = () => {
-      const outer = useOptionalRootHandle(picker)!
-      const handle = usePrimitive(picker, { outer: withOuterHandle(outer, () => outer.state.value) })
-      return <i data-inner={handle.state.outer} />
-    }
     for (const value of ['a', 'b']) {
       show(
         <Picker.Root value={value}>
@@ -176,32 +232,9 @@ describe('a component', () => {
 })
 
 describe('parts', () => {
-  const items = (count: number) => Array.from({ length: count }, (_, at) => `i${at}`)
-
   it.each([false, true])('render again only when something of theirs changed (controlled: %s)', (controlled) => {
-    const drawn: string[] = []
-    const Row = memo(({ value }: { value: string }) => (
-      <Picker.Item
-        value={value}
-        render={(props, { picked }) => {
-          drawn.push(value)
-          return <button {...props}>{String(picked)}</button>
-        }}
-      />
-    ))
-    const List = () => {
-      const [value, setValue] = useState('i1')
-      return (
-        <Picker.Root {...(controlled ? { value, onValueChange: setValue } : { defaultValue: 'i1' })}>
-          <Picker.Group name="g">
-            {items(100).map((item) => (
-              <Row key={item} value={item} />
-            ))}
-          </Picker.Group>
-        </Picker.Root>
-      )
-    }
-    flushSync(() => root.render(<List />))
+    drawn.length = 0
+    flushSync(() => root.render(<List controlled={controlled} />))
     expect(drawn.length).toBe(100)
     drawn.length = 0
     flushSync(() => el('button:nth-of-type(6)').click())
@@ -291,7 +324,7 @@ describe('parts', () => {
     show(view(<Picker.Title id="own">Title</Picker.Title>))
     await settle()
     expect([el('h2').id, label()]).toEqual(['own', 'own'])
-    show(view(<Picker.Title key="2" render={<h3 id="other" />} />))
+    show(view(<Picker.Title key="2" render={<h3 id="other">Title</h3>} />))
     await settle()
     expect(label()).toBe('other')
     show(view(<Picker.Title key="3">Title</Picker.Title>))
@@ -333,15 +366,6 @@ describe('parts', () => {
   })
 
   it('can be given to an element of the page', async () => {
-    const Own = () => {
-      const handle = usePrimitive(picker, {})
-      return (
-        <PrimitiveProvider handle={handle}>
-          <button type="button" {...partAttributes(handle, 'item', { value: 'b' }, { className: 'own' })} />
-          {renderPart(handle, 'root', {}, {}, 'output')}
-        </PrimitiveProvider>
-      )
-    }
     show(<Own />)
     flushSync(() => el('button').click())
     expect([el('button').className, el('output').dataset.value]).toEqual(['own kit', 'b'])
@@ -349,18 +373,13 @@ describe('parts', () => {
 
   it('away from their root find it through the controller', async () => {
     const controller = {}
-    const Published = () => {
-      const handle = usePrimitive(picker, { controller })
-      publishControllerHandle(controller, handle)
-      return <PrimitiveProvider handle={handle}>{renderPart(handle, 'root', {}, {}, 'output')}</PrimitiveProvider>
-    }
     const view = (published: boolean) => (
       <>
         <ControllerRoot primitive={picker} controller={controller} fallback={() => <i>alone</i>}>
           <Picker.Only>found</Picker.Only>
           <Picker.Title>Title</Picker.Title>
         </ControllerRoot>
-        {published && <Published />}
+        {published && <Published controller={controller} />}
       </>
     )
     show(view(false))
@@ -407,13 +426,6 @@ describe('props', () => {
 })
 
 describe('what is rendered elsewhere', () => {
-  const Popup = () =>
-    renderInPortal(
-      <div popover="manual" className="popup">
-        <input />
-      </div>,
-      usePortalContainer(),
-    )
   const view = (container: Element, mode: 'visible' | 'hidden') => (
     <PortalContainerContext value={container}>
       <Activity mode={mode}>
