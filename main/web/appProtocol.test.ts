@@ -38,7 +38,7 @@ test('a file is served as what it is, and to a nameless origin only when that as
   expect(own.headers).not.toHaveProperty('access-control-allow-origin')
 })
 
-test('the page itself names the same policy, for where it is opened without us', () => {
+test('the head of the page names the same policy', () => {
   const [, own] = /http-equiv="Content-Security-Policy"\s+content="([^"]+)"/.exec(
     readFileSync('renderer/index.html', 'utf8'),
   )!

@@ -10,8 +10,8 @@ import type { Parked } from './parked.ts'
 /** How long a document may take to come. */
 const patience = 10_000
 
-/** Above this many characters a value goes beside the wire. */
-const parkFrom = 100_000
+/** Above this many characters the way beside the wire is the faster one. */
+const parkFrom = 60_000
 
 export interface Asked {
   channel: string

@@ -157,6 +157,8 @@ function prepareProfile(folder: string) {
   }
   // The address of the last run would be read as this one's.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true })
+  // Here the browser keeps our helper's script, and after an update of ours it would go on running the old one.
+  rmSync(join(folder, 'Default', 'Service Worker'), { recursive: true, force: true })
   clearOldLock(folder)
 }
 

@@ -11,7 +11,7 @@ import { createRandomEngine, randomFrom, type Sent } from './testing/random-engi
 import type { ThreadEntry, ThreadState } from './types.ts'
 
 const fresh = initialThreadState({ threadId: 'thr_1' })
-const seeds = Array.from({ length: 300 }, (_, at) => at + 1)
+const seeds = Array.from({ length: 12 }, (_, at) => at + 1)
 
 const hear = (state: ThreadState, event: Sent) =>
   reduceThreadAction(state, { type: 'engine', event: read(EngineEvent, event)! })

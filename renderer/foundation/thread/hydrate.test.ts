@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import { read } from '#renderer/foundation/wire/fields.ts'
+import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { EngineEvent } from '#renderer/foundation/wire/events.ts'
+import { initialThreadState } from './state.ts'
+import { reduceThreadAction } from './store.ts'
+import recorded from './testing/recorded.ndjson?raw'
+import { ann, ben, createStory, itemOf } from './testing/story.ts'
+import type { ThreadState } from './types.ts'
+
+const reply = (id: string, more = {}) => itemOf(id, { kind: 'agent_message', status: 'completed', detail: id, ...more })
+const turn = (id: string, status: string, more = {}) => ({ id, thread_id: 'thr_1', status, ...more })
+
+/**
+ * Recorded from a real Engine: a call that was allowed, one that was refused, a question, a turn that failed, one that
+ * was steered and then stopped. First the events, then what the Engine answered to who read the conversation meanwhile.
+ */
+test('A real conversation is the same for who heard it all and for who joined', () => {
+  const lines = recorded
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+  const events = lines.flatMap((line) => read(EngineEvent, line) ?? [])
+  const snapshots = lines.flatMap((line) => read(ThreadSnapshot, line) ?? [])
+  expect([events.length, snapshots.length]).toEqual([52, 10])
+
+  const fresh = initialThreadState({ threadId: 'thr_1' })
+  const hear = (state: ThreadState, event: EngineEvent) => reduceThreadAction(state, { type: 'engine', event })
+  const shown = ({ entries, turns, approvals, userInputs }: ThreadState) => ({
+    entries: entries.all.filter(({ kind }) => kind !== 'approval'),
+    turns: [...turns.values()].map(({ latestCallOutput, ...turn }) => turn),
+    waiting: [...approvals.values()].filter(({ state }) => state === 'waiting').length,
+    open: [...userInputs.values()].filter(({ closed }) => !closed).length,
+  })
+  const whole = events.reduce(hear, fresh)
+  expect(whole.entries.all.map(({ kind }) => kind).join(' ')).toBe(
+    'person reply tool approval tool reply reply person tool approval reply tool person reply person reply',
+  )
+  for (const snapshot of snapshots) {
+    const joined = reduceThreadAction(fresh, { type: 'hydrate', snapshot, runs: [] })
+    const rest = events.slice(snapshot.latest_seq)
+    expect(shown(rest.reduce(hear, joined)), `joined after ${snapshot.latest_seq}`).toEqual(shown(whole))
+  }
+})
+
+test('What only this page knows stays where it stood', () => {
+  const story = createStory()
+  story.tell('runtime.store_failure', {}, { turn_id: null })
+  story.start()
+  for (const id of ['r1', 'gone', 'r2']) {
+    story.item(id, reply(id), 'completed')
+    story.tell('agent.message', { agent_id: 'w1', text: `after ${id}` }, { item_id: `m-${id}` })
+  }
+  for (const id of ['a1', 'a2']) story.tell('approval.required', { id, tool_name: 'exec_shell' })
+  story.tell('approval.decided', { approval_id: 'a1', decision: 'allow' })
+
+  const snapshot = { turns: [turn('turn_1', 'in_progress')], items: [reply('r1'), reply('r2'), reply('r3')] }
+  story.hydrate(snapshot)
+  const order =
+    'notice:store:1 r1 agent_message:m-r1 agent_message:m-gone r2 agent_message:m-r2 approval:a1 r3 dispatch:w1'
+  expect(story.ids).toBe(order)
+  story.hydrate(snapshot)
+  expect(story.ids).toBe(order)
+})
+
+test('A decided approval stays decided, and a question that is closed opens again, if the Engine lists them', () => {
+  const story = createStory()
+  story.start()
+  story.tell('approval.required', { id: 'a1', tool_name: 'exec_shell' })
+  story.tell('approval.decided', { approval_id: 'a1', decision: 'allow' })
+  for (const id of ['q1', 'q2']) story.tell('user_input.required', { id, request: { questions: [{ id }] } })
+  story.tell('user_input.answered', { id: 'q1' })
+  const listed = { pending_approvals: [{ id: 'a1', turn_id: 'turn_1', tool_name: 'exec_shell' }] }
+  story.hydrate({ ...listed, pending_user_inputs: [{ id: 'q1', request: '{"questions":[{"id":"q1"}]}' }, 'broken'] })
+  expect(story.state.approvals.get('a1')).toMatchObject({ state: 'allowed' })
+  expect([...story.state.userInputs.values()]).toMatchObject([{ id: 'q1', closed: null, questions: [{ id: 'q1' }] }])
+})
+
+test('Notices of failed turns stand after their turns, once', () => {
+  const story = createStory()
+  story.start()
+  story.tell('content_filter_refusal', { reason: 'refusal' })
+  const items = [reply('r1'), reply('r2', { turn_id: 'turn_2' })]
+  const shown = itemOf('e3', { turn_id: 'turn_3', kind: 'error', summary: 'No luck' })
+  const turns = ['turn_1', 'turn_2', 'turn_3', 'empty'].map((id) => turn(id, 'failed', { error: 'No luck' }))
+  story.hydrate({ turns, items: [...items, shown] })
+  expect(story.ids).toBe('notice:refusal:turn_1 r1 r2 notice:turn:turn_2 e3 notice:turn:empty')
+})
+
+test('Agents stand where the Engine says that they began, with all that their runs tell', () => {
+  const spawned = (name: string) => itemOf(`s-${name}`, { kind: 'status', summary: `Sub-agent ${name} spawned: go` })
+  const story = createStory()
+  const spec = { worker_id: 'w1', session_name: 'scout' }
+  const run = { spec, status: 'running', owner_session_id: 'thr_1' }
+  story.hydrate({ items: [reply('r1'), spawned('scout'), reply('r2')] }, { runs: [run] })
+  expect(story.ids).toBe('r1 dispatch:w1 r2')
+  expect(story.state.agents.get('w1')).toMatchObject({ name: 'scout', spawned: true, workerStatus: 'running' })
+})
+
+test('A call and its result that came as two items are one', () => {
+  const call = (id: string, more = {}) =>
+    itemOf(id, { detail: '{"command":"ls"}', metadata: { tool_name: 'exec_shell', tool_use_id: id, ...more } })
+  const result = (of: string, detail: string) =>
+    itemOf(`${of}-${detail}`, { status: 'completed', detail, metadata: { tool_result_for: of, exit_code: 0 } })
+  const whole = call('c2', { tool_input: '{}' })
+  const story = createStory()
+  story.hydrate({ items: [call('c1'), result('c1', 'early'), result('c1', 'late'), whole, result('c2', 'own')] })
+  expect(story.ids).toBe('c1 c2 c2-own')
+  expect(story.state.entries.get('c1')).toMatchObject({
+    item: {
+      kind: 'command_execution',
+      status: 'completed',
+      detail: 'late',
+      metadata: { tool_input: '{"command":"ls"}', exit_code: 0 },
+    },
+  })
+})
+
+test('How the last turn ended outlives reading anew, until there is another turn', () => {
+  const story = createStory()
+  story.start()
+  story.end('completed')
+  const ended = story.state.ended
+  expect(ended).not.toBeNull()
+  expect(story.hydrate({ turns: [turn('turn_1', 'completed')] }).ended).toBe(ended)
+  expect(story.hydrate({ turns: [turn('turn_1', 'completed'), turn('turn_2', 'queued')] }).ended).toBeNull()
+  expect(story.state.activeTurnId).toBe('turn_2')
+})
+
+test('In a shared conversation the first message of a turn is its author’s, later ones nobody’s', () => {
+  const story = createStory({ conversationId: 'c1', me: 'ann' })
+  const message = (id: string) => itemOf(id, { kind: 'user_message', status: 'completed', detail: id })
+  const people = [ann, ben].map((person) => ({ ...person, role: 'member' as const }))
+  story.hydrate(
+    { turns: [turn('turn_1', 'completed', { author: ben })], items: [message('m1'), message('m2')] },
+    { people },
+  )
+  expect(story.state.entries.all).toMatchObject([{ author: ben }, { author: null }])
+  expect([...story.state.people.keys()]).toEqual(['ann', 'ben'])
+})
