@@ -4,7 +4,6 @@ import { spawn } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { buildReady } from './setup/build.mjs'
-import { virtualDisplay } from './setup/display.mjs'
 import { packagesReady } from './setup/packages.mjs'
 import { systemReady } from './setup/system.mjs'
 
@@ -14,13 +13,13 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const shell = ['browser', 'Xvfb', 'openbox', 'gnome-keyring-daemon', 'dbus-run-session']
 const needs = {
   packages: [],
-  main: ['git'],
+  main: [...shell, 'git'],
   platform: [],
   scripts: ['browser'],
-  engine: ['build', 'bwrap', 'git'],
+  engine: ['bwrap', 'git'],
   bridge: ['browser'],
   renderer: ['browser'],
-  desktop: ['build', ...shell, 'xdotool', 'wmctrl'],
+  desktop: [...shell, 'xdotool', 'wmctrl'],
   tests: ['build', ...shell, 'bwrap', 'git'],
 }
 
@@ -39,11 +38,11 @@ await packagesReady()
 const browser = await systemReady([...wanted].filter((thing) => thing !== 'build'))
 if (wanted.has('build')) await buildReady()
 
-// The person's own settings and screen are none of a test's business.
+// The person's own settings and screen are none of a test's business: whoever shows windows makes a display for them.
 const environment = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('RIDAVUZ_')))
+delete environment.DISPLAY
 delete environment.WAYLAND_DISPLAY
 if (browser) environment.RIDAVUZ_BROWSER = browser
-if (wanted.has('Xvfb') && process.platform === 'linux') environment.DISPLAY = (await virtualDisplay()).name
 
 const vitest = spawn(process.execPath, [`${root}node_modules/vitest/vitest.mjs`, 'run', ...given], {
   cwd: root,

@@ -12,6 +12,5 @@ const rename = (url: string, from: string, to: string) =>
 export const toHost = (url: string) => rename(url, pageOrigin, hostOrigin)
 export const toBrowser = (url: string) => rename(url, hostOrigin, pageOrigin)
 
-/** Headers name origins and addresses too: `origin`, `referer`, `location`, a policy. */
-export const headerToHost = (value: string) => value.replaceAll(pageOrigin, hostOrigin)
-export const headerToBrowser = (value: string) => value.replaceAll(hostOrigin, pageOrigin)
+/** An answer's header may name addresses too: where to go instead, or whom a policy allows. */
+export const headerToBrowser = (value: string) => toBrowser(value).replaceAll(hostOrigin, pageOrigin)

@@ -1,5 +1,4 @@
 /** The life of the application: its one place in the data folder, its start, and its end. */
-import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createRefusable, createSignal, type Listen, type Refusable } from '#core/signal.ts'
@@ -9,6 +8,7 @@ import { watchForWake } from '#desktop/system/wake.ts'
 import { pageOrigin } from './addresses.ts'
 import type { Browser } from './browser/browser.ts'
 import type { HelperLoss } from './browser/failures.ts'
+import { startAfter } from './relaunch.ts'
 
 export interface LifeNeeds {
   dataFolder: string
@@ -23,12 +23,11 @@ export interface LifeNeeds {
     switches: StartSwitches,
     ended: AbortSignal,
   ): Promise<Browser | Extract<StartOutcome, { kind: 'failed' }>>
+  registerLinks: AppLife['registerLinks']
   onAllWindowsClosed: Listen
   /** Ends this process. */
   end(code: number): void
 }
-
-type Next = Parameters<AppLife['relaunch']>[0] | null
 
 export interface Life {
   readonly app: AppLife
@@ -56,7 +55,7 @@ export function createLife(needs: LifeNeeds): Life {
   let starting: Promise<StartOutcome> | null = null
   let ending: Promise<void> | null = null
   let claim: Claim | null = null
-  let next: Next = null
+  let next: Parameters<AppLife['relaunch']>[0] | null = null
 
   async function start(switches: StartSwitches): Promise<StartOutcome> {
     const outcome = await needs.startBrowser(switches, ended.signal)
@@ -78,7 +77,11 @@ export function createLife(needs: LifeNeeds): Life {
     await browser?.end()
     stopWatching()
     if (claim?.kind === 'granted') claim.release()
-    if (next) startAgain(next, needs.arguments)
+    if (next) {
+      const { executable, arguments: given = needs.arguments } = next
+      const program = executable ? [executable] : [process.execPath, ...process.execArgv, process.argv[1]!]
+      startAfter(process.pid, [...program, ...given])
+    }
     needs.end(code)
   }
 
@@ -110,7 +113,7 @@ export function createLife(needs: LifeNeeds): Life {
     },
     onSecondInstance: secondInstance.on,
     onOpenUrl: never,
-    registerLinks: async () => needs.unsupported('links of its own'),
+    registerLinks: needs.registerLinks,
     start: (switches = {}) => (starting ??= start(switches)),
     get ready() {
       return browser !== null
@@ -141,19 +144,4 @@ export function createLife(needs: LifeNeeds): Life {
       darkChange.tell(now)
     },
   }
-}
-
-/** Waits in a small process of its own until this one has ended; then nobody holds what the next one needs. */
-function startAgain({ executable, arguments: given }: NonNullable<Next>, own: readonly string[]) {
-  const program = executable ? [executable] : [process.execPath, ...process.execArgv, process.argv[1]!]
-  const script = `
-    const [parent, command, ...rest] = process.argv.slice(1)
-    const look = setInterval(() => {
-      try { process.kill(Number(parent), 0) } catch {
-        clearInterval(look)
-        require('node:child_process').spawn(command, rest, { detached: true, stdio: 'ignore' }).unref()
-      }
-    }, 50)`
-  const words = ['-e', script, '--', String(process.pid), ...program, ...(given ?? own)]
-  spawn(process.execPath, words, { detached: true, stdio: 'ignore' }).unref()
 }

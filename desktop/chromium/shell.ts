@@ -25,6 +25,7 @@ import { createLacks } from './lacks.ts'
 import { createLife } from './life.ts'
 import { createOwnFiles } from './network/ownFiles.ts'
 import { createRequests } from './network/requests.ts'
+import { registerLinks } from './links.ts'
 import type { HeldPage } from './pages/page.ts'
 import { createRunning } from './running.ts'
 import { createServices } from './services/services.ts'
@@ -55,7 +56,7 @@ export interface ChromiumShellOptions {
 }
 
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
-  const { dataFolder, files, clock = systemClock, environment = process.env, version = '' } = options
+  const { dataFolder, files, clock = systemClock, environment = process.env, name = 'Ridavuz', version = '' } = options
   const log = options.log ?? (() => {})
   const profileFolder = join(dataFolder, 'browser')
   const pages = new Map<Page, HeldPage>()
@@ -71,7 +72,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const parked = createParked(clock)
   const running = createRunning()
   const firstScript = createFirstScript({ files, bridgeScript: options.bridgeScript })
-  const forWindows = { running: running.now, clock, parked, firstScript }
+  const forWindows = { running: running.now, unsupported, clock, parked, firstScript }
   const { windows, onAllClosed, onPage } = createWindows(forWindows)
   const own = createOwnWindows(forWindows)
   const bridge = createBridge()
@@ -92,6 +93,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     arguments: options.arguments ?? process.argv.slice(2),
     clock,
     unsupported,
+    async registerLinks() {
+      const registered = await registerLinks({ name, environment, clock })
+      return registered === 'unsupported' ? unsupported('way to take links') : registered
+    },
     onAllWindowsClosed: onAllClosed,
     end: options.end ?? ((code) => process.exit(code)),
     startBrowser: (switches, ended) =>
@@ -147,7 +152,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const services = createServices(inside)
   const { dialogs, menus } = createDrawn(inside, {
     system: process.platform,
-    name: options.name ?? 'Ridavuz',
+    name,
     version,
     documents: files,
     home: homedir(),

@@ -1,7 +1,5 @@
 /** Starts the browser and keeps watch over it until nothing of it is left. */
-import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
@@ -12,6 +10,7 @@ import { controlFailure, goneReason, type HelperLoss, helperLosses, noBrowser, s
 import { browserFlags, type FlagNeeds } from './flags.ts'
 import { holding } from './hold.ts'
 import { startProcess } from './process.ts'
+import { prepareProfile } from './profile.ts'
 
 export interface Browser {
   readonly root: Session
@@ -137,44 +136,6 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
     onHelperLost: helperLost.on,
     end,
   }
-}
-
-/** What a new profile must say before the browser reads it: nothing is checked, offered, filled in or remembered. */
-const preferences = {
-  autofill: { credit_card_enabled: false, profile_enabled: false },
-  browser: { enable_spellchecking: false },
-  credentials_enable_service: false,
-  spellcheck: { dictionaries: [] },
-  translate: { enabled: false },
-}
-
-function prepareProfile(folder: string) {
-  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  try {
-    writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences), { flag: 'wx', mode: 0o600 })
-  } catch {
-    // A profile that has been used knows them.
-  }
-  // The address of the last run would be read as this one's.
-  rmSync(join(folder, 'DevToolsActivePort'), { force: true })
-  // Here the browser keeps our helper's script, and after an update of ours it would go on running the old one.
-  rmSync(join(folder, 'Default', 'Service Worker'), { recursive: true, force: true })
-  clearOldLock(folder)
-}
-
-/**
- * The browser locks its folder for the computer whose name it reads. Whoever starts it here holds the application's own
- * lock, so a browser lock under another name is left over from before the computer was renamed or the folder moved.
- */
-function clearOldLock(folder: string) {
-  try {
-    const holder = readlinkSync(join(folder, 'SingletonLock'))
-    if (holder.slice(0, holder.lastIndexOf('-')) === hostname()) return
-  } catch {
-    return
-  }
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
-    rmSync(join(folder, name), { force: true })
 }
 
 async function debugAddress(folder: string, clock: Clock): Promise<string | null> {

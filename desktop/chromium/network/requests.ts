@@ -5,7 +5,7 @@
 import type { Protocol } from 'devtools-protocol'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Off } from '#core/signal.ts'
-import { ownOrigin, pageOrigin, toBrowser, toHost } from '#desktop/chromium/addresses.ts'
+import { headerToBrowser, ownOrigin, pageOrigin, toHost } from '#desktop/chromium/addresses.ts'
 import { type Parked, parkedPath } from '#desktop/chromium/bridge/parked.ts'
 import type { HeldPage } from '#desktop/chromium/pages/page.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
@@ -68,8 +68,8 @@ export function createRequests(needs: RequestNeeds): Requests {
     const frame = from?.frame ?? null
     if (origin === pageOrigin) {
       if (pathname.startsWith(parkedPath)) {
-        const body =
-          from?.frame === from?.held.frames.main ? needs.parked.take(from?.held.frames ?? null, pathname) : null
+        const asks = from && from.frame === from.held.frames.main ? from.held.frames : null
+        const body = needs.parked.take(asks, pathname)
         return body === null ? { status: 404 } : { status: 200, headers: parkedHeaders, body }
       }
       return guardDocument(await serve(read(request, page, frame)), resourceType)
@@ -123,7 +123,7 @@ export function createRequests(needs: RequestNeeds): Requests {
           root.tell('Fetch.fulfillRequest', {
             requestId,
             responseCode: status,
-            responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value: toBrowserHeader(value) })),
+            responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value: headerToBrowser(value) })),
             body: Buffer.from(body as string).toString('base64'),
           })
         }
@@ -133,9 +133,6 @@ export function createRequests(needs: RequestNeeds): Requests {
 }
 
 const parkedHeaders = { 'content-type': 'application/json', 'cache-control': 'no-store' }
-
-/** `location` and a policy may name the application's origin. */
-const toBrowserHeader = (value: string) => toBrowser(value).replaceAll('app://ridavuz', pageOrigin)
 
 function read(request: Protocol.Network.Request, page: PageRequest['page'], frame: Frame | null): PageRequest {
   const parts = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'))

@@ -4,9 +4,10 @@
  * It leaves no global name but `shellWindow` in own windows.
  */
 import type { HostPort } from '#core/bridge/port.ts'
+import { guardFrame, guardPage } from './guard.ts'
 import { watchFrameKeys, watchKeys } from './keys.ts'
+import { noBrowserMenu, watchPerson } from './person.ts'
 import { createWire } from './wire.ts'
-import { keepLinksHere, watchLeaving, watchPerson } from './watch.ts'
 
 export interface FirstSettings {
   /** Marks what this script says; no page can know it. */
@@ -22,37 +23,46 @@ type Post = (text: string) => void
 
 export function start(settings: FirstSettings, post: Post | undefined, install: (port: HostPort) => void) {
   if (!post) return
-  const { secret, mac } = settings
-  if (window !== window.top) {
-    keepLinksHere(() => {})
-    watchFrameKeys(mac, (key) => post(JSON.stringify([secret, 'key', key])))
-    return
-  }
-  const own = location.origin === settings.ownOrigin
-  if (!own && location.origin !== settings.origin) return
+  if (window !== window.top) startFrame(settings, post)
+  else if (location.origin === settings.origin) startPage(settings, post, install)
+  else if (location.origin === settings.ownOrigin) startOwn(settings, post)
+}
 
-  const wire = createWire(post)
-  const leaving = own ? null : watchLeaving(settings.origin, (url) => wire.tell('refused', 'navigation', url))
-  keepLinksHere((url) => wire.tell('refused', 'window', url))
-  const person = watchPerson(settings.title, wire.tell)
-  const passOn = watchKeys(mac, (key) => wire.tell('key', key))
+function startFrame({ secret, mac }: FirstSettings, post: Post) {
+  guardFrame(() => {})
+  noBrowserMenu(() => {})
+  watchFrameKeys(mac, (key) => post(JSON.stringify([secret, 'key', key])))
+}
+
+function startPage({ secret, mac, origin, title }: FirstSettings, post: Post, install: (port: HostPort) => void) {
+  const { port, receive, file, tell } = createWire(post)
+  const allowLeaving = guardPage(origin, (url) => tell('refused', 'navigation', url))
+  guardFrame((url) => tell('refused', 'window', url))
+  const { sincePress } = watchPerson(tell)
+  const passOn = watchKeys(mac, (key) => tell('key', key))
+  nameUnnamed(title)
   // The host keeps this object; no name leads to it.
-  const { receive, file } = wire
-  const { sincePress } = person
-  console.debug(secret, {
-    receive,
-    file,
-    sincePress,
-    passOn,
-    allowLeaving: (allowed: boolean) => leaving?.allow(allowed),
-  })
+  console.debug(secret, { receive, file, sincePress, passOn, allowLeaving })
+  install(port)
+}
 
-  if (own) {
-    const { send, listen } = wire.port
-    const shellWindow = {
-      send: (message: unknown) => send('own', message),
-      listen: (hear: (message: unknown) => void) => listen('own', hear),
-    }
-    Object.defineProperty(window, 'shellWindow', { value: Object.freeze(shellWindow) })
-  } else install(wire.port)
+function startOwn({ secret, mac, title }: FirstSettings, post: Post) {
+  const { port, receive } = createWire(post)
+  guardFrame(() => {})
+  noBrowserMenu(() => {})
+  // Here the shell's keys have nothing to do; that the browser's are silent is all that is wanted.
+  watchKeys(mac, () => {})
+  nameUnnamed(title)
+  console.debug(secret, { receive })
+  const shellWindow = {
+    send: (message: unknown) => port.send('own', message),
+    listen: (hear: (message: unknown) => void) => port.listen('own', hear),
+  }
+  Object.defineProperty(window, 'shellWindow', { value: Object.freeze(shellWindow) })
+}
+
+function nameUnnamed(title: string) {
+  addEventListener('DOMContentLoaded', () => {
+    if (!document.title) document.title = title
+  })
 }

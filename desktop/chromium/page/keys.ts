@@ -4,7 +4,7 @@
  */
 import { canonicalChord } from '#core/keys/chords.ts'
 import { chordsOf, type KeyPress } from '#core/keys/press.ts'
-import { afterPage } from './watch.ts'
+import { afterPage } from './afterPage.ts'
 
 /** What a browser does with its own keys, and an application never wants. Editing keys never stand here. */
 const browserChords = `

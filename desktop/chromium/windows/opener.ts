@@ -50,8 +50,11 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
     if (url.startsWith('devtools://')) session.tell('Runtime.runIfWaitingForDebugger')
     else if (take && !openerId) {
       expected = null
-      take(session)
-      session.tell('Runtime.runIfWaitingForDebugger')
+      try {
+        take(session)
+      } finally {
+        session.tell('Runtime.runIfWaitingForDebugger')
+      }
     } else {
       root.tell('Target.closeTarget', { targetId })
       unasked.tell(session.target!)

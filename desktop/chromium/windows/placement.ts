@@ -76,7 +76,7 @@ export function createPlacement(needs: PlacementNeeds): Placement {
     // The browser has no smallest size for a window of ours; it is put right when the person lets go.
     const width = Math.max(bounds.width, minimumSize?.width ?? 0)
     const height = Math.max(bounds.height, minimumSize?.height ?? 0)
-    if (width > bounds.width || height > bounds.height) void setBounds({ width, height })
+    if (width > bounds.width || height > bounds.height) setBounds({ width, height }).catch(() => {})
   }
 
   async function set(bounds: {

@@ -19,6 +19,7 @@ export interface HeldWindows {
 export interface WindowsNeeds {
   /** Throws while there is none. */
   running(): Running
+  unsupported(what: string): 'unsupported'
   clock: Clock
   parked: Parked
   firstScript(binding: string, secret: string, title: string): string
@@ -36,6 +37,7 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
   const windows: Windows = {
     async open(options) {
       const { root, extension, opener, ground } = needs.running()
+      if (options.kind === 'panel') needs.unsupported('windows that float above others')
       await ground(options.background)
       let window: ShellWindow | null = null
       await opener.open({

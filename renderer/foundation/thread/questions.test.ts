@@ -11,7 +11,7 @@ import {
   setOtherText,
   toggleChoice,
 } from './questions.ts'
-import { createStory, type itemOf, timeOf } from './testing/story.ts'
+import { createStory, timeOf } from './testing/story.ts'
 import type { UserQuestion } from './types.ts'
 
 const one = (fields: object, request: object = {}) =>
@@ -96,10 +96,8 @@ test('A question waits until it is answered, the person stops the turn, or the t
   const story = createStory()
   const ask = () => {
     const entry = story.state.entries.get('i1')
-    const { inputId, state, round } = askOfItem(
-      story.state,
-      (entry as { item: ReturnType<typeof itemOf> & never }).item,
-    )
+    if (entry?.kind !== 'tool') throw new Error('The item is gone.')
+    const { inputId, state, round } = askOfItem(story.state, entry.item)
     return `${state} ${inputId} ${round}`
   }
   story.start()

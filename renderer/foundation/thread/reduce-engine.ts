@@ -84,12 +84,18 @@ const hasRule = (name: string): name is EventName => Object.hasOwn(checked, name
 
 export function reduceEngineEvent(state: ThreadState, event: EngineEvent): ThreadState {
   if (event.seq <= state.engineSeq) return state
-  const heard = { ...state, engineSeq: event.seq }
-  const at = event.timestamp ?? event.created_at ?? null
+  const next = apply(state, event, event.timestamp ?? event.created_at ?? null)
+  if (next === state) return { ...state, engineSeq: event.seq }
+  // A state that differs was made just now, and nobody else has it. Copying it once more would double the cost of a word.
+  next.engineSeq = event.seq
+  return next
+}
+
+function apply(state: ThreadState, event: EngineEvent, at: string | null): ThreadState {
   const name = event.event
-  if (!hasRule(name)) return raw.get(name)?.(heard, event, at) ?? heard
+  if (!hasRule(name)) return raw.get(name)?.(state, event, at) ?? state
   const payload = readPayload(name, event)
-  return payload ? (checked[name] as Reduce<typeof payload>)(heard, payload, event, at) : heard
+  return payload ? (checked[name] as Reduce<typeof payload>)(state, payload, event, at) : state
 }
 
 /** Words of a reply or of a thought, as they are written. */

@@ -1,10 +1,5 @@
 /** What Tab does inside a popup. */
-import {
-  nextTabbableAfter,
-  positiveTabOrder,
-  radioGroupOf,
-  tabbablesIn,
-} from '#renderer/kit/core/focus/tabbing.ts'
+import { nextTabbableAfter, positiveTabOrder, radioGroupOf, tabbablesIn } from '#renderer/kit/core/focus/tabbing.ts'
 import { activeElementDeep } from '#renderer/kit/core/page/dom.ts'
 import type { TabMode } from '#renderer/kit/core/types.ts'
 

@@ -38,9 +38,8 @@ export function tabbableNear(place: TriggerPlace, popup: Element): HTMLElement |
   const [parent, ...higher] = ancestors.slice(removed)
   const stillThere = (sibling: Element | null) => (sibling?.parentElement === parent ? sibling : null)
   const [after, before] = [stillThere(next), stillThere(previous)]
-  /** What lies inside an element follows it too. */
   const isAfter = (el: Element) => {
-    if (after) return follows(after, el)
+    if (after) return after.contains(el) || follows(after, el)
     if (before) return follows(before, el) && !before.contains(el)
     return follows(parent!, el)
   }

@@ -3,7 +3,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Clock } from '#core/clock.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
-import { canTryAgain, isDone, isStaleMembership } from '#renderer/foundation/failure/failure.ts'
+import { type Answer, canTryAgain, isDone, isStaleMembership, type Problem } from '#renderer/foundation/failure/failure.ts'
 import { requestWithRetry, type Tries } from '#renderer/foundation/failure/requestWithRetry.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, OperationKey, OutcomeFields, ThreadStore } from '#renderer/foundation/thread/types.ts'
@@ -44,15 +44,19 @@ interface Command extends Tries {
   /** For an answer that says yes. Nothing when it can't be read: then nobody knows whether it was done. */
   done(answer: RequestResult): CommandOutcome | undefined | Promise<CommandOutcome | undefined>
   /** What this command makes of a refusal; the endings below are for the rest. */
-  refused?(answer: RequestResult): CommandOutcome | undefined
+  refused?(answer: RequestResult): CommandOutcome | undefined | Promise<CommandOutcome | undefined>
   /** Hears of every ending that isn't "done", before anything else happens. */
-  failed?(): void
+  failed?(answer: Answer): void
   /** How the person hears that it failed, and that the conversation had changed meanwhile. */
   notSent?: TextKey
   stale?: 'stale' | 'not_sent'
 }
 
-export const newOperationKey = (): OperationKey => `vl-${crypto.randomUUID()}`
+/** A page that was loaded over a plain line has no `randomUUID`. */
+export const newOperationKey = (): OperationKey => `vl-${crypto.randomUUID?.() ?? randomHex()}`
+
+const randomHex = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('')
 
 export function createFrame(options: CommandOptions) {
   const { host, clock, store, attempts = 4, mintKey = newOperationKey, accountId = null } = options
@@ -114,12 +118,12 @@ export function createFrame(options: CommandOptions) {
         const outcome = await done(answer)
         if (outcome) return outcome
       }
-      failed()
+      failed(answer)
       if (answer && isShared && isStaleMembership(answer)) {
         await reload()
         return ending(command.stale ?? 'stale', 'outcome.stale', retry)
       }
-      const own = answer && !isDone(answer) && refused?.(answer)
+      const own = answer && !isDone(answer) && (await refused?.(answer))
       if (own) return own
       if (answer?.status === 401 || answer?.status === 403) return ending('not_allowed', 'outcome.not_allowed')
       return ending('not_sent', notSent, canTryAgain(answer) ? retry : undefined)
@@ -128,8 +132,16 @@ export function createFrame(options: CommandOptions) {
 }
 
 /** The endings that say nothing but what became of it. */
-type PlainKind = { [Kind in keyof OutcomeFields]: object extends OutcomeFields[Kind] ? Kind : never }[keyof OutcomeFields]
+type PlainKind = {
+  [Kind in keyof OutcomeFields]: object extends OutcomeFields[Kind] ? Kind : never
+}[keyof OutcomeFields]
 
 export function ending(kind: PlainKind, key: TextKey | null = null, retry?: Retry): CommandOutcome {
   return { kind, message: key && translate(key), ...(retry && { retry }) }
 }
+
+export const problemEnding = ({ kind, message, canTryAgain }: Problem, retry: Retry): CommandOutcome => ({
+  kind,
+  message,
+  ...(canTryAgain && { retry }),
+})

@@ -1,0 +1,136 @@
+/** The person's answers to the agent: approvals, questions, and taking back what was allowed for longer. */
+import type { RequestEnvelope } from '#core/records/requests.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
+import { codeOf } from '#renderer/foundation/failure/failure.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
+import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
+import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
+import { AnswerBody, ApprovalBody, SearchConsentBody } from '#renderer/foundation/wire/requests.ts'
+import { ending, type Frame } from './frame.ts'
+import { searchConsentFor, searchProviderChoice } from './searchConsent.ts'
+
+/** Somebody was there first. */
+const already = (by: PersonRef | null): CommandOutcome => ({
+  kind: 'already',
+  by,
+  message: by ? translate('approval.already_answered_by', { name: by.name }) : translate('approval.already_answered'),
+})
+
+export function createAnswerCommands(frame: Frame) {
+  const { store, isShared, threadId, client, mintKey } = frame
+  const answeredFirst = ({ status }: { status: number }) => status === 404 || status === 409 || (isShared && status === 422)
+
+  const findApproval = (id: string) => store.getState().approvals.get(id)
+
+  type Options = NonNullable<Parameters<ThreadCommands['decideApproval']>[2]>
+
+  function approvalBody(id: string, decision: 'allow' | 'deny', { remember, rememberScope, searchProvider }: Options) {
+    const own = client ? { client } : {}
+    const approval = findApproval(id)
+    if (approval && searchConsentFor(store.getState(), approval)) {
+      const provider = decision === 'allow' ? searchProviderChoice(searchProvider) : null
+      const body = SearchConsentBody.parse({ decision, ...(provider && { search_provider: provider }), ...own })
+      return { body, isConsent: true }
+    }
+    const lasting = decision === 'allow' && (remember === true || rememberScope === 'workspace')
+    const scope = lasting && rememberScope ? { remember_scope: rememberScope } : {}
+    return { body: ApprovalBody.parse({ decision, remember: lasting, ...scope, ...own }), isConsent: false }
+  }
+
+  return {
+    async decideApproval(approvalId, decision, options = {}) {
+      const name = `approval:${approvalId}`
+      const earlier = frame.underWay(name)
+      if (earlier) return earlier.then((outcome) => (outcome.kind === 'sent' ? already(null) : outcome))
+      const asked = findApproval(approvalId)
+      if (asked?.state !== 'waiting' || asked.sending) return already(asked?.decidedBy ?? null)
+
+      const key = mintKey()
+      const { body, isConsent } = approvalBody(approvalId, decision, options)
+      const path = `/v1/approvals/${encodePathSegment(approvalId)}`
+      const request = (): RequestEnvelope =>
+        isShared
+          ? frame.operate({ kind: 'approve', request: { id: approvalId, decision } }, key)
+          : { target: 'engine', method: 'POST', path, body, operationKey: key }
+
+      async function decide(): Promise<CommandOutcome> {
+        store.dispatch({ type: 'approval.sending', approvalId, decision })
+        return frame.carryOut({
+          request,
+          retry,
+          isFinal: (answer) => isConsent && codeOf(answer) === 'search_provider_persist_failed',
+          failed: () => store.dispatch({ type: 'approval.unsent', approvalId }),
+          done() {
+            store.dispatch({ type: 'approval.sent', approvalId })
+            return ending('sent')
+          },
+          refused(answer) {
+            if (answeredFirst(answer)) {
+              const by = readErrorBody(answer.body).answeredBy ?? findApproval(approvalId)?.decidedBy ?? null
+              store.dispatch({ type: 'approval.refused', approvalId, by })
+              return already(by)
+            }
+            const code = isConsent ? codeOf(answer) : null
+            if (code === 'invalid_search_provider') return ending('refused', 'search_consent.provider_refused')
+            if (code !== 'search_provider_persist_failed') return undefined
+            return ending('not_sent', 'search_consent.provider_not_saved', retry)
+          },
+        })
+      }
+      const retry = async () => {
+        const now = findApproval(approvalId)
+        const isOpen = now?.state === 'waiting' || frame.underWay(name)
+        return isOpen ? frame.join(name, decide) : already(now?.decidedBy ?? null)
+      }
+      return frame.join(name, decide)
+    },
+
+    async answerQuestion(questionId, answers) {
+      const path = `/v1/user-input/${encodePathSegment(threadId)}/${encodePathSegment(questionId)}`
+      const key = mintKey()
+      const request = (): RequestEnvelope =>
+        isShared
+          ? frame.operate({ kind: 'answer', request: { id: questionId, answers: [...answers] } }, key)
+          : { target: 'engine', method: 'POST', path, body: AnswerBody.parse({ answers }) }
+      const retry = () =>
+        frame.join(`question:${questionId}`, () =>
+          frame.carryOut({
+            request,
+            retry,
+            done: () => ending('sent'),
+            refused: (answer) => (answeredFirst(answer) ? already(null) : undefined),
+            notSent: 'question.not_sent',
+            stale: 'not_sent',
+          }),
+        )
+      return retry()
+    },
+
+    async revokeApprovalGrant(grantId) {
+      if (isShared || !grantId) return ending('not_allowed', 'outcome.not_allowed')
+      const key = mintKey()
+      const request = (): RequestEnvelope => ({
+        target: 'engine',
+        method: 'DELETE',
+        path: frame.thread('approval-grants', grantId),
+        operationKey: key,
+      })
+      const retry = () =>
+        frame.join(`grant:${grantId}`, async () => {
+          const outcome = await frame.carryOut({
+            request,
+            retry,
+            done({ body }) {
+              const isIt = isRecord(body) && body.ok === true && body.revoked === true && body.grant_id === grantId
+              return isIt ? ending('revoked') : undefined
+            },
+            refused: ({ status }) => (status === 404 ? ending('gone') : undefined),
+          })
+          if (outcome.kind === 'revoked' || outcome.kind === 'gone') await frame.reload()
+          return outcome
+        })
+      return retry()
+    },
+  } satisfies Partial<ThreadCommands>
+}

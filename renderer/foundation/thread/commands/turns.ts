@@ -1,0 +1,145 @@
+/** Sending a message: once, whatever becomes of the answer. */
+import type { MessageImage } from '#core/records/images.ts'
+import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
+import { codeOf, explainRefusal, isDone, isStaleMembership } from '#renderer/foundation/failure/failure.ts'
+import { requestWithRetry, type Road } from '#renderer/foundation/failure/requestWithRetry.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type {
+  CommandOutcome,
+  FileRef,
+  ModelFields,
+  OperationKey,
+  ThreadCommands,
+} from '#renderer/foundation/thread/types.ts'
+import { EngineTurn } from '#renderer/foundation/wire/engine.ts'
+import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
+import { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
+import { TurnBody } from '#renderer/foundation/wire/requests.ts'
+import { ending, type Frame, problemEnding } from './frame.ts'
+import { createRestore } from './restore.ts'
+
+interface Message {
+  prompt: string
+  effort: string | null
+  model: ModelFields | null
+  images: readonly MessageImage[]
+  fileRefs: readonly FileRef[]
+  key: OperationKey
+}
+
+/** What has been tried with a message already. */
+interface Before {
+  /** Its key is not new, so an earlier try may have begun the turn that is in the way now. */
+  resumed: boolean
+  /** An earlier try was never answered. */
+  doubtful?: boolean
+  /** This send has brought the computer back once. */
+  restored?: boolean
+}
+
+/** The turn of an answer, which holds it as itself or inside. */
+export const turnOf = (body: unknown) => (isRecord(body) && read(EngineTurn, body.turn)) || read(EngineTurn, body)
+
+/**
+ * Which turn a message has begun, by the key that it was sent with. 'none': it never arrived. 'unknown': nobody could
+ * say. For whoever has a message of which it isn't known whether it was sent.
+ */
+export async function findSentTurn(road: Road, threadId: string, key: OperationKey) {
+  const path = `/v1/threads/${encodePathSegment(threadId)}/turn-operations/${encodePathSegment(key)}`
+  const { answer } = await requestWithRetry(road, () => ({ target: 'engine', method: 'GET', path }))
+  if (answer?.status === 404) return 'none'
+  const turn = answer && isDone(answer) ? turnOf(answer.body) : null
+  return turn?.thread_id === threadId ? { turnId: turn.id } : 'unknown'
+}
+
+const awayCodes = ['session_computer_unavailable', 'session_computer_changed', 'computer_vm_preserving']
+
+export function createTurnCommands(frame: Frame) {
+  const { store, isShared, threadId, client = 'desktop', mintKey } = frame
+  const { restoreComputer, cancelRestore } = createRestore(frame)
+
+  function requestFor({ prompt, effort, model, images, fileRefs, key }: Message): RequestEnvelope {
+    const reasoning = effort ? { reasoning_effort: effort } : {}
+    if (!isShared) {
+      const body = TurnBody.parse({
+        prompt,
+        operation_key: key,
+        ...reasoning,
+        ...(images.length > 0 && { images }),
+        client,
+      })
+      return { target: 'engine', method: 'POST', path: frame.thread('turns'), body, operationKey: key }
+    }
+    // Only the message that begins the conversation chooses its model.
+    const choice = store.getState().membershipRevision ? {} : { ...model, ...reasoning }
+    const files = fileRefs.length > 0 ? { fileRefs: [...fileRefs] } : {}
+    return frame.operate({ kind: 'turn', request: { prompt, operation_key: key, ...files, ...choice } }, key)
+  }
+
+  async function send(message: Message, before: Before): Promise<CommandOutcome> {
+    const { resumed, doubtful, restored } = before
+    const retry = () => send(message, { resumed: true, doubtful })
+    const unconfirmed = ending('not_sent', 'composer.unconfirmed', () =>
+      send(message, { resumed: true, doubtful: true }),
+    )
+    const settled = await frame.send(() => requestFor(message))
+    const { answer, tries } = settled
+    if (!answer) {
+      if (doubtful || !settled.untouched) return unconfirmed
+      return ending('not_sent', 'outcome.not_sent', tries > 0 ? retry : undefined)
+    }
+    if (isDone(answer)) return (isShared ? takenByComputer(answer) : takenByEngine(answer)) ?? unconfirmed
+
+    if (!isShared && answer.status === 409 && (resumed || tries > 1)) {
+      const found = await findSentTurn(frame, threadId, message.key)
+      if (found === 'unknown') return unconfirmed
+      if (found !== 'none') return { kind: 'sent', message: null, ...found }
+    }
+    if (isShared && isStaleMembership(answer)) {
+      await frame.reload()
+      return ending('stale', 'outcome.stale', retry)
+    }
+    const isAway = isShared && answer.status === 409 && awayCodes.includes(codeOf(answer) ?? '')
+    if (isAway && !restored) {
+      const result = await restoreComputer(message.key)
+      if (result.kind === 'running') return send(message, { ...before, restored: true })
+      if (result.kind === 'cancelled') return ending('cancelled', 'environment.restore_cancelled')
+      const { computers } = frame
+      const gaveUp = result.kind === 'gave_up' && computers?.startWaitText(result.reason, 'gave_up')
+      return ending('not_sent', gaveUp || 'environment.start_failed', retry)
+    }
+    const problem = explainRefusal(answer, { local: !isShared, images: message.images.length > 0 })
+    // The Engine works on a turn that this page knows nothing of.
+    if (problem.kind === 'busy' && store.getState().activeTurnId === null) void frame.reload()
+    return problemEnding(problem, retry)
+  }
+
+  function takenByEngine({ body }: RequestResult): CommandOutcome | null {
+    const turn = isRecord(body) ? read(EngineTurn, body.turn) : null
+    return turn?.thread_id === threadId ? { kind: 'sent', message: null, turnId: turn.id } : null
+  }
+
+  function takenByComputer({ body }: RequestResult): CommandOutcome | null {
+    const taken = read(RemoteOperationResult, body)
+    if (!taken || (taken.threadId && taken.threadId !== store.getState().conversationId)) return null
+    const { queued, result, runtimeThreadId } = taken
+    if (!queued) {
+      const turn = result?.turn
+      return turn && turn.thread_id === runtimeThreadId ? { kind: 'sent', message: null, turnId: turn.id } : null
+    }
+    if (queued.state === 'queued' || queued.state === 'starting') return ending('queued')
+    if (queued.state === 'failed' || queued.state === 'dropped') return ending('not_available', 'queue.dropped')
+    const began = (queued.state === 'started' || queued.state === 'steered') && queued.engineTurnId
+    return began ? { kind: 'sent', message: null, turnId: began } : null
+  }
+
+  return {
+    cancelRestore,
+    async sendMessage(prompt, effort = null, model = null, images = [], operationKey, fileRefs = []) {
+      if (isShared ? images.length > 0 : fileRefs.length > 0) return ending('not_available', 'outcome.not_sent')
+      const message = { prompt, effort, model, images, fileRefs, key: operationKey ?? mintKey() }
+      return send(message, { resumed: operationKey !== undefined })
+    },
+  } satisfies Partial<ThreadCommands>
+}
