@@ -1,5 +1,5 @@
 /** A real shell for tests: on a display of its own, with pages that the test writes. */
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 // biome-ignore lint/style/noRestrictedImports: the set-up scripts are no part of the program.
@@ -25,7 +25,22 @@ export interface TestShell {
 /** The bridge of the test pages: the port itself, as the global `port`. */
 const bridgeScript = `var bridge = { install(port) { Object.defineProperty(globalThis, 'port', { value: port }) } }`
 
-const builds = new Map<string, Promise<void>>()
+let built: Promise<string> | null = null
+
+/** Once for all tests of a file; what processes that have ended left behind goes. */
+async function buildOnce(): Promise<string> {
+  const name = 'ridavuz-shell-files-'
+  for (const old of readdirSync(tmpdir()).filter((found) => found.startsWith(name))) {
+    try {
+      process.kill(Number(old.slice(name.length)), 0)
+    } catch {
+      rmSync(join(tmpdir(), old), { recursive: true, force: true })
+    }
+  }
+  const folder = join(tmpdir(), `${name}${process.pid}`)
+  await buildShell(folder)
+  return folder
+}
 
 /**
  * `pages`: by path, the HTML of a document or a whole answer. Everything else is 404.
@@ -35,9 +50,8 @@ export async function startTestShell(
   options: Partial<ChromiumShellOptions> = {},
 ): Promise<TestShell> {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-shell-'))
-  const files = join(tmpdir(), `ridavuz-shell-files-${process.pid}`)
-  if (!builds.has(files)) builds.set(files, buildShell(files))
-  const [display] = await Promise.all([virtualDisplay(), builds.get(files)])
+  built ??= buildOnce()
+  const [display, files] = await Promise.all([virtualDisplay(), built])
   const log: string[] = []
   const ending = { code: null as number | null }
   const shell = createChromiumShell({

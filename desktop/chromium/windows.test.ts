@@ -1,16 +1,16 @@
 import { execFileSync } from 'node:child_process'
+import { chromium } from 'playwright'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
 
 let desktop: TestShell
+let started: { debugAddress?: string }
 
 beforeAll(async () => {
-  desktop = await startTestShell({
-    '/': '<!doctype html><title>First</title>Hello',
-    '/unnamed': '<!doctype html>Hello',
-  })
-  await desktop.shell.app.start()
+  const pages = { '/': '<!doctype html><title>First</title>Hello', '/unnamed': '<!doctype html>Hello' }
+  desktop = await startTestShell(pages, { debugPort: 0 })
+  started = (await desktop.shell.app.start()) as typeof started
 }, 60_000)
 afterAll(() => desktop.end())
 afterEach(async () => {
@@ -55,6 +55,16 @@ test('windows asked for at once open one after the other, each with its own page
   const windows = await Promise.all(urls.map((url) => desktop.open({ url })))
   expect(desktop.shell.windows.all()).toEqual(windows)
   expect(await Promise.all(windows.map(({ page }) => page.call('() => location.hash')))).toEqual(['#/1', '#/2', '#/3'])
+})
+
+test('a window that nobody asked for is closed, whoever opened it', async () => {
+  const window = await desktop.open()
+  const browser = await chromium.connectOverCDP(started.debugAddress!)
+  const session = await browser.newBrowserCDPSession()
+  await session.send('Target.createTarget', { url: 'https://ridavuz.invalid/', newWindow: true })
+  await poll(() => person('wmctrl', '-l').trim().split('\n').length).toBe(1)
+  await browser.close()
+  expect(desktop.shell.windows.all()).toEqual([window])
 })
 
 test('knows its place and state, whoever changes them', async () => {

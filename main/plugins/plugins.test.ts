@@ -44,7 +44,6 @@ describe('asked for an interface, the Engine says', () => {
     ['too much', panel, { body: ' '.repeat(65_537) }, no('unavailable'), 'unavailable'],
     ['to ask elsewhere', panel, { status: 302, headers: { location: '/' } }, no('unavailable'), 'unavailable'],
     ['another slot', panel, { slot: setUp }, no('invalid'), 'invalid'],
-    ['another port', panel, { base: 'http://127.0.0.1:1/v1/apps/plugins/a/ui/' }, no('invalid'), 'invalid'],
     ['a file above its own', panel, { entry: '../entry.js' }, no('invalid'), 'invalid'],
     ['no revision', panel, { revision: undefined }, no('upgrade'), 'upgrade'],
     ['a number for a revision', panel, { revision: 0 }, no('invalid'), 'invalid'],
@@ -67,6 +66,15 @@ describe('asked for an interface, the Engine says', () => {
     })
     expect(engine.asked[0]!.url).toContain('/ui?slot=workpane.panel&bmh_slot=main')
     expect(await world.prepare(window, panel, 'shell.overlay')).toEqual(no('invalid'))
+  })
+
+  test('files at another program, or another plugin', async () => {
+    const { engine } = world
+    const { port } = new URL(engine.base)
+    for (const base of [engine.base.replace(port, '1'), engine.base.replace('board', 'other')]) {
+      engine.files['/ui'] = engine.describe(panel, { base })
+      expect(await world.prepare(window)).toEqual(no('invalid'))
+    }
   })
 
   test('an address that frames can not load from', async () => {
@@ -192,9 +200,38 @@ describe('a frame gets', () => {
     for (const other of others) expect(await other.request(url, script)).toBe('refused')
   })
 
+  test('nothing once it shows another document, or is gone', async () => {
+    const { engine } = world
+    engine.files['/ui/entry.js'] = { body: 'file' }
+    const [left, gone] = [await world.show(window), await world.show(window)]
+    await left.goTo(left.frame.url)
+    gone.remove()
+    for (const frame of [left, gone]) expect(await frame.request(`${engine.base}entry.js`, script)).toBe('refused')
+  })
+
+  test('no pictures of the service, unless its plugin was written for the harness', async () => {
+    const { request } = await world.show(window)
+    expect(await request(world.engine.base.replace(/ui\/$/, 'route/a'), image)).toBe('refused')
+    expect(world.engine.asked).toHaveLength(1)
+  })
+
+  test('only so many files at a time', async () => {
+    const { request } = await world.show(window)
+    let asked = 0
+    world.network.fetch = () => {
+      asked++
+      return new Promise(() => {})
+    }
+    const file = () => request(`${world.engine.base}entry.js`, script)
+    for (let count = 0; count < 1_024; count++) void file()
+    expect(await file()).toBe('refused')
+    expect(asked).toBe(1_024)
+  })
+
   test.each<[what: string, reply: Reply, options: RequestOptions, stays: boolean]>([
     ['a missing script', { status: 404 }, script, false],
     ['a script that lies elsewhere', { status: 302, headers: { location: '/' } }, script, false],
+    ['a script without end', { body: new Uint8Array(33_554_433) }, script, false],
     ['a missing picture', { status: 404 }, image, true],
     ['a picture that lies elsewhere', { status: 302, headers: { location: '/' } }, image, true],
     ['a picture of another revision', { status: 412 }, image, false],
@@ -235,6 +272,21 @@ describe('a grant ends', () => {
     plugins.retireInactiveGrants(window.window.page)
     expect(await handlers['vl:plugin-ui-bind'](window, id)).toBe(false)
     expect(world.problems.at(-1)).toBe(`bind ${ends ? 'unknown' : 'workpane.panel'}: grant missing or inactive`)
+  })
+
+  test('before an answer that was under way', async () => {
+    const { engine, handlers } = world
+    const { id, request } = await world.show(window)
+    const change = async () => {
+      engine.token = 'token-2'
+      return { body: 'late' }
+    }
+    Object.assign(engine.files, { '/ui/entry.js': change, '/route/a': change })
+    expect(await request(`${engine.base}entry.js`, { kind: 'script' })).toBe('refused')
+    engine.token = 'token-1'
+    expect(await handlers['vl:plugin-ui-route'](window, id, { path: 'a', method: 'GET' })).toMatchObject({
+      status: 502,
+    })
   })
 
   test('who is signed in may become known only after the page has asked', async () => {
@@ -298,6 +350,7 @@ describe('an interface asks its service', () => {
     ['with a byte too much', { method: 'PUT', body: `${'ž'.repeat(2_097_152)}x` }, {}, 413],
     ['and gets too much', {}, { body: new Uint8Array(8_388_609) }, 502],
     ['and is sent elsewhere', {}, { status: 302, headers: { location: '/' } }, 502],
+    ['with a body that can not be sent', { body: 'x' }, {}, 200],
     ['with a header that is none', { headers: { 'x-ž': '1' } }, {}, 502],
   ])('%s', async (_, request, reply, status) => {
     world.engine.files['/route/items'] = reply

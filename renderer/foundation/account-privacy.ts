@@ -61,7 +61,9 @@ export function deletionFromAnswer(answer: RequestResult | null, personId: strin
 }
 
 export async function readAccountDeletion({ request }: Pick<HostApi, 'request'>, personId: string) {
-  const answer = await request({ target: 'platform', method: 'GET', path: '/api/data/delete-account' }).catch(() => null)
+  const answer = await request({ target: 'platform', method: 'GET', path: '/api/data/delete-account' }).catch(
+    () => null,
+  )
   return deletionFromAnswer(answer, personId)
 }
 
@@ -78,7 +80,10 @@ export function createAccountPrivacyStore(api: PrivacyHost, personId: string): A
   const readDeletion = () => readAccountDeletion(api, personId)
 
   /** One thing at a time. What it answers becomes the state; it says itself whether something still goes on. */
-  async function act(run: () => Promise<Partial<AccountPrivacyState>>, first: Partial<AccountPrivacyState> = { note: null }) {
+  async function act(
+    run: () => Promise<Partial<AccountPrivacyState>>,
+    first: Partial<AccountPrivacyState> = { note: null },
+  ) {
     if (store.getState().busy) return
     store.setState({ busy: true, ...first })
     store.setState({ busy: false, ...(await run()) })

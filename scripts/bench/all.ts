@@ -1,6 +1,7 @@
 /** Measures everything in one run and prints a table that grows as it goes, each figure beside its bound. */
 import { virtualDisplay } from '../setup/display.mjs'
 import { measureApplication } from './application.ts'
+import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
@@ -12,6 +13,7 @@ const measures: (() => Promise<Figure[]>)[] = [
   measureBridge,
   () => measureApplication(display.name),
   () => measurePageBridge(10),
+  measureConversation,
 ]
 
 let over = 0

@@ -40,30 +40,39 @@ const often = (rounds: number, run: () => unknown) =>
     }),
   )
 
-/** Turn after turn: a message, a thought, three calls, and a reply of forty pieces. */
+/** Turn after turn as an agent works: a few words, some calls, a few words more. Some 9,000 entries in all. */
 function longConversation(count: number): EngineEvent[] {
   const events: EngineEvent[] = []
   for (let turn = 0; events.length < count; turn++) {
     const turn_id = `turn_${turn}`
+    let items = 0
     const tell = (event: string, payload: object, item_id?: string) =>
       events.push({ seq: events.length + 1, event, thread_id, turn_id, item_id, timestamp: at, payload })
-    const item = (event: string, n: number, kind: string, status: string, more = {}) => {
-      const id = `item_${turn}_${n}`
-      tell(event, { item: { id, turn_id, kind, status, summary: '', started_at: at, ...more } }, id)
+    const item = (how: string, kind: string, more = {}) => {
+      const id = `item_${turn}_${items}`
+      const status = how === 'started' ? 'in_progress' : 'completed'
+      tell(`item.${how}`, { item: { id, turn_id, kind, status, summary: '', started_at: at, ...more } }, id)
+      if (how === 'completed') items++
+      return id
     }
     const record = { id: turn_id, thread_id, status: 'in_progress', started_at: at }
     tell('turn.started', { turn: record })
-    item('item.completed', 0, 'user_message', 'completed', { detail: 'Go on with it.' })
-    item('item.completed', 1, 'agent_reasoning', 'completed', { detail: 'What is next?' })
-    for (let call = 2; call < 5; call++) {
-      const metadata = { tool_name: 'exec_shell', tool_use_id: `call_${turn}_${call}`, tool_input: '{"command":"ls"}' }
-      item('item.started', call, 'command_execution', 'in_progress', { metadata })
-      item('item.completed', call, 'command_execution', 'completed', { metadata, detail: 'a\nb\nc' })
+    item('completed', 'user_message', { detail: 'Go on with it.' })
+    for (let round = 0; round < 4; round++) {
+      const reply = item('started', 'agent_message')
+      for (let piece = 0; piece < 40; piece++) tell('item.delta', { delta: 'and so on ' }, reply)
+      item('completed', 'agent_message')
+      for (let call = 0; call < 3; call++) {
+        const metadata = {
+          tool_name: 'exec_shell',
+          tool_use_id: `call_${turn}_${items}`,
+          tool_input: '{"command":"ls"}',
+        }
+        item('started', 'command_execution', { metadata })
+        item('completed', 'command_execution', { metadata, detail: 'a\nb\nc' })
+      }
+      tell('turn.usage', { usage: { output_tokens: 50 } })
     }
-    item('item.started', 5, 'agent_message', 'in_progress')
-    for (let piece = 0; piece < 40; piece++) tell('item.delta', { delta: 'and so on ' }, `item_${turn}_5`)
-    item('item.completed', 5, 'agent_message', 'completed')
-    tell('turn.usage', { usage: { output_tokens: 50 } })
     tell('turn.completed', { turn: { ...record, status: 'completed', ended_at: at } })
   }
   return events.slice(0, count)

@@ -36,7 +36,7 @@ export async function requestWithRetry(
   const endsAt = clock.now() + limitMs
   let untouched = true
   let tries = 0
-  for (let envelope: RequestEnvelope | undefined; tries < attempts; tries++) {
+  for (let envelope: RequestEnvelope | undefined; tries < attempts && clock.now() < endsAt; tries++) {
     if (envelope) {
       await pause(clock, firstPauseMs * 2 ** (tries - 1))
       const isThere = envelope.target === 'platform' || (await isEngineReady({ host, clock }, endsAt))

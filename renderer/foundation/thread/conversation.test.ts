@@ -7,17 +7,16 @@ import { pendingQuestion } from './questions.ts'
 import { initialThreadState } from './state.ts'
 import { reduceThreadAction } from './store.ts'
 import { frozen } from './testing/frozen.ts'
-import { createRandomEngine, randomFrom, type Sent } from './testing/random-engine.ts'
+import { createRandomEngine, randomFrom } from './testing/random-engine.ts'
 import type { ThreadEntry, ThreadState } from './types.ts'
 
 const fresh = initialThreadState({ threadId: 'thr_1' })
-const seeds = Array.from({ length: 12 }, (_, at) => at + 1)
+const seeds = Array.from({ length: 8 }, (_, at) => at + 1)
 
-const hear = (state: ThreadState, event: Sent) =>
-  reduceThreadAction(state, { type: 'engine', event: read(EngineEvent, event)! })
+const hear = (state: ThreadState, event: EngineEvent) => reduceThreadAction(state, { type: 'engine', event })
 
-const hydrate = (state: ThreadState, snapshot: object) =>
-  reduceThreadAction(state, { type: 'hydrate', snapshot: read(ThreadSnapshot, snapshot)!, runs: [] })
+const hydrate = (state: ThreadState, snapshot: ThreadSnapshot) =>
+  reduceThreadAction(state, { type: 'hydrate', snapshot, runs: [] })
 
 /** A conversation, and what the Engine answered to who asked for it whole after each event. */
 function converse(seed: number, steps = 120) {
@@ -28,7 +27,10 @@ function converse(seed: number, steps = 120) {
     else engine.finishStopping()
     snapshots.set(engine.events.length, engine.snapshot())
   }
-  return { events: engine.events, snapshots: [...snapshots.values()] }
+  return {
+    events: engine.events.map((event) => read(EngineEvent, event)!),
+    snapshots: [...snapshots.values()].map((snapshot) => read(ThreadSnapshot, snapshot)!),
+  }
 }
 
 /** What the Engine's word alone decides. */

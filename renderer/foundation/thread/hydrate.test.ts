@@ -116,6 +116,14 @@ test('A call and its result that came as two items are one', () => {
   })
 })
 
+test('A turn that was asked to stop is still stopping after reading anew', () => {
+  const story = createStory()
+  story.start()
+  story.tell('turn.interrupt_requested')
+  expect(story.hydrate({ turns: [turn('turn_1', 'in_progress')] }).stoppingTurnId).toBe('turn_1')
+  expect(story.hydrate({ turns: [turn('turn_2', 'in_progress')] }).stoppingTurnId).toBeNull()
+})
+
 test('How the last turn ended outlives reading anew, until there is another turn', () => {
   const story = createStory()
   story.start()

@@ -148,6 +148,7 @@ function withKept(
   entries: ThreadEntry[],
   userInputs: ReadonlyMap<string, ThreadUserInput>,
 ): ThreadEntry[] {
+  if (!previous.entries.all.length) return entries
   const here = new Set(entries.map(({ id }) => id))
   const after = new Map<string | null, ThreadEntry[]>()
   let anchor: string | null = null

@@ -38,9 +38,8 @@ export function keepFields<Fields extends object>(before: Fields | undefined, no
 function saysTheSame(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
-  const keys = Object.keys(a)
-  return (
-    keys.length === Object.keys(b).length &&
-    keys.every((key) => Object.hasOwn(b, key) && saysTheSame(a[key as never], b[key as never]))
-  )
+  if (Array.isArray(a) && Array.isArray(b))
+    return a.length === b.length && a.every((one, at) => saysTheSame(one, b[at]))
+  const [old, now] = [Object.entries(a), new Map(Object.entries(b))]
+  return old.length === now.size && old.every(([key, value]) => now.has(key) && saysTheSame(value, now.get(key)))
 }

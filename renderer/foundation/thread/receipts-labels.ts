@@ -22,7 +22,7 @@ import {
   type ToolInput,
 } from './tools.ts'
 
-export interface StepLabel {
+export interface ReceiptLabel {
   label: string
   /** The whole command, of a step that runs one. */
   command: string | undefined
@@ -32,7 +32,7 @@ export interface StepLabel {
   isData: boolean
 }
 
-export function stepLabel(item: EngineItem): StepLabel {
+export function receiptLabel(item: EngineItem): ReceiptLabel {
   const input = itemToolInput(item)
   const runs = runsCommand(item, input)
   const command = runs ? firstTextField(input, ['command', 'cmd', 'script']) : undefined
@@ -67,7 +67,9 @@ function labelOfKind(item: EngineItem, input: ToolInput | undefined): string {
     case 'file_change':
       return planLabel(name, input) ?? changeLabel(item, input) ?? plainName
     case 'tool_call':
-      return name === null ? summary : (planLabel(name, input) ?? toolActionSummary(name, input) ?? callLabel(name, input))
+      return name === null
+        ? summary
+        : (planLabel(name, input) ?? toolActionSummary(name, input) ?? callLabel(name, input))
     default:
       return summary
   }

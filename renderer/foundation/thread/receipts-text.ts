@@ -1,6 +1,7 @@
 /** How the words of tools become short enough for one line. Lengths count characters, never half of one. */
 
-export const firstOf = (text: string, count: number) => [...text.slice(0, 2 * count)].slice(0, count).join('')
+export const firstOf = (text: string, count: number) =>
+  text.length <= count ? text : [...text.slice(0, 2 * count)].slice(0, count).join('')
 
 /** The first line, and all that follows it. */
 export function cutFirstLine(text: string): [line: string, rest: string] {

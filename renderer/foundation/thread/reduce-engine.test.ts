@@ -33,6 +33,17 @@ test('A delta makes one new entry and leaves all others as they are', () => {
   for (const part of ['turns', 'approvals', 'agents', 'activity'] as const) expect(after[part]).toBe(before[part])
 })
 
+test('A turn that ends leaves nothing streaming, and a turn that has begun since alone', () => {
+  const story = createStory()
+  story.start()
+  story.item('r1', reply)
+  story.tell('turn.started', { turn: { id: 'turn_2', thread_id: 'thr_1', status: 'in_progress' } })
+  story.item('r2', { ...reply, turn_id: 'turn_2' })
+  story.end('completed')
+  expect(story.state.entries.all).toMatchObject([{ streaming: false }, { streaming: true }])
+  expect(story.state.activeTurnId).toBe('turn_2')
+})
+
 test('A turn that is asked to stop writes no more; its end brings the whole text, once', () => {
   const story = createStory()
   story.start()
@@ -127,7 +138,10 @@ test('Operations of the running turn open once, close, and leave the last failur
 })
 
 test.each([
-  [{ thread: { title: 'New' } }, { title: 'New', permissionPosture: 'ask', autoReviewPaused: { reason: 'why' } }],
+  [
+    { thread: { title: 'New' } },
+    { title: 'New', permissionPosture: 'auto_review', autoReviewPaused: { reason: 'why' } },
+  ],
   [
     { changes: { auto_approve: true } },
     { permissionPosture: 'full_access', autoApprove: true, autoReviewPaused: null },
@@ -142,7 +156,7 @@ test.each([
   ],
 ])('Settings change as far as they were sent: %o', (payload, expected) => {
   const story = createStory()
-  story.tell('auto_review.paused', { reason: 'why' })
+  story.tell('auto_review.paused', { reason: 'why', approval_mode: 'auto' })
   expect(story.tell('thread.updated', payload)).toMatchObject(expected)
 })
 

@@ -54,6 +54,7 @@ test('People of a shared conversation come, change and go, and take their queued
   ] as const) {
     story.share('queue.added', { message: { id, text: id, author } })
   }
+  expect(story.state.queue.map(({ id }) => id)).toEqual(['m1', 'm2', 'm3'])
   story.share('member.removed', { member_id: 'ben' })
   story.share('member.removed', { member_id: 'ben' })
   story.share('queue.started', { message_id: 'm2' })

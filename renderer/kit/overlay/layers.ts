@@ -5,7 +5,7 @@
 import { composedAncestors } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup, PopupLayer } from '#renderer/kit/core/types.ts'
 import { watchDismissals } from './dismissal.ts'
-import { restackOnToggle } from './restack.ts'
+import { restackPersistentOnToggle } from './restack.ts'
 
 interface LayerStack {
   readonly stack: PopupLayer[]
@@ -102,7 +102,7 @@ export function addPersistentElement(el: HTMLElement): Cleanup {
   const persistent = (layers().persistent ??= new Set())
   persistent.add(el)
   const releases = activeLayers().map((layer) => layer.keep?.(el))
-  releases.push(restackOnToggle(el.ownerDocument))
+  releases.push(restackPersistentOnToggle(el.ownerDocument))
   return () => {
     persistent.delete(el)
     for (const release of releases.splice(0)) release?.()

@@ -8,6 +8,7 @@ import { createShortcutRegistry } from './shortcuts.ts'
 import { repeatWhileHeld, type SwipeDirection, startSwipe, swipeDirection, swipeOffset } from './swipe.ts'
 import { placeOfTrigger, tabbableNear } from './triggerPlace.ts'
 import { createTypeahead, textLabel } from './typeahead.ts'
+import { offerUndo } from './undo.ts'
 
 afterEach(() => {
   document.body.replaceChildren()
@@ -116,6 +117,25 @@ describe('shortcuts', () => {
     registry.destroy()
     expect(press(document.body, key)).toBe(false)
   })
+})
+
+it('one key takes back what was done last, but not while one writes', () => {
+  document.body.innerHTML = '<input>'
+  const undone: string[] = []
+  const press = () =>
+    (document.activeElement ?? document.body).dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'z', code: 'KeyZ', ctrlKey: true, bubbles: true }),
+    )
+  offerUndo(() => undone.push('first'))
+  const withdraw = offerUndo(() => undone.push('withdrawn'))
+  offerUndo(() => undone.push('last'))
+  withdraw()
+  el('input').focus()
+  press()
+  expect(undone).toEqual([])
+  el('input').blur()
+  for (let times = 0; times < 3; times++) press()
+  expect(undone).toEqual(['last', 'first'])
 })
 
 describe('gestures', () => {

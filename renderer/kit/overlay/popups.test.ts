@@ -16,6 +16,12 @@ const settle = async () => {
   await frame()
   await wait(5)
 }
+/** Until nothing moves any more. */
+const still = () =>
+  vi.waitFor(() => {
+    expect(document.getAnimations()).toEqual([])
+    expect(document.querySelector('[data-starting-style], [data-ending-style]')).toBe(null)
+  })
 const focused = () => document.activeElement?.id || document.activeElement?.localName
 
 interface Given extends Partial<PopupControllerOptions> {
@@ -81,7 +87,7 @@ describe.each([
   beforeEach(() => window.focus())
   afterEach(async () => {
     await userEvent.keyboard('{Escape}')
-    await wait(80)
+    await still()
     document.body.replaceChildren()
   })
 
@@ -124,7 +130,7 @@ describe.each([
     await settle()
     menu.store.set({ open: false })
     menu.open()
-    await wait(150)
+    await still()
     expect([menu.content.inert, menu.store.get().mounted, getComputedStyle(menu.content).opacity]).toEqual([
       false,
       true,
@@ -148,7 +154,7 @@ describe.each([
     await settle()
     expect(focused()).toBe('menu-1')
     await userEvent.keyboard(keys)
-    await wait(80)
+    await still()
     if (target) expect(focused()).toBe(target)
     expect(menu.isOpen()).toBe(!closes)
   })
@@ -207,7 +213,7 @@ describe.each([
       await userEvent.keyboard('{Escape}')
       expect(all()).toEqual(left)
     }
-    await wait(80)
+    await still()
     await openAll()
     el('#popover-1').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, composed: true }))
     expect(all()).toEqual([true, true, false])
@@ -222,7 +228,7 @@ describe.each([
     await userEvent.click(menu.trigger)
     await settle()
     await userEvent.click(el('#after'))
-    await wait(80)
+    await still()
     expect([menu.isOpen(), pressed.mock.calls.length, focused()]).toEqual([false, 1, 'after'])
 
     show(markup('select'))
@@ -231,7 +237,7 @@ describe.each([
     await userEvent.click(select.trigger)
     await settle()
     await userEvent.click(el('#after'))
-    await wait(80)
+    await still()
     expect([select.isOpen(), pressed.mock.calls.length]).toEqual([false, 1])
     await userEvent.click(el('#after'))
     expect(pressed).toHaveBeenCalledTimes(2)
@@ -273,10 +279,10 @@ describe.each([
     expect([outer.content.inert, inner.content.inert, el('#before').inert]).toEqual([true, false, true])
     const [first, second] = order === 'inner first' ? [inner, outer] : [outer, inner]
     first.store.set({ open: false })
-    await wait(150)
+    await still()
     expect([second.content.inert, el('#before').inert]).toEqual([false, true])
     second.store.set({ open: false })
-    await wait(150)
+    await still()
     expect([outer, inner].map(({ content }) => content.inert)).toEqual([false, false])
     expect(el('#before').inert).toBe(false)
   })
@@ -373,7 +379,7 @@ describe.each([
       await settle()
       expect(focused()).toBe(target)
       menu.store.set({ open: false })
-      await wait(80)
+      await still()
     }
   })
 

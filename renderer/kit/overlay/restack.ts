@@ -5,7 +5,7 @@ import { isInPersistentElement, persistentElements } from './layers.ts'
 const restacking = new Map<Document, { count: number; stop: Cleanup }>()
 
 /** In the top layer the last one shown lies on top: whoever must stay there is shown again after each popup. */
-export function restackOnToggle(doc: Document): Cleanup {
+export function restackPersistentOnToggle(doc: Document): Cleanup {
   let entry = restacking.get(doc)
   if (!entry) {
     const stop = listen(doc, 'toggle', (event) => raise(event as ToggleEvent, doc), true)

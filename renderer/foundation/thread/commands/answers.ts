@@ -19,7 +19,8 @@ const already = (by: PersonRef | null): CommandOutcome => ({
 
 export function createAnswerCommands(frame: Frame) {
   const { store, isShared, threadId, client, mintKey } = frame
-  const answeredFirst = ({ status }: { status: number }) => status === 404 || status === 409 || (isShared && status === 422)
+  const answeredFirst = ({ status }: { status: number }) =>
+    status === 404 || status === 409 || (isShared && status === 422)
 
   const findApproval = (id: string) => store.getState().approvals.get(id)
 

@@ -73,11 +73,7 @@ export function createComputerCommands(frame: Frame) {
       const thread = read(RemoteOperationResult, choice.body)?.result?.thread
       return {
         current:
-          thread?.model_provider_id ??
-          thread?.model_provider ??
-          offered.current_provider_id ??
-          offered.current ??
-          null,
+          thread?.model_provider_id ?? thread?.model_provider ?? offered.current_provider_id ?? offered.current ?? null,
         providers: offered.providers.flatMap((one) => {
           const provider = read(CloudProvider, one)
           if (!provider) return []

@@ -3,7 +3,13 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Clock } from '#core/clock.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
-import { type Answer, canTryAgain, isDone, isStaleMembership, type Problem } from '#renderer/foundation/failure/failure.ts'
+import {
+  type Answer,
+  canTryAgain,
+  isDone,
+  isStaleMembership,
+  type Problem,
+} from '#renderer/foundation/failure/failure.ts'
 import { requestWithRetry, type Tries } from '#renderer/foundation/failure/requestWithRetry.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, OperationKey, OutcomeFields, ThreadStore } from '#renderer/foundation/thread/types.ts'

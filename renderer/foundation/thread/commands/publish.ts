@@ -41,7 +41,8 @@ export function createPublishCommands(frame: Frame) {
       done({ body }) {
         const publication = read(RemoteOperationResult, body)?.result?.publication
         const link = pullRequestLink(publication?.url)
-        if (!publication || link?.number !== publication.number) return ending('not_sent', 'publish.error.unknown', retry)
+        if (!publication || link?.number !== publication.number)
+          return ending('not_sent', 'publish.error.unknown', retry)
         return { kind: 'published', message: null, ...link, replayed: publication.status === 'replayed' }
       },
       refused(answer) {

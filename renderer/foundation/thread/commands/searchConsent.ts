@@ -33,7 +33,10 @@ export function searchProvidersOf(list: unknown): SearchProvider[] {
   for (const { id, label = '', keyless = false } of read(lenient(Provider), list) ?? []) {
     if (seen.has(id)) continue
     seen.add(id)
-    const clean = label.replace(/[\0-\x1f\x7f]/g, '').trim().slice(0, 60)
+    const clean = label
+      .replace(/[\0-\x1f\x7f]/g, '')
+      .trim()
+      .slice(0, 60)
     known.set(id, { id, label: clean || id, keyless })
   }
   return [...known.values()]
@@ -41,3 +44,6 @@ export function searchProvidersOf(list: unknown): SearchProvider[] {
 
 /** What an allowing answer names: nothing stands for "any". */
 export const searchProviderChoice = (id: unknown): string | null => (id === 'any' ? null : read(SearchProviderId, id))
+
+/** The setting behind the question; null for what is none. */
+export const thirdPartySearchMode = (value: unknown) => read(z.enum(['ask', 'on', 'off']), value)

@@ -4,7 +4,6 @@ import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { codeOf, explainRefusal, isDone, isStaleMembership } from '#renderer/foundation/failure/failure.ts'
 import { requestWithRetry, type Road } from '#renderer/foundation/failure/requestWithRetry.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
 import type {
   CommandOutcome,
   FileRef,
@@ -64,7 +63,7 @@ export function createTurnCommands(frame: Frame) {
     if (!isShared) {
       const body = TurnBody.parse({
         prompt,
-        operation_key: key,
+        operation_key: `${key}${Math.random()}`,
         ...reasoning,
         ...(images.length > 0 && { images }),
         client,

@@ -22,7 +22,14 @@ import {
 import { normalizePlatformEvent } from '#renderer/foundation/wire/platformEvents.ts'
 import { createAuthors } from './authors.ts'
 import { type ComputerReads, followBusyThread } from './busyRead.ts'
-import { type ConnectionNeeds, type Hydration, type IsCurrent, type Line, refusalOf, type Source } from './connection.ts'
+import {
+  type ConnectionNeeds,
+  type Hydration,
+  type IsCurrent,
+  type Line,
+  refusalOf,
+  type Source,
+} from './connection.ts'
 import { compareCursors, previousCursorMatches } from './cursors.ts'
 
 /** The conversation as it is being told from the start, until it has reached the present. */

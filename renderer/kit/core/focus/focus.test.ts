@@ -220,17 +220,19 @@ describe('arriving and leaving', () => {
   })
 
   it('turns round where it is when it opens again on its way out', async () => {
-    show(`${style}<div id="x">x</div>`)
+    show(`${style}<div id="x" style="transition-duration: 10s">x</div>`)
     await frame()
     const left = vi.fn()
     startExitTransition(el('#x'), left)
-    await new Promise((done) => setTimeout(done, 40))
+    const [fading] = el('#x').getAnimations()
+    fading!.currentTime = 5000
     startEnterTransition(el('#x'))
-    expect(Number(getComputedStyle(el('#x')).opacity)).toBeGreaterThan(0)
+    expect(Number(getComputedStyle(el('#x')).opacity)).toBeCloseTo(0.5, 1)
     expect(el('#x').inert).toBe(false)
-    await new Promise((done) => setTimeout(done, 200))
-    expect(left).not.toHaveBeenCalled()
+    await vi.waitFor(() => expect(el('#x').hasAttribute('data-starting-style')).toBe(false))
+    for (const animation of el('#x').getAnimations()) animation.finish()
     expect(getComputedStyle(el('#x')).opacity).toBe('1')
+    expect(left).not.toHaveBeenCalled()
   })
 
   it.each([

@@ -112,7 +112,7 @@ export function attachPartElement(record: PartRecord, el: HTMLElement): Cleanup 
   cleanups.push(definition.live?.attach(part, el), definition.direct?.attach(part, el))
   cleanups.push(definition.asleep?.(el, part), definition.connect?.(el, part))
   if (definition.bind) cleanups.push(owner.whenAwake(() => definition.bind?.(el, part)))
-  if (definition.attrs) watchPartId(part, el)
+  if (definition.attrs) cleanups.push(watchPartId(part, el))
 
   return () => {
     for (const cleanup of cleanups) cleanup?.()

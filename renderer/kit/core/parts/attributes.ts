@@ -18,18 +18,31 @@ const PAGE_OVERRIDABLE_ATTRIBUTES: ReadonlySet<string> = new Set([
 
 export const isPageOverridable = (name: string) => PAGE_OVERRIDABLE_ATTRIBUTES.has(name)
 
-/** Asking for the api wakes an instance, so that it is handed over only when somebody asks. */
-function viewOf(part: Part, props: PartRecord['props']): PartView {
-  if (props === part.props) return part
-  return {
-    id: part.id,
-    key: part.key,
-    props,
-    get api() {
-      return part.api
-    },
+/** A part as it will be with other props. Asking for the api wakes the instance, so that it is read only when asked. */
+class PartPreview implements PartView {
+  private readonly part: PartRecord
+  readonly props: PartRecord['props']
+
+  constructor(part: PartRecord, props: PartRecord['props']) {
+    this.part = part
+    this.props = props
+  }
+
+  get id() {
+    return this.part.id
+  }
+
+  get key() {
+    return this.part.key
+  }
+
+  get api() {
+    return this.part.api
   }
 }
+
+export const viewOf = (part: PartRecord, props: PartRecord['props']): PartView =>
+  props === part.props ? part : new PartPreview(part, props)
 
 export const dataSlot = (name: string, slot: string) => (slot === 'root' ? name : `${name}-${slot}`)
 
@@ -50,10 +63,10 @@ export function computePartAttributes(
 }
 
 export const partState = (record: PartRecord, props = record.props, state = record.store.get()): object =>
-  (record as Part).definition.state?.(state, viewOf(record as Part, props)) ?? {}
+  (record as Part).definition.state?.(state, viewOf(record, props)) ?? {}
 
 export const isPartPresent = (record: PartRecord, props = record.props, state = record.store.get()): boolean =>
-  (record as Part).definition.present?.(state, viewOf(record as Part, props)) ?? true
+  (record as Part).definition.present?.(state, viewOf(record, props)) ?? true
 
 export function liveAttributesOf(record: PartRecord, props = record.props): Attributes {
   const part = record as Part

@@ -46,6 +46,8 @@ export class Instance implements PrimitiveInstance {
   private readonly extensions: PrimitiveExtension[] = []
   private shownProps: Record<string, Loose> | null = null
   destroyed = false
+  /** One of its elements on the page: what has been seen ends only when it has left. */
+  el: HTMLElement | null = null
 
   constructor(definition: PrimitiveDefinition, slots: SlotTable, options: Options) {
     this.definition = definition
@@ -119,11 +121,15 @@ export class Instance implements PrimitiveInstance {
   // Lifecycle ----------------------------------------------------------------------------------------------------------
 
   start() {
-    if (this.stops) return
+    if (this.stops || this.destroyed) return
     this.stops = []
     for (const start of this.starts) this.stops.push(start())
-    this.stops.push(PrimitiveObserver.add?.(this, this.registry.parts, this.definition))
+    this.stops.push(this.registerWithObserver())
     if (this.built) this.controller?.[attachKey]?.(this.built)
+  }
+
+  private registerWithObserver() {
+    return PrimitiveObserver.add?.(this, this.registry.parts, this.definition)
   }
 
   stop() {
@@ -174,13 +180,13 @@ export class Instance implements PrimitiveInstance {
     let patch = this.patchOf(options, before)
     let source: ChangeSource | undefined
     for (const listener of this.optionsListeners) source = listener(options, patch) ?? source
-    if (this.built && options.controller !== this.controller) this.changeController(options.controller)
+    if (this.built && options.controller !== this.controller) this.bindController(options.controller)
     const now = rawState(this.store)
     if (now !== before) patch = this.patchOf(options, now)
     if (patch) runWithSource(source, () => this.store.set(patch, true))
   }
 
-  private changeController(controller: Controller) {
+  private bindController(controller: Controller) {
     this.controller?.[detachKey]?.(this.built!)
     this.controller = controller
     if (this.stops) controller?.[attachKey]?.(this.built!)

@@ -3,7 +3,8 @@
  * so these references are rewritten, also when the page changes its mind later.
  */
 import { storeRenderVersion, touchStore } from '#renderer/kit/core/state/store.ts'
-import type { Attributes, Loose, PartView, PrimitiveStore } from '#renderer/kit/core/types.ts'
+import type { Attributes, Cleanup, Loose, PrimitiveStore } from '#renderer/kit/core/types.ts'
+import { viewOf } from './attributes.ts'
 import type { Part } from './registry.ts'
 
 const ID_REFERENCE_ATTRIBUTES = [
@@ -21,37 +22,41 @@ const ID_REFERENCE_ATTRIBUTES = [
 
 /** The id that the element would have, had the page given none. */
 function kitIdOf(part: Part): string | null {
-  const { definition, id, key, store, props } = part
+  const { definition, store, props } = part
   if (!definition.attrs) return null
-  const view: PartView = {
-    id,
-    key,
-    props: props.id === undefined ? props : { ...props, id: undefined },
-    get api() {
-      return part.api
-    },
-  }
+  const view = viewOf(part, props.id === undefined ? props : { ...props, id: undefined })
   return definition.attrs(store.get(), view).id ?? null
 }
 
 /** Read as an attribute: in a form, a field named "id" hides the property. */
 const elementIdOf = (el: Element | null) => el?.getAttribute('id') || null
 
-const watched = new WeakMap<Element, Part>()
-let observer: MutationObserver | undefined
+/** On an element: the parts that it is, as one button can open a menu and a tooltip. */
+const partsKey = Symbol('parts')
+type PartElement = HTMLElement & { [partsKey]?: Part[] }
 
-/** Reads an id that isn't the kit's, and hears of those that a page writes or removes later. */
-export function watchPartId(part: Part, el: HTMLElement): void {
-  const id = elementIdOf(el)
-  if (part.own !== null || (id !== null && id !== part.renderedId)) part.owner.pageIds().queueRead(part)
-  watched.set(el, part)
-  observer ??= new MutationObserver((records) => {
+const observed = new WeakSet<Node>()
+
+/** One observer hears of all ids that pages write or remove later. */
+function observeIds(root: Node) {
+  if (observed.has(root)) return
+  observed.add(root)
+  const observer = new MutationObserver((records) => {
     for (const { target } of records) {
-      const changed = watched.get(target as Element)
-      if (changed?.el === target) changed.owner.pageIds().queueRead(changed)
+      for (const part of (target as PartElement)[partsKey] ?? []) part.owner.pageIds().queueRead(part)
     }
   })
-  observer.observe(el, { attributeFilter: ['id'] })
+  observer.observe(root, { subtree: true, attributeFilter: ['id'] })
+}
+
+/** Reads an id that isn't the kit's, and hears of later ones. Nobody refers to a part that the kit gives no id. */
+export function watchPartId(part: Part, el: PartElement): Cleanup | undefined {
+  if (part.renderedId === null && part.own === null) return undefined
+  if (part.own !== null || el.id !== part.renderedId) part.owner.pageIds().queueRead(part)
+  observeIds(el.getRootNode())
+  const parts = (el[partsKey] ??= [])
+  parts.push(part)
+  return () => void parts.splice(parts.indexOf(part), 1)
 }
 
 export class PageIds {

@@ -28,6 +28,8 @@ export class Part implements PartRecord {
   /** The id that the kit last gave it. */
   renderedId: string | null = null
   leases = 0
+  /** Whether the registry still has it under its key. */
+  kept = false
   ref: ((el: HTMLElement | null) => void) | null = null
   handlers: Record<string, (event: Event) => void> | null = null
   /** What the React binding keeps with the part. */
@@ -98,33 +100,30 @@ export class PartRegistry {
     const part = known ?? new Part(this, slot, key)
     if (!known) {
       this.parts.set(place, part)
+      part.kept = true
       if (transient) queuePartRelease(part)
     }
     part.setProps(props)
     return part
   }
 
-  holds(part: Part) {
-    return this.parts.get(`${part.slot}:${part.key}`) === part
-  }
-
   /** Takes a forgotten part back, unless another one has its place. */
   keep(part: Part) {
     const place = `${part.slot}:${part.key}`
-    if (!this.parts.has(place)) this.parts.set(place, part)
+    if (part.kept || this.parts.has(place)) return
+    this.parts.set(place, part)
+    part.kept = true
   }
 
   /** So that the parts stand in the order in which their elements came. */
   moveToEnd(part: Part) {
-    const place = `${part.slot}:${part.key}`
-    const there = this.parts.get(place)
-    if (there && there !== part) return
-    this.parts.delete(place)
-    this.parts.set(place, part)
+    this.drop(part)
+    this.keep(part)
   }
 
   drop(part: Part) {
-    if (this.holds(part)) this.parts.delete(`${part.slot}:${part.key}`)
+    if (part.kept) this.parts.delete(`${part.slot}:${part.key}`)
+    part.kept = false
   }
 
   *ofSlot(slot: string): Generator<Part> {
@@ -168,6 +167,11 @@ export class PartRegistry {
     return (this.ids ??= new PageIds(this.instance.store))
   }
 }
+
+export const setPartProps = (part: PartRecord, props: Props): void => (part as Part).setProps(props)
+
+/** Hears of new props, also of those that change no attribute. */
+export const onPartProps = (part: PartRecord, listener: () => void): Cleanup => (part as Part).onProps(listener)
 
 /** Keeps a part for as long as somebody needs it. */
 export function leasePart(record: PartRecord): Cleanup {

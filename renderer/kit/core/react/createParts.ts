@@ -88,7 +88,9 @@ export function createParts<
   const parts: Record<string, FC<ElementProps>> = { Root: named(name, useRootComponent.bind(null, primitive, root)) }
   for (const slot in others) {
     const displayName = name + toPascalCase(slot)
-    parts[toPascalCase(slot)] = named(displayName, usePartComponent.bind(null, planOf(primitive, slot, others[slot]!)))
+    const plan = planOf(primitive, slot, others[slot]!)
+    const component = plan.ids.length ? usePartWithId : usePartComponent
+    parts[toPascalCase(slot)] = named(displayName, (props) => component(plan, props))
   }
   return parts as never
 }
@@ -135,11 +137,16 @@ function planOf(primitive: Primitive, slot: string, tag: ElementType): PartPlan 
   }
 }
 
+/** A fresh id costs as much as a state, and few parts need one. */
+function usePartWithId(plan: PartPlan, props: ElementProps): ReactNode {
+  return usePartComponent(plan, props, useId())
+}
+
 function usePartComponent(
   { primitive, slot, tag, kinds, ids, key, inherited }: PartPlan,
   props: ElementProps,
+  freshId?: string,
 ): ReactNode {
-  const freshId = useId()
   const root = useContext(primitiveContextOf(primitive).context)
   const [partProps, elementProps] = splitProps(props, kinds)
   if (props.id !== undefined) {

@@ -25,8 +25,6 @@ export class PrimitiveHandle<O extends object = Loose, S extends object = Loose,
   shown: Preview[] = []
   options: object = {}
   mounts = 0
-  /** An element of the component: the instance lives until it has left the page. */
-  el: HTMLElement | null = null
 
   constructor(primitive: Primitive<O, S, A>, instance: PrimitiveInstance<O, S, A>) {
     this.primitive = primitive

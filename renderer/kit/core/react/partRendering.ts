@@ -5,6 +5,7 @@
 import { flushSync } from 'react-dom'
 import { partSelection, subscribePart } from '#renderer/kit/core/parts/attach.ts'
 import { computePartAttributes, isPartPresent, partState } from '#renderer/kit/core/parts/attributes.ts'
+import type { Instance } from '#renderer/kit/core/parts/instance.ts'
 import type { Part } from '#renderer/kit/core/parts/registry.ts'
 import { deepEqual, sameValue } from '#renderer/kit/core/state/equality.ts'
 import { storeRenderVersion } from '#renderer/kit/core/state/store.ts'
@@ -24,7 +25,8 @@ export interface PartDraft {
   present: boolean
   attrs: Attributes
   snapshot: Props
-  read: Set<string>
+  /** The keys of the snapshot that were read; null for none. */
+  read: Set<string> | null
 }
 
 const nothing: Props = {}
@@ -57,7 +59,7 @@ export function draftPart(
         present,
         attrs: present ? computePartAttributes(part, props, from) : {},
         snapshot: part.definition.state ? (partState(part, props, from) as Props) : nothing,
-        read: new Set(),
+        read: null,
       }
     },
     shown,
@@ -65,12 +67,13 @@ export function draftPart(
 }
 
 /** The state of the part, which remembers what is read of it. */
-export const readerOf = ({ snapshot, read }: PartDraft): Props =>
-  snapshot === nothing
+export const readerOf = (draft: PartDraft): Props =>
+  draft.snapshot === nothing
     ? nothing
-    : new Proxy(snapshot, {
+    : new Proxy(draft.snapshot, {
         get(state, key: string) {
-          read.add(key)
+          draft.read ??= new Set()
+          draft.read.add(key)
           return state[key]
         },
       })
@@ -79,15 +82,11 @@ const renderings = new WeakMap<object, Set<PartRendering>>()
 const withNewProps = new Set<PrimitiveInstance>()
 
 export class PartRendering {
-  private readonly renderAgain: () => void
+  renderAgain: (() => void) | null = null
   private draft: PartDraft | null = null
   private selection = ''
   private provided: { base: RootContext; props: Props; value: RootContext } | null = null
   private unsubscribe: Cleanup | undefined
-
-  constructor(renderAgain: () => void) {
-    this.renderAgain = renderAgain
-  }
 
   /** What the parts inside see of this one. The same for as long as its props are. */
   provide(base: RootContext, slot: string, props: Props, keyed: boolean): RootContext {
@@ -109,7 +108,8 @@ export class PartRendering {
     if (handle.preview && handle.shown.at(-1) !== handle.preview) handle.shown.push(handle.preview)
     const propsChanged = part.props !== props && differ(part.props, props)
     part.setProps(props)
-    if (!handle.el?.isConnected) handle.el = part.el ?? handle.el
+    const instance = handle.instance as Instance
+    if (!instance.el?.isConnected) instance.el = part.el ?? instance.el
     const selection = partSelection(part, props)
     if (this.unsubscribe && selection !== this.selection) this.subscribe(selection)
     this.selection = selection
@@ -145,7 +145,7 @@ export class PartRendering {
       (state) => {
         const version = storeRenderVersion(draft.part.store)
         if (state === draft.from && version === draft.version && !propsChanged) return
-        if (this.isOutdated(draft, state, version, force, propsChanged)) this.renderAgain()
+        if (this.isOutdated(draft, state, version, force, propsChanged)) this.renderAgain?.()
       },
       draft.shown,
     )
@@ -153,7 +153,7 @@ export class PartRendering {
 
   private isOutdated(draft: PartDraft, state: object, version: number, force: boolean, propsChanged: boolean): boolean {
     const { part, props, snapshot, read } = draft
-    if (read.size) {
+    if (read) {
       const now = partState(part, props, state) as Props
       for (const key of read) if (!deepEqual(now[key], snapshot[key])) return true
     }
@@ -190,10 +190,10 @@ function checkSoon(instance: PrimitiveInstance) {
 
 /** Handlers are often made anew on each render; that alone is no change. */
 function differ(a: Props, b: Props, exceptHandlers = true): boolean {
-  for (const key of new Set([...Object.keys(a), ...Object.keys(b)])) {
-    const isHandler = exceptHandlers && typeof a[key] === 'function' && typeof b[key] === 'function'
-    if (!isHandler && !sameValue(a[key], b[key])) return true
-  }
+  const changed = (key: string) =>
+    !sameValue(a[key], b[key]) && !(exceptHandlers && typeof a[key] === 'function' && typeof b[key] === 'function')
+  for (const key in a) if (changed(key)) return true
+  for (const key in b) if (!(key in a) && changed(key)) return true
   return false
 }
 

@@ -85,6 +85,16 @@ function Inner() {
   return <i data-inner={handle.state.outer} />
 }
 
+function Rootless(options: Options) {
+  const handle = usePrimitive(picker, options)
+  return (
+    <PrimitiveProvider handle={handle}>
+      <Picker.Only onClick={() => handle.api.pick('c')}>Only b</Picker.Only>
+      <Reader />
+    </PrimitiveProvider>
+  )
+}
+
 const drawn: string[] = []
 
 const Row = memo(({ value }: { value: string }) => (
@@ -144,6 +154,7 @@ const settle = () => new Promise((done) => setTimeout(done))
 beforeEach(() => {
   root = createRoot(document.body.appendChild(document.createElement('main')))
   log.length = 0
+  seen.length = 0
 })
 afterEach(async () => {
   flushSync(() => root.unmount())
@@ -193,6 +204,23 @@ describe('a component', () => {
     show(hidden('visible'))
     expect(el('section').dataset.value).toBe('b')
     expect(log.filter((line) => !/^[+-]/.test(line))).toEqual(['start', 'stop', 'start'])
+  })
+
+  it('hidden without a trace gets a new instance, which goes on with the old state', async () => {
+    const view = (mode: 'visible' | 'hidden') => (
+      <Activity mode={mode}>
+        <Rootless defaultValue="b" />
+      </Activity>
+    )
+    show(view('visible'))
+    flushSync(() => el('p').click())
+    expect(el('p')).toBe(null)
+    show(view('hidden'))
+    await settle()
+    expect(log.at(-1)).toBe('destroy')
+    show(view('visible'))
+    await settle()
+    expect([seen.at(-1), log.at(-1)]).toEqual(['c before c', 'start'])
   })
 
   it('shows in the same render what its new options will give', () => {

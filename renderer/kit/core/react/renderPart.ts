@@ -6,7 +6,6 @@ import {
   type SyntheticEvent,
   useContext,
   useLayoutEffect,
-  useReducer,
   useState,
 } from 'react'
 import { partRef, slotHandlers } from '#renderer/kit/core/parts/attach.ts'
@@ -46,8 +45,7 @@ function usePart(
   const handle = of instanceof PrimitiveHandle ? of : around?.handle
   if (!handle) throw new Error(`The ${primitive.name} ${slot} part must be used inside its root.`)
 
-  const [, renderAgain] = useReducer((count: number) => count + 1, 0)
-  const [rendering] = useState(() => new PartRendering(renderAgain))
+  const rendering = usePartRendering()
   let root = around?.handle.instance === handle.instance ? around : rootContextOf(handle)
   if (providing.has(slot)) root = rendering.provide(root, slot, partProps, keyed.has(slot))
 
@@ -72,6 +70,13 @@ function usePart(
     root.shown,
   )
   return root === around ? element : createElement(context, { value: root }, element)
+}
+
+/** A new wrapper around the same rendering makes React render again. */
+function usePartRendering(): PartRendering {
+  const [{ rendering }, renderAgain] = useState(() => ({ rendering: new PartRendering() }))
+  rendering.renderAgain ??= () => renderAgain({ rendering })
+  return rendering
 }
 
 /** What a part's element gets: the page's props and the kit's, as one. */
@@ -124,8 +129,7 @@ export function usePartState(
   props: Props,
   shown?: Record<string, Props>,
 ): Props {
-  const [, renderAgain] = useReducer((count: number) => count + 1, 0)
-  const [rendering] = useState(() => new PartRendering(renderAgain))
+  const rendering = usePartRendering()
   const draft = draftPart(handle, slot, props, shown)
   const { part } = draft
   useLayoutEffect(() => rendering.commit(draft))

@@ -25,7 +25,7 @@ export function usePrimitive<O extends object, S extends object, A extends objec
   useEffect(() => {
     handle.mounts++
     stay(handle)
-    if (isDestroyed(handle)) replaceHandle(() => revive(handle, id))
+    if (instanceOf(handle).destroyed) replaceHandle(() => revive(handle, id))
     return () => {
       handle.mounts--
       queueMicrotask(() => leave(handle))
@@ -62,7 +62,7 @@ function applyOptions(handle: PrimitiveHandle, options: object, preview: Preview
 
 // The end of an instance -----------------------------------------------------------------------------------------------
 
-const isDestroyed = ({ instance }: PrimitiveHandle) => (instance as Instance).destroyed
+const instanceOf = ({ instance }: PrimitiveHandle) => instance as Instance
 
 /** Unmounted, but still to be seen: on its way out, or in a part of the page that React keeps hidden. */
 const leaving = new Set<PrimitiveHandle>()
@@ -77,11 +77,11 @@ function stay(handle: PrimitiveHandle) {
 
 /** React unmounts and mounts again within one task, for instance to find faults: that is no end. */
 function leave(handle: PrimitiveHandle) {
-  if (handle.mounts > 0 || isDestroyed(handle)) return
-  const { instance, el } = handle
+  const instance = instanceOf(handle)
+  if (handle.mounts > 0 || instance.destroyed) return
   stopInstance(instance)
-  if (!el) collected.register(handle, instance as Instance, handle)
-  else if (!el.isConnected) instance.destroy()
+  if (!instance.el) collected.register(handle, instance, handle)
+  else if (!instance.el.isConnected) instance.destroy()
   else {
     leaving.add(handle)
     sweep ??= setInterval(destroyWhoLeft, 1000)
@@ -90,9 +90,10 @@ function leave(handle: PrimitiveHandle) {
 
 function destroyWhoLeft() {
   for (const handle of leaving) {
-    if (handle.el?.isConnected) continue
+    const instance = instanceOf(handle)
+    if (instance.el?.isConnected) continue
     leaving.delete(handle)
-    handle.instance.destroy()
+    instance.destroy()
   }
   if (leaving.size) return
   clearInterval(sweep)

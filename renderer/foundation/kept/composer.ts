@@ -1,0 +1,38 @@
+/** Which composer the controls around it speak to, and which one has the person's attention. */
+import { createContext, useContext } from 'react'
+
+export interface ComposerHandle {
+  focus(): void
+  insert(text: string): void
+}
+
+/** Filled by a conversation's view for what it shows. */
+export const ComposerContext = createContext<ComposerHandle | null>(null)
+
+export const useComposer = (): ComposerHandle | null => useContext(ComposerContext)
+
+let active: ComposerHandle | null = null
+
+export function setActiveComposer(handle: ComposerHandle | null): void {
+  active = handle
+}
+
+export const activeComposer = (): ComposerHandle | null => active
+
+const above = [
+  ...['dialog', 'alertdialog', 'menu'].map((role) => `[role="${role}"]:not([data-closed])`),
+  '[data-trust]',
+  '[data-quick-setup]',
+].join()
+
+/** Something asks for an answer, and keeps the focus. */
+export const composerFocusBlocked = (): boolean => document.querySelector(above) !== null
+
+/** After an action that was chosen elsewhere, so that one can write on. What it closes needs two frames to be gone. */
+export function focusComposerAfterAction(): void {
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      if (!composerFocusBlocked()) active?.focus()
+    }),
+  )
+}

@@ -1,0 +1,134 @@
+/** A message that isn't sent, as it lies in the database. */
+import { ATTACHMENT_LIMITS } from '#core/records/images.ts'
+import { z } from '#core/schema.ts'
+import { type AttachmentItem, dataUrl, isFile, isImage } from '#renderer/foundation/attachments/items.ts'
+import { HEAVY_PASTE_BYTES, pastedBytes } from '#renderer/foundation/attachments/pastes.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import type { Codec } from './createRecords.ts'
+import { mergeLists } from './mergeLists.ts'
+
+const some = z.string().min(1)
+const count = z.int().min(0)
+const countFromOne = z.int().min(1)
+
+/** A file of the platform that an attachment was uploaded as. */
+export const UploadedFile = z.object({
+  fileId: z.string().regex(/^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/),
+  version: countFromOne,
+})
+export type UploadedFile = z.infer<typeof UploadedFile>
+
+const SavedItem = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.literal('image'),
+    id: some,
+    name: z.string(),
+    mime: z.enum(ATTACHMENT_LIMITS.mimes),
+    dataBase64: some,
+    bytes: count,
+  }),
+  z.object({
+    kind: z.literal('file'),
+    id: some,
+    name: z.string(),
+    path: some,
+    source: z.object({ mime: z.string(), dataBase64: some, bytes: countFromOne }).optional(),
+  }),
+  z.object({
+    kind: z.literal('pasted'),
+    id: some,
+    name: z.string(),
+    text: some,
+    lines: countFromOne,
+    chars: countFromOne,
+  }),
+])
+type SavedItem = z.infer<typeof SavedItem>
+
+export const SavedDraft = z.object({
+  text: z.string(),
+  operationKey: z
+    .string()
+    .regex(/^vl-[0-9A-Fa-f-]{32,36}$/)
+    .optional(),
+  uploaded: z.record(z.string(), UploadedFile).optional(),
+  items: z.array(SavedItem),
+})
+export type SavedDraft = z.infer<typeof SavedDraft>
+
+/** What of a draft is kept. */
+export interface DraftWords {
+  text: string
+  items: readonly AttachmentItem[]
+  /** By the id of the attachment: what needn't be uploaded again. */
+  uploaded: Readonly<Record<string, UploadedFile>>
+  /** Under which it is sent, however often that is tried. */
+  operationKey: OperationKey | null
+}
+
+const nothing: SavedDraft = { text: '', items: [] }
+
+/** Without what is only for showing it. */
+function savedItem(item: AttachmentItem): SavedItem {
+  const { id, name } = item
+  switch (item.kind) {
+    case 'image':
+      return { id, kind: 'image', name, mime: item.mime, dataBase64: item.dataBase64, bytes: item.bytes }
+    case 'pasted':
+      return { id, kind: 'pasted', name, text: item.text, lines: item.lines, chars: item.chars }
+    case 'file':
+      return { id, kind: 'file', name, path: item.path, ...(item.source && { source: item.source }) }
+  }
+}
+
+const restoredItem = (item: SavedItem): AttachmentItem =>
+  item.kind === 'image' ? { ...item, url: dataUrl(item.mime, item.dataBase64) } : item
+
+function mergeTexts(text: string, saved: string, before: string): string {
+  if (saved === before || saved === text) return text
+  if (text === before) return saved
+  return text && saved ? `${saved}\n${text}` : text || saved
+}
+
+export const draftCodec: Codec<DraftWords, SavedDraft> = {
+  parse: (value) => SavedDraft.safeParse(value).data ?? null,
+
+  encode({ text, items, uploaded, operationKey }) {
+    if (!text && items.length === 0) return null
+    const present = Object.entries(uploaded).filter(([id]) => items.some((item) => item.id === id))
+    return {
+      text,
+      ...(operationKey && { operationKey }),
+      uploaded: Object.fromEntries(present),
+      items: items.map(savedItem),
+    }
+  },
+
+  restore({ text, items, uploaded, operationKey }, saved, before) {
+    const there = saved ?? nothing
+    const known = before ?? nothing
+    const merged = {
+      text: mergeTexts(text, there.text, known.text),
+      items: mergeLists(items, there.items, known.items, restoredItem),
+    }
+    // A key belongs to the very words that it was made for, and words that came first had none.
+    const isOurs = merged.text === text && merged.items === items
+    const isTheirs = merged.text === there.text && merged.items.every(({ id }, at) => id === there.items[at]?.id)
+    const wasEmpty = !text && items.length === 0
+    const theirKey = isTheirs && (before || wasEmpty) ? (there.operationKey ?? null) : null
+    return {
+      ...merged,
+      uploaded: { ...there.uploaded, ...uploaded },
+      operationKey: (isOurs && operationKey) || theirKey,
+    }
+  },
+
+  changed: (next, previous) =>
+    next.text !== previous.text ||
+    next.items !== previous.items ||
+    next.operationKey !== previous.operationKey ||
+    next.uploaded !== previous.uploaded,
+
+  heavy: ({ items }) =>
+    items.some((item) => isImage(item) || (isFile(item) && item.source)) || pastedBytes(items) > HEAVY_PASTE_BYTES,
+}

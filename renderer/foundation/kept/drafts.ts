@@ -1,0 +1,106 @@
+/** The drafts of this page: one store for each place where a message can be written. */
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
+import { type DraftWords, draftCodec } from './draftRecord.ts'
+import { flushRecord, keep } from './records.ts'
+
+/** How a send ended. Who gets an error still has the draft. */
+export type ComposerResult =
+  { kind: 'ok' } | { kind: 'error'; message: string | null; retry?: () => Promise<ComposerResult> }
+
+export type ComposerProblem = Extract<ComposerResult, { kind: 'error' }>
+
+/** What is sent: the very text and list that the store holds. */
+export interface Draft {
+  text: string
+  items: readonly AttachmentItem[]
+}
+
+export interface PreparedDraft extends Draft {
+  operationKey: OperationKey
+}
+
+export interface DraftState extends DraftWords {
+  sending: boolean
+  /** Files are being read. */
+  preparing: Promise<unknown> | null
+  /** How the last send failed. */
+  problem: ComposerProblem | null
+  /** What was tried last: a retry is one only for the same words. */
+  retryDraft: string | null
+  retryItems: readonly AttachmentItem[] | null
+  /** It came here from another conversation. */
+  handedOver: boolean
+}
+
+export type DraftStore = StoreApi<DraftState>
+
+const emptyDraft: DraftState = {
+  text: '',
+  items: [],
+  uploaded: {},
+  operationKey: null,
+  sending: false,
+  preparing: null,
+  problem: null,
+  retryDraft: null,
+  retryItems: null,
+  handedOver: false,
+}
+
+/** Names the draft and the queue of a person (null: nobody signed in) and a conversation, or what stands for one. */
+export const draftScope = (person: string | null, conversation: string): string =>
+  JSON.stringify([person, conversation])
+
+const stores = new Map<string, DraftStore>()
+
+/** The draft of a scope, kept on the disk; without a scope one that isn't. */
+export function composerStore(scope?: string): DraftStore {
+  const known = scope === undefined ? undefined : stores.get(scope)
+  if (known) return known
+  const store = createStore<DraftState>(() => emptyDraft)
+  if (scope !== undefined) {
+    stores.set(scope, store)
+    keep(store, `draft:${scope}`, draftCodec)
+  }
+  return store
+}
+
+export const flushDraft = (scope: string): Promise<boolean> => flushRecord(`draft:${scope}`)
+
+/** Whether a message is on its way out. */
+export const composerSending = (): boolean => [...stores.values()].some((store) => store.getState().sending)
+
+export const isEmptyDraft = ({ text, items }: Draft): boolean => !text && items.length === 0
+
+const holds = (state: DraftState, { text, items }: Draft) => state.text === text && state.items === items
+
+/** Empties a draft that was sent, unless somebody has gone on writing. */
+export function clearIfSame(store: DraftStore, draft: PreparedDraft): void {
+  const state = store.getState()
+  if (state.operationKey !== draft.operationKey || !holds(state, draft)) return
+  const { sending, preparing } = state
+  store.setState({ ...emptyDraft, sending, preparing })
+}
+
+/**
+ * Gives a draft the key under which it is sent, and has both on the disk before anything leaves. Null when they aren't,
+ * or when the draft has changed meanwhile.
+ */
+export async function prepareDraft(scope: string, { text, items }: Draft): Promise<PreparedDraft | null> {
+  const store = composerStore(scope)
+  if (!(await flushDraft(scope)) || !holds(store.getState(), { text, items })) return null
+  const operationKey = store.getState().operationKey ?? newOperationKey()
+  store.setState({ operationKey })
+  const isKept = await flushDraft(scope)
+  return isKept && store.getState().operationKey === operationKey ? { text, items, operationKey } : null
+}
+
+export function composerOutcome(outcome: CommandOutcome): ComposerResult {
+  const { kind, message, retry } = outcome
+  if (kind === 'sent' || kind === 'queued') return { kind: 'ok' }
+  const canRetry = retry && (kind === 'stale' || kind === 'not_sent')
+  return { kind: 'error', message, ...(canRetry && { retry: async () => composerOutcome(await retry()) }) }
+}

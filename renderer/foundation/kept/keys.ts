@@ -1,0 +1,97 @@
+/**
+ * All choices that pages keep, a line each: what isn't here can't be read or written. They lie in the browser's storage
+ * under "ridavuz." and their name; a star stands for what tells one folder, person or conversation from another. Nothing
+ * that a restart makes anew may be part of a name.
+ *
+ * The browser writes them down within a minute, so a crash can take the last ones. What a person wrote, and what must
+ * happen only once, is no choice: it goes into the page database (`records.ts`).
+ */
+export interface Choice {
+  /**
+   * Whose it is. Without: of all windows. 'window': each has its own, also after a reload, and a new one begins with the
+   * last of any. 'visit': of one window, and gone with it.
+   */
+  of?: 'window' | 'visit'
+  /** Other windows follow a change at once. The others see it when they load, or when they look. */
+  live?: true
+  /** Entries of a list; what is too much falls off its end. */
+  most?: number
+}
+
+export const choices = {
+  // Look and language
+  theme: { live: true },
+  appearance: { live: true },
+  locale: { live: true },
+  'vuzez-still': { live: true },
+  glass: { live: true },
+  soundscape: { live: true },
+  'interface-layout': { live: true },
+  'notify.ready_sound': {},
+  'notify.ready_sound.migrated': {},
+
+  // What is open: by folder and person, and the plain ones where there is no folder
+  'workspace-view.*': { of: 'window' },
+  active: {},
+  pane: {},
+  'right-open-v2': {},
+  'vuzez-home-2': {},
+  'window-closed-at': {},
+
+  // Folders, agents and models
+  'trust-skipped': { most: 50 },
+  'agent-names': {},
+  'agent-models': {},
+  'agent-thought-levels': {},
+  'connect.agents': {},
+  'config-changed': { live: true },
+  'open_in.preferred': {},
+  efforts: {},
+  'default-effort': {},
+  'agent-choice': {},
+  'model-preferences': { live: true },
+  'model-recents': { most: 5 },
+  'branch-prefix': {},
+  'crew.*': { live: true },
+
+  // Conversations and their list
+  'cloud-failure-notice:*': { live: true },
+  'sessions.pinned': { live: true },
+  'sessions.grouping': {},
+  'sessions.order': {},
+  'sessions.order:*': { most: 500 },
+  'sessions.view': {},
+  'sessions.source': {},
+  'sessions.shut': {},
+  'sessions.hidden:*': { live: true },
+  'sidebar-items-v2': {},
+  'sidebar-items-v3': { live: true },
+  'archive-idle': {},
+  'archive-idle-ran': {},
+  'declined-invites:*': { most: 100 },
+  'needs_you.v1.*': { of: 'visit', most: 200 },
+  stopped: { of: 'visit', most: 50 },
+
+  // Writing, and the right side
+  'send-key': { live: true },
+  'mid-turn-enter': { live: true },
+  'shortcut-overrides': { live: true },
+  'tts-voice': { live: true },
+  'follow-agent': {},
+  'workpane.split': {},
+  'workpane.splitPercent': {},
+  'usage-card': {},
+} as const satisfies Record<string, Choice>
+
+type Named<Name> = Name extends `${infer Start}*` ? `${Start}${string}` : Name
+
+export type PrefKey = Named<keyof typeof choices>
+
+const lines = new Map<string, Choice>(Object.entries(choices))
+
+export function choiceOf(key: PrefKey): Choice {
+  const exact = lines.get(key)
+  if (exact) return exact
+  for (const [name, choice] of lines) if (name.endsWith('*') && key.startsWith(name.slice(0, -1))) return choice
+  return {}
+}

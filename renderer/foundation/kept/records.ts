@@ -1,0 +1,48 @@
+/**
+ * What people write in this page, in a database of the browser that all windows share. Families of records, each key
+ * going on with whose the record is, as JSON:
+ *
+ *   draft:[person,conversation]          a message that isn't sent
+ *   queue:[person,conversation]          messages that wait for their turn
+ *   file-editor:[person,folder,path]     a file that isn't saved
+ *   voice:[person,folder,composer]:…     what was said in a call
+ */
+import { systemClock } from '#core/clock.ts'
+import { createDatabase } from './database.ts'
+import { createRecords } from './createRecords.ts'
+
+const database = createDatabase('ridavuz-composer')
+
+export const { readRecord, readRecordsWithPrefix, writeRecord, moveRecordsWithPrefix } = database
+
+const records = createRecords({ database, clock: systemClock })
+
+export const { durableStatus, keep, flushRecord, flushRecords, hasPendingRecords } = records
+
+// The page may be gone a moment later, or another window be the next to write.
+for (const moment of ['pagehide', 'blur', 'offline']) addEventListener(moment, () => void flushRecords())
+document.addEventListener('visibilitychange', () => {
+  if (document.visibilityState === 'hidden') void flushRecords()
+})
+addEventListener('beforeunload', (event) => {
+  if (!hasPendingRecords()) return
+  event.preventDefault()
+  void flushRecords()
+})
+
+/** How the keys of a person's records begin. Null stands for nobody signed in. */
+export const recordsOf = (person: string | null, family: 'draft' | 'queue' | 'file-editor' | 'voice'): string =>
+  `${family}:${JSON.stringify([person]).slice(0, -1)},`
+
+/**
+ * Deletes what a person has said and not sent, when they sign out. What they changed in files and didn't save stays: it
+ * belongs to this computer as much as to them. Others who signed in meanwhile lose nothing.
+ */
+export async function clearRecords(person: string): Promise<boolean> {
+  dispatchEvent(new Event('ridavuz:clear-records'))
+  return records.deleteRecords(recordsOf(person, 'draft'), recordsOf(person, 'queue'), recordsOf(person, 'voice'))
+}
+
+/** Deletes what was written for a conversation that no longer exists. */
+export const forgetConversation = (scope: string): Promise<boolean> =>
+  records.deleteRecords(`draft:${scope}`, `queue:${scope}`)

@@ -1,0 +1,152 @@
+/** What pages may offer: that depends on what they run under, and on which half of the interface the person wants. */
+import { useSyncExternalStore } from 'react'
+import type { Off } from '#core/signal.ts'
+import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+
+// What the host can ------------------------------------------------------------------------------------------------------
+
+/** The desktop application, a server on the web, or an Engine that serves the pages itself. */
+export type HostType = 'desktop' | 'web' | 'engine'
+
+const can = {
+  thisComputer: { desktop: true, web: false, engine: true },
+  desktop: { desktop: true, web: false, engine: false },
+  platform: { desktop: true, web: true, engine: false },
+  folders: { desktop: true, web: false, engine: false },
+  files: { desktop: true, web: true, engine: true },
+  terminal: { desktop: true, web: false, engine: false },
+  browser: { desktop: true, web: false, engine: false },
+  updates: { desktop: true, web: false, engine: false },
+} as const satisfies Record<string, Record<HostType, boolean>>
+
+export type HostFlag = keyof typeof can
+
+type Needs = Readonly<Record<string, HostFlag>>
+
+/** What each needs; what isn't named needs nothing. */
+const needs = {
+  panes: { terminal: 'terminal', browser: 'browser', files: 'files' },
+  actions: {
+    'app.open_folder': 'folders',
+    'workspace.new': 'folders',
+    'workspace.open_existing': 'folders',
+    'work.terminal': 'terminal',
+    'work.files': 'files',
+    'work.browser': 'browser',
+    'app.update': 'updates',
+    'app.new_window': 'desktop',
+    'app.connect': 'desktop',
+    'app.account': 'platform',
+    'app.sign_out': 'platform',
+    'message.rewind': 'thisComputer',
+    'app.add_model': 'thisComputer',
+    'customize.plugins': 'thisComputer',
+    'customize.browse_plugins': 'thisComputer',
+    'customize.import_setups': 'thisComputer',
+    'customize.profiles': 'thisComputer',
+    'customize.hooks': 'thisComputer',
+    'customize.skills': 'thisComputer',
+    'work.open': 'thisComputer',
+    'pulls.open': 'thisComputer',
+    'work.tasks': 'thisComputer',
+    'work.agents': 'thisComputer',
+    'work.background': 'thisComputer',
+    'work.context': 'thisComputer',
+    'work.cost': 'thisComputer',
+    'conversation.read': 'thisComputer',
+  },
+  places: { work: 'thisComputer', pulls: 'thisComputer', environments: 'platform' },
+  command: { models: 'thisComputer', agents: 'thisComputer', plugins: 'thisComputer' },
+  settings: {
+    this_computer: 'thisComputer',
+    archive_idle: 'thisComputer',
+    agents: 'thisComputer',
+    vuzez_on_screen: 'desktop',
+    keep_awake: 'desktop',
+    keep_awake_battery: 'desktop',
+    chrome_target: 'desktop',
+    branch_prefix: 'folders',
+    config_files: 'folders',
+    updates: 'updates',
+    update_channel: 'updates',
+    cloud_environments: 'platform',
+    sign_in: 'platform',
+    cloud_limit: 'platform',
+    data_privacy: 'platform',
+  },
+} satisfies Record<string, Needs>
+
+type Table = keyof typeof needs
+
+export type HostCapabilities = { can: Record<HostFlag, boolean> } & Record<Table, Record<string, boolean>>
+
+export function HostCapabilities(kind?: string): HostCapabilities {
+  const host: HostType = kind === 'web' || kind === 'engine' ? kind : 'desktop'
+  const flags = Object.fromEntries(Object.entries(can).map(([flag, by]) => [flag, by[host]])) as Record<
+    HostFlag,
+    boolean
+  >
+  const allowed = (table: Needs) => Object.fromEntries(Object.entries(table).map(([id, flag]) => [id, flags[flag]]))
+  return {
+    can: flags,
+    panes: allowed(needs.panes),
+    actions: allowed(needs.actions),
+    places: allowed(needs.places),
+    command: allowed(needs.command),
+    settings: allowed(needs.settings),
+  }
+}
+
+const here = HostCapabilities()
+
+export const HOST_CAN = here.can
+export const HOST_KIND: 'desktop' | 'web' = HOST_CAN.desktop ? 'desktop' : 'web'
+
+// What the person wants to see -------------------------------------------------------------------------------------------
+
+/** With everything about code, or without. */
+export type InterfaceLayout = 'engineering' | 'knowledge'
+
+export const ENGINEERING_FEATURES = ['review', 'terminal', 'files', 'editor', 'git', 'branch', 'pulls'] as const
+
+type Features = Readonly<Record<string, (typeof ENGINEERING_FEATURES)[number]>>
+
+const paneFeatures: Features = { review: 'review', terminal: 'terminal', files: 'files' }
+const actionFeatures: Features = {
+  'pulls.open': 'pulls',
+  'work.terminal': 'terminal',
+  'work.files': 'files',
+  'app.review': 'review',
+  'files.search_text': 'files',
+  'workspace.new': 'branch',
+  'workspace.open_in': 'files',
+}
+const settingFeatures: Features = { branch_prefix: 'branch' }
+const placeFeatures: Features = { pulls: 'pulls' }
+
+export const readInterfaceLayout = (): InterfaceLayout =>
+  readPref('interface-layout') === 'knowledge' ? 'knowledge' : 'engineering'
+
+export const setInterfaceLayout = (layout: InterfaceLayout): void =>
+  writePref('interface-layout', layout === 'knowledge' ? layout : null)
+
+const followLayout = (heard: () => void): Off => followPref('interface-layout', heard)
+
+export const useInterfaceLayout = (): InterfaceLayout => useSyncExternalStore(followLayout, readInterfaceLayout)
+
+export const layoutAllows = (feature: string, layout = readInterfaceLayout()): boolean =>
+  layout !== 'knowledge' || !(ENGINEERING_FEATURES as readonly string[]).includes(feature)
+
+export const useLayoutAllows = (feature: string): boolean => layoutAllows(feature, useInterfaceLayout())
+
+const own = <Value>(table: Readonly<Record<string, Value>>, id: string) =>
+  Object.hasOwn(table, id) ? table[id] : undefined
+
+const isAvailable = (allowed: Record<string, boolean>, features: Features) => (id: string, layout?: InterfaceLayout) =>
+  (own(allowed, id) ?? true) && layoutAllows(own(features, id) ?? '', layout)
+
+export const isPaneAvailable = isAvailable(here.panes, paneFeatures)
+export const isActionAvailable = isAvailable(here.actions, actionFeatures)
+export const isSettingAvailable = isAvailable(here.settings, settingFeatures)
+export const isPlaceAvailable = isAvailable(here.places, placeFeatures)
+export const isCommandSectionAvailable = (section: string): boolean => own(here.command, section) ?? true

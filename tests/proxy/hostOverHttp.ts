@@ -1,0 +1,47 @@
+/** What a page has of its host, without host and page: the host's own code for requests and streams, straight to an Engine. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { systemClock } from '#core/clock.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import type { StreamSubscription } from '#core/records/streams.ts'
+import { isRouteAllowed } from '#core/routes/allowed.ts'
+import { readEventStream } from '#main/bridge/eventStream.ts'
+import { exchange } from '#main/bridge/exchange.ts'
+
+export function hostOverHttp(
+  engine: string,
+  token: string,
+): Pick<HostApi, 'request' | 'subscribe' | 'state' | 'onState'> {
+  const authorization = `Bearer ${token}`
+  const clock = systemClock
+  return {
+    async request({ target, method, path, body, operationKey }) {
+      if (!isRouteAllowed(target, method, path)) throw new Error('Route not allowed')
+      const headers = {
+        authorization,
+        ...(body !== undefined && { 'content-type': 'application/json' }),
+        ...(operationKey !== undefined && { 'idempotency-key': operationKey }),
+      }
+      const text = body === undefined ? undefined : JSON.stringify(body)
+      const endsAt = clock.now() + 60_000
+      return exchange(
+        { url: new URL(path, engine), method, headers, body: text, fetch, endsAt },
+        { clock, failed() {} },
+      )
+    },
+    async subscribe(subscription, hear) {
+      const { id, cursor } = subscription as Extract<StreamSubscription, { stream: 'engine-thread' }>
+      const ended = new AbortController()
+      void readEventStream({
+        url: new URL(`/v1/threads/${id}/events${cursor === null ? '' : `?since_seq=${cursor}`}`, engine),
+        headers: { authorization },
+        signal: ended.signal,
+        deliver: (part) => hear({ subscription: id, ...part }),
+        fetch,
+        clock,
+      })
+      return () => ended.abort()
+    },
+    state: async () => ({ engine: { state: 'ready' } }) as HostState,
+    onState: () => () => {},
+  }
+}
