@@ -39,16 +39,12 @@ export function createLife(needs: LifeNeeds): Life {
   const darkChange = createSignal<[boolean]>()
   const gone = createSignal<[GoneReason]>()
   const helperLost = createSignal<[HelperLoss]>()
-  const allClosed = createSignal()
   const quitRequest = createSignal<[Refusable]>()
   const willQuit = createSignal()
   const secondInstance = createSignal<[{ arguments: string[]; folder: string }]>()
   const wake = createSignal<[{ asleepMs: number }]>()
   const never = () => () => {}
   const stopWatching = watchForWake(needs.clock, wake.tell)
-  needs.onAllWindowsClosed(() => {
-    if (!ending) allClosed.tell()
-  })
   const ended = new AbortController()
   let dark: boolean | null = null
   let browser: Browser | null = null
@@ -122,7 +118,7 @@ export function createLife(needs: LifeNeeds): Life {
     onHelperLost: helperLost.on,
     onWake: wake.on,
     onActivate: never,
-    onAllWindowsClosed: allClosed.on,
+    onAllWindowsClosed: needs.onAllWindowsClosed,
     onQuitRequest: quitRequest.on,
     onWillQuit: willQuit.on,
     quit() {

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { findBrowser } from './browser.mjs'
+import { run } from './run.mjs'
 
 /** By program, the package that brings it; where the systems disagree, one for each installer. */
 const packages = {
@@ -82,7 +83,10 @@ async function install(packages) {
     await new Promise((again) => setTimeout(again, 1_000))
     update = await apt(['update'])
   }
-  const done = await apt(['install', '-qy', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...packages])
+  const add = () => apt(['install', '-qy', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...packages])
+  let done = await add()
+  // Somebody broke off an installation before this one.
+  if (done.text.includes('dpkg --configure -a') && (await run('dpkg', ['--configure', '-a'])) === 0) done = await add()
   if (done.code !== 0) console.error(`${update.code === 0 ? '' : update.text}${done.text}\nThe installation failed.`)
 }
 

@@ -1,11 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Clock } from '#core/clock.ts'
 import { createEngines, type TestEngine, token } from '#engine/testing/engines.ts'
-import { createThreadStore } from '#renderer/foundation/thread/store.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
 import { hostOverHttp } from './hostOverHttp.ts'
-import { essence, sitDown } from './person.ts'
+import { sitDown } from './person.ts'
 import { startProxy } from './proxy.ts'
+import { whole } from './whole.ts'
 
 let engines: Awaited<ReturnType<typeof createEngines>>
 let engine: TestEngine
@@ -24,14 +23,6 @@ const hurried: Clock = {
   },
 }
 
-/** What the Engine itself says of a conversation, as a page that has just come sees it. */
-async function whole(threadId: string) {
-  const snapshot = ThreadSnapshot.parse(await engine.snapshot(threadId))
-  const store = createThreadStore({ threadId })
-  store.dispatch({ type: 'hydrate', snapshot, runs: [] })
-  return { snapshot, shows: essence(store.getState()) }
-}
-
 test('over a line that loses, cuts, skips and repeats, every message arrives once and pages show what is', async () => {
   const proxy = await startProxy(engine.url)
   const threads = await Promise.all(Array.from({ length: 8 }, () => engine.createThread()))
@@ -40,11 +31,10 @@ test('over a line that loses, cuts, skips and repeats, every message arrives onc
   proxy.calm()
 
   for (const [at, person] of people.entries()) {
-    const { snapshot, shows } = await whole(threads[at]!)
+    const { snapshot, said, shows } = await whole(engine, threads[at]!)
     const { taken, problems } = told[at]!
     expect(problems).toEqual([])
-    const said = snapshot.items.filter(({ kind }) => kind === 'user_message').map(({ detail }) => detail ?? '')
-    expect(said.map((text) => text.split('\nsay ').at(-1))).toEqual(taken)
+    expect(said).toEqual(taken)
     expect(await person.shows(snapshot.latest_seq)).toEqual(shows)
     person.leave()
   }

@@ -109,33 +109,30 @@ describe('a choice', () => {
   })
 })
 
+type Side = 'left' | 'right'
+const isSide = (text: string): text is Side => text === 'left' || text === 'right'
+let choose: (side: Side | null) => void
+
+function Chooser({ pref }: { pref: PrefKey }) {
+  const [side, set] = usePref(pref, isSide, 'left')
+  choose = (to) => act(() => set(to))
+  return side
+}
+
 describe('a component with a choice', () => {
-  const isSide = (text: string): text is 'left' | 'right' => text === 'left' || text === 'right'
-
-  function show(key: PrefKey) {
-    const element = document.createElement('div')
-    const root = createRoot(element)
-    let choose: (side: 'left' | 'right' | null) => void = () => {}
-    function Side() {
-      const [side, set] = usePref(key, isSide, 'left')
-      choose = set
-      return side
-    }
-    vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-    act(() => root.render(<Side />))
-    onTestFinished(() => {
-      act(() => root.unmount())
-      vi.unstubAllGlobals()
-    })
-    return { element, choose: (side: 'left' | 'right' | null) => act(() => choose(side)) }
-  }
-
   it.each<[PrefKey, string, string]>([
     ['tts-voice', 'follows others', 'right'],
     ['usage-card', 'stays as it is', 'left'],
   ])('(%s) %s', (key, _, side) => {
     writePref(key, 'up')
-    const { element, choose } = show(key)
+    const element = document.createElement('div')
+    const root = createRoot(element)
+    vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+    onTestFinished(() => {
+      act(() => root.unmount())
+      vi.unstubAllGlobals()
+    })
+    act(() => root.render(<Chooser pref={key} />))
     expect(element.textContent).toBe('left')
     act(() => writePref(key, 'right'))
     expect(element.textContent).toBe(side)

@@ -22,14 +22,16 @@ export function parseTime(text: string | null | undefined): number | null {
   return Number.isNaN(time) ? null : time
 }
 
-/** Everything that the view of an agent is made of is in its record, but for who looks at it. */
-const viewOf = remembered(buildAgentView)
+/** Those who may answer an agent and those who may not see it in other states. A page asks for both. */
+const forWatchers = remembered((agent: ThreadAgent) => buildAgentView(agent, false))
+const forAnswerers = remembered((agent: ThreadAgent) => buildAgentView(agent, true))
 
-export const agentView = (agent: ThreadAgent, { canAnswer = true } = {}): AgentView => viewOf(agent, canAnswer)
+export const agentView = (agent: ThreadAgent, { canAnswer = true } = {}): AgentView =>
+  canAnswer ? forAnswerers(agent) : forWatchers(agent)
 
 export function agentViewByKey({ agents }: ThreadState, key: string, canAnswer = true): AgentView | null {
   const agent = agents.get(key)
-  return agent ? viewOf(agent, canAnswer) : null
+  return agent ? agentView(agent, { canAnswer }) : null
 }
 
 const marks: Partial<Record<AgentState, VuzezMark>> = {

@@ -51,7 +51,7 @@ test('What only this page knows stays where it stood', () => {
     story.item(id, reply(id), 'completed')
     story.tell('agent.message', { agent_id: 'w1', text: `after ${id}` }, { item_id: `m-${id}` })
   }
-  for (const id of ['a1', 'a2']) story.tell('approval.required', { id, tool_name: 'exec_shell' })
+  for (const id of ['a1', 'a2']) story.tell('approval.required', { id, tool_name: 'exec_shell', agent_id: 'w1' })
   story.tell('approval.decided', { approval_id: 'a1', decision: 'allow' })
 
   const snapshot = { turns: [turn('turn_1', 'in_progress')], items: [reply('r1'), reply('r2'), reply('r3')] }
@@ -59,6 +59,7 @@ test('What only this page knows stays where it stood', () => {
   const order =
     'notice:store:1 r1 agent_message:m-r1 agent_message:m-gone r2 agent_message:m-r2 approval:a1 r3 dispatch:w1'
   expect(story.ids).toBe(order)
+  expect(story.state.agents.get('w1')?.waiting).toEqual([])
   story.hydrate(snapshot)
   expect(story.ids).toBe(order)
 })

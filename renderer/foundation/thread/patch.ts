@@ -7,10 +7,10 @@ export interface PatchFacts {
 }
 
 const hunkHead = /^@@\S*\s+-\d+(?:,(\d+))?\s+\+\d+(?:,(\d+))?(?:\s|$)/
-const agentHead = /^\*{3}\s+(?:Update File|Add File|Delete File|Move to):\s*(.*)$/
+const agentHead = /^\*{3}\s+(?:Update File|Add File|Delete File|Move to):\s*(.*?)\s*$/
 
 export function readPatch(patch: string): PatchFacts {
-  const lines = patch.split(/\r?\n/)
+  const lines = patch.split('\n')
   const files = new Set<string>()
   let added = 0
   let removed = 0
@@ -19,7 +19,8 @@ export function readPatch(patch: string): PatchFacts {
   let newLeft = 0
   let oldPath: string | undefined
 
-  for (const [at, line] of lines.entries()) {
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at]!
     const sign = line[0]
     if (line.startsWith('@@')) {
       const head = hunkHead.exec(line)
@@ -42,7 +43,7 @@ export function readPatch(patch: string): PatchFacts {
     else if (line.startsWith('diff --git ')) oldPath = undefined
     else if (sign === '+') added++
     else if (sign === '-') removed++
-    else if (sign === '*') files.add(agentHead.exec(line)?.[1]?.trim() ?? '')
+    else if (sign === '*') files.add(agentHead.exec(line)?.[1] ?? '')
   }
   files.delete('')
   return { files: [...files], added, removed }

@@ -205,6 +205,12 @@ test('An agent starts, goes on step by step and ends once', () => {
 })
 const fails = { id: 'i2', turn_id: 'turn_1', kind: 'status', status: 'failed' }
 
+test('Only the latest hundred lines of activity are kept', () => {
+  const story = createStory()
+  for (let n = 0; n < 101; n++) story.tell('agent.spawned', { agent_id: `w${n}` })
+  expect(story.state.activity).toMatchObject({ length: 100, 0: { agentKey: 'w1' } })
+})
+
 test('Who stopped an agent is named; without a name it is only stopped', () => {
   const story = createStory()
   story.tell('agent.completed', { agent_id: 'w1', worker_status: 'cancelled', stopped_by: ben })

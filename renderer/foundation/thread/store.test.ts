@@ -12,6 +12,7 @@ test('A store tells of changes, and only of changes', () => {
   store.dispatch({ type: 'connection', state: 'live' })
   store.dispatch({ type: 'connection', state: 'live', reason: null })
   store.dispatch({ type: 'search_consent', supported: false })
+  store.dispatch({ type: 'auto_review.blocks', blocks: [] })
   off()
   store.dispatch({ type: 'connection', state: 'offline' })
   expect(heard).toEqual(['loading live true'])

@@ -30,8 +30,11 @@ export function reduceThreadAction(state: ThreadState, action: ThreadAction): Th
         ? state
         : { ...state, searchConsentSupported: action.supported }
 
-    case 'auto_review.blocks':
-      return { ...state, autoReviewBlocks: action.blocks }
+    case 'auto_review.blocks': {
+      // They are read again after every call that fails, and are nearly always the same.
+      const same = JSON.stringify(action.blocks) === JSON.stringify(state.autoReviewBlocks)
+      return same ? state : { ...state, autoReviewBlocks: action.blocks }
+    }
     case 'auto_review.approving':
       return state.autoReviewApproving.has(action.target)
         ? state

@@ -63,7 +63,7 @@ export function createTurnCommands(frame: Frame) {
     if (!isShared) {
       const body = TurnBody.parse({
         prompt,
-        operation_key: `${key}${Math.random()}`,
+        operation_key: key,
         ...reasoning,
         ...(images.length > 0 && { images }),
         client,

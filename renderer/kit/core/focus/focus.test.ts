@@ -175,21 +175,27 @@ describe('what Tab reaches', () => {
 })
 
 describe('arriving and leaving', () => {
+  // Long enough for a busy machine; the tests themselves say when an animation is over.
   const style = `<style>
-    #x { transition: opacity 80ms linear; }
+    #x { transition: opacity 10s linear; }
     #x:is([data-starting-style], [data-ending-style]) { opacity: 0; }
     @keyframes turn { to { rotate: 1turn } }
     .endless { animation: turn 50ms linear infinite; }
   </style>`
+  const finish = () => {
+    for (const animation of el('#x').getAnimations()) animation.finish()
+  }
 
   it('starts from the starting style and tells when all is still', async () => {
     show(`${style}<div id="x">x</div>`)
     await frame()
-    const done = vi.fn()
+    const done = vi.fn(() => getComputedStyle(el('#x')).opacity)
     startEnterTransition(el('#x'), done)
     expect(getComputedStyle(el('#x')).opacity).toBe('0')
-    await vi.waitFor(() => expect(done).toHaveBeenCalledOnce())
-    expect(getComputedStyle(el('#x')).opacity).toBe('1')
+    await vi.waitFor(() => expect(el('#x').hasAttribute('data-starting-style')).toBe(false))
+    expect(done).not.toHaveBeenCalled()
+    finish()
+    await vi.waitFor(() => expect(done).toHaveReturnedWith('1'))
   })
 
   it('leaves at once where nothing moves', () => {
@@ -203,24 +209,23 @@ describe('arriving and leaving', () => {
   it('stays as it left until whoever waited has taken it away', async () => {
     show(`${style}<div id="x">x</div>`)
     await frame()
-    const done = vi.fn(() => getComputedStyle(el('#x')).opacity)
+    const done = vi.fn(() => [el('#x').inert, getComputedStyle(el('#x')).opacity].join())
     startExitTransition(el('#x'), done)
-    expect(el('#x').inert).toBe(true)
-    await vi.waitFor(() => expect(done).toHaveReturnedWith('0'))
-    expect(el('#x').hasAttribute('data-ending-style')).toBe(true)
+    finish()
+    await vi.waitFor(() => expect(done).toHaveReturnedWith('true,0'))
     await vi.waitFor(() => expect(el('#x').inert).toBe(false))
   })
 
   it('ends although something inside never stops', async () => {
-    show(`${style}<div id="x"><i class="endless">x</i></div>`)
+    show(`${style}<div id="x" style="transition: none"><i class="endless">x</i></div>`)
     await frame()
     const done = vi.fn()
     startExitTransition(el('#x'), done)
-    await vi.waitFor(() => expect(done).toHaveBeenCalledOnce(), { timeout: 400 })
+    await vi.waitFor(() => expect(done).toHaveBeenCalledOnce())
   })
 
   it('turns round where it is when it opens again on its way out', async () => {
-    show(`${style}<div id="x" style="transition-duration: 10s">x</div>`)
+    show(`${style}<div id="x">x</div>`)
     await frame()
     const left = vi.fn()
     startExitTransition(el('#x'), left)
@@ -230,7 +235,7 @@ describe('arriving and leaving', () => {
     expect(Number(getComputedStyle(el('#x')).opacity)).toBeCloseTo(0.5, 1)
     expect(el('#x').inert).toBe(false)
     await vi.waitFor(() => expect(el('#x').hasAttribute('data-starting-style')).toBe(false))
-    for (const animation of el('#x').getAnimations()) animation.finish()
+    finish()
     expect(getComputedStyle(el('#x')).opacity).toBe('1')
     expect(left).not.toHaveBeenCalled()
   })

@@ -1,0 +1,267 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createStore } from 'zustand/vanilla'
+import { createTestClock } from '#core/clock.ts'
+import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
+import { createRecords } from './createRecords.ts'
+import { createDatabase } from './database.ts'
+import { type DraftWords, draftCodec } from './draftRecord.ts'
+import { type QueueState, queueCodec } from './queues.ts'
+
+let places = 0
+const newPlace = () => `test-${++places}-${Math.random()}`
+
+/** A window of the application: windows of one place share its database. */
+function openWindow(place = newPlace()) {
+  const database = createDatabase(place)
+  const clock = createTestClock()
+  const records = createRecords({ database, clock })
+  const draft = (key = 'draft:["me","c"]') => {
+    const store = createStore<DraftWords>(() => ({ text: '', items: [], uploaded: {}, operationKey: null }))
+    records.keep(store, key, draftCodec)
+    return { store, type: (text: string) => store.setState({ text }), text: () => store.getState().text }
+  }
+  const queue = (key = 'queue:["me","c"]') => {
+    const store = createStore<QueueState>(() => ({ items: [], paused: false }))
+    records.keep(store, key, queueCodec)
+    return store
+  }
+  return { ...records, database, clock, draft, queue }
+}
+
+const key = 'draft:["me","c"]'
+const saved = (text: string) => ({ text, uploaded: {}, items: [] })
+const image = (id: string): AttachmentItem => ({
+  id,
+  kind: 'image',
+  name: `${id}.png`,
+  mime: 'image/png',
+  dataBase64: 'QUJD',
+  bytes: 3,
+  url: 'data:image/png;base64,QUJD',
+})
+
+/** Counts the writes of a window's database, and lets them fail while there is no room. */
+function watchWrites() {
+  const original = IDBObjectStore.prototype.put
+  const watch = { count: 0, isFull: false }
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...args) {
+    watch.count++
+    if (watch.isFull) throw new DOMException('full', 'QuotaExceededError')
+    return original.apply(this, args)
+  })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => vi.restoreAllMocks())
+  return watch
+}
+
+describe('a store with a record', () => {
+  it('is written at the first key, and once more for all that were typed meanwhile', async () => {
+    const { draft, flushRecord, database, hasPendingRecords } = openWindow()
+    const { type } = draft()
+    await flushRecord(key)
+    const writes = watchWrites()
+    for (let length = 1; length <= 20; length++) type('x'.repeat(length))
+    await new Promise((later) => setTimeout(later))
+    type('later')
+    expect(hasPendingRecords()).toBe(true)
+    expect(await flushRecord(key)).toBe(true)
+    expect([writes.count <= 2, hasPendingRecords()]).toEqual([true, false])
+    expect(await database.readRecord(key)).toEqual(saved('later'))
+    type('')
+    await flushRecord(key)
+    expect(await database.readRecord(key)).toBeUndefined()
+  })
+
+  it('waits a moment with what is large, but not with a flush', async () => {
+    const { draft, flushRecord, flushRecords, clock, database } = openWindow()
+    const { store, type } = draft()
+    await flushRecord(key)
+    const writes = watchWrites()
+    store.setState({ items: [image('a')] })
+    await clock.advance(1000)
+    type('beside it')
+    await clock.advance(499)
+    expect(writes.count).toBe(0)
+    await clock.advance(1)
+    await vi.waitFor(async () => expect(await database.readRecord(key)).toMatchObject({ text: 'beside it' }))
+    expect(writes.count).toBe(1)
+    type('and at the end')
+    expect(await flushRecords()).toBe(true)
+    expect([writes.count, clock.waiting]).toEqual([2, 0])
+  })
+
+  it('puts what was stored before what was typed while it came', async () => {
+    const place = newPlace()
+    const { database } = openWindow(place)
+    await database.writeRecord(key, { ...saved('old'), items: [{ ...image('a'), url: undefined }] })
+    const { draft, flushRecord } = openWindow(place)
+    const { store, type } = draft()
+    type('new')
+    await flushRecord(key)
+    expect(store.getState()).toMatchObject({ text: 'old\nnew', items: [image('a')], operationKey: null })
+    expect(await database.readRecord(key)).toMatchObject({ text: 'old\nnew' })
+  })
+
+  it('doesn’t bring back what somebody has just emptied', async () => {
+    const place = newPlace()
+    await openWindow(place).database.writeRecord(key, saved('old'))
+    const { draft, flushRecord, database } = openWindow(place)
+    const { type, text } = draft()
+    type('n')
+    type('')
+    await flushRecord(key)
+    expect([text(), await database.readRecord(key)]).toEqual(['', undefined])
+  })
+
+  it('says what it can’t keep, and keeps it as soon as there is room', async () => {
+    const { draft, flushRecord, flushRecords, hasPendingRecords, durableStatus } = openWindow()
+    const { type, text } = draft()
+    await flushRecord(key)
+    const writes = watchWrites()
+    writes.isFull = true
+    type('words')
+    expect(await flushRecords()).toBe(false)
+    expect([hasPendingRecords(), [...durableStatus.getState().failed], text()]).toEqual([true, [key], 'words'])
+    writes.isFull = false
+    expect(await flushRecords()).toBe(true)
+    expect([hasPendingRecords(), durableStatus.getState().failed.size]).toEqual([false, 0])
+  })
+
+  it('works without any database, and then has unsaved words only where some were written', async () => {
+    vi.spyOn(window, 'indexedDB', 'get').mockImplementation(() => {
+      throw new DOMException('denied', 'SecurityError')
+    })
+    onTestFinished(() => vi.restoreAllMocks())
+    const { draft, flushRecord, flushRecords, hasPendingRecords, durableStatus, database } = openWindow()
+    const { type } = draft()
+    draft('draft:["me","other"]')
+    expect(await flushRecord(key), 'nobody knows what lies there').toBe(false)
+    expect([hasPendingRecords(), await flushRecords()]).toEqual([false, true])
+    type('words')
+    expect([hasPendingRecords(), await flushRecords()]).toEqual([true, false])
+    expect(durableStatus.getState().failed).toContain(key)
+    expect(await database.writeRecord('a', 1)).toBe(false)
+    await expect(database.readRecord('a')).rejects.toThrow('Draft storage unavailable')
+  })
+
+  it('leaves a record that it can’t read, until the next change writes over it', async () => {
+    const place = newPlace()
+    await openWindow(place).database.writeRecord(key, { text: 7 })
+    const { draft, flushRecord, flushRecords, durableStatus, hasPendingRecords, database } = openWindow(place)
+    const { type } = draft()
+    expect(await flushRecord(key)).toBe(true)
+    expect([hasPendingRecords(), await flushRecords(), [...durableStatus.getState().failed]]).toEqual([
+      false,
+      true,
+      [key],
+    ])
+    expect(await database.readRecord(key)).toEqual({ text: 7 })
+    type('words')
+    await flushRecord(key)
+    expect([await database.readRecord(key), durableStatus.getState().failed.size]).toEqual([saved('words'), 0])
+  })
+
+  it('is emptied with its record, whatever was about to be written', async () => {
+    const { draft, queue, deleteRecords, flushRecords, database } = openWindow()
+    const mine = draft()
+    const other = draft('draft:["you","c"]')
+    queue().setState({ items: [{ id: 'vl-12345', text: 'next', images: [] }] })
+    other.type('yours')
+    await flushRecords()
+    mine.type('half a wo')
+    mine.store.setState({ items: [image('a')] })
+    expect(await deleteRecords('draft:["me",', 'queue:["me",')).toBe(true)
+    await flushRecords()
+    expect([mine.text(), mine.store.getState().items, other.text()]).toEqual(['', [], 'yours'])
+    expect(await database.readRecordsWithPrefix('')).toEqual([{ key: 'draft:["you","c"]', value: saved('yours') }])
+  })
+})
+
+describe('two windows with one record', () => {
+  const waitFor = (assertion: () => void) => vi.waitFor(assertion, { timeout: 5000 })
+
+  it('show the same, and neither brings back what the other has sent', async () => {
+    const place = newPlace()
+    const [here, there] = [openWindow(place), openWindow(place)].map((window) => window.draft())
+    here!.type('Hello')
+    await waitFor(() => expect(there!.text()).toBe('Hello'))
+    there!.type('Hello there')
+    await waitFor(() => expect(here!.text()).toBe('Hello there'))
+    here!.type('')
+    await waitFor(() => expect(there!.text()).toBe(''))
+  })
+
+  it('lose no words when both write at once', async () => {
+    const place = newPlace()
+    const windows = [openWindow(place), openWindow(place)]
+    const [here, there] = windows.map((window) => window.draft())
+    await Promise.all(windows.map(({ flushRecord }) => flushRecord(key)))
+    for (let round = 0; round < 10; round++) {
+      here!.type(`${here!.text()} h${round}`)
+      there!.type(`${there!.text()} t${round}`)
+      if (round % 3 === 0) await new Promise((later) => setTimeout(later, round))
+    }
+    await Promise.all(windows.map(({ flushRecords }) => flushRecords()))
+    await waitFor(() => expect(here!.text()).toBe(there!.text()))
+    for (let round = 0; round < 10; round++) {
+      expect(here!.text()).toContain(`h${round}`)
+      expect(here!.text()).toContain(`t${round}`)
+    }
+    expect(await windows[0]!.database.readRecord(key)).toMatchObject({ text: here!.text() })
+  })
+
+  it('agree on a queue, of which only the one that was written to goes on', async () => {
+    const place = newPlace()
+    const [here, there] = [openWindow(place), openWindow(place)].map((window) => window.queue())
+    const item = (id: string) => ({ id: `vl-key-${id}`, text: id, images: [] })
+    const texts = (queue = there!) => queue.getState().items.map(({ text }) => text)
+    here!.setState({ items: [item('a'), item('b')] })
+    await waitFor(() => expect(texts()).toEqual(['a', 'b']))
+    expect([here!.getState().paused, there!.getState().paused]).toEqual([false, true])
+    here!.setState({ items: [item('b'), item('a')] })
+    await waitFor(() => expect(texts()).toEqual(['b', 'a']))
+    here!.setState({ items: [item('a')] })
+    there!.setState(({ items }) => ({ items: [...items, item('c')] }))
+    await waitFor(() =>
+      expect([texts(here!), texts()]).toEqual([
+        ['a', 'c'],
+        ['a', 'c'],
+      ]),
+    )
+    here!.setState({ items: [] })
+    await waitFor(() => expect(there!.getState()).toEqual({ items: [], paused: false }))
+  })
+})
+
+describe('the database', () => {
+  it('moves a family, and leaves others and what has no new place', async () => {
+    const { database } = openWindow()
+    for (const name of ['voice:a:1', 'voice:a:2', 'voice:b:1', 'voices']) await database.writeRecord(name, { name })
+    const heard: string[] = []
+    database.onChanged((keys) => heard.push(...keys))
+    const moved = await database.moveRecordsWithPrefix('voice:a:', 'voice:b:', (value, to, there) =>
+      there ? undefined : { ...(value as object), to },
+    )
+    expect(moved).toBe(true)
+    expect(await database.readRecordsWithPrefix('voice:')).toEqual([
+      { key: 'voice:a:1', value: { name: 'voice:a:1' } },
+      { key: 'voice:b:1', value: { name: 'voice:b:1' } },
+      { key: 'voice:b:2', value: { name: 'voice:a:2', to: 'voice:b:2' } },
+    ])
+    expect(heard).toEqual(['voice:a:2', 'voice:b:2'])
+  })
+
+  it('takes a whole move back when a part of it fails', async () => {
+    const { database } = openWindow()
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    onTestFinished(() => vi.restoreAllMocks())
+    await database.writeRecord('a:1', 1)
+    await database.writeRecord('a:2', 2)
+    const move = database.moveRecordsWithPrefix('a:', 'b:', (value) => (value === 2 ? () => {} : value))
+    expect(await move).toBe(false)
+    expect(await database.readRecordsWithPrefix('')).toEqual([
+      { key: 'a:1', value: 1 },
+      { key: 'a:2', value: 2 },
+    ])
+  })
+})

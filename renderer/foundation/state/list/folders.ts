@@ -1,0 +1,90 @@
+/** Folders as people read them. Paths come from any system, whichever this page runs on. */
+import { translate } from '#renderer/foundation/texts/texts.ts'
+
+const withoutEnd = (path: string) => path.replace(/[\\/]+$/, '')
+
+/** The last name of a path. */
+export function pathBaseName(path: string): string {
+  return path.split(/[\\/]/).findLast(Boolean) ?? path
+}
+
+const managedWorktree = /^(.*)[\\/]\.ridavuz[\\/]worktrees[\\/][^\\/]+[\\/]?$/s
+
+/** Agents work in copies of a repository that lie inside it; this is the repository of such a copy. */
+export function worktreeRepoRoot(path: string | null | undefined): string | null {
+  if (!path) return null
+  return managedWorktree.exec(path)?.[1] || path
+}
+
+/** The branch of a conversation that works in a copy of its own. */
+export function worktreeBranchLabel(summary: { workspace: string | null; branch: string | null }): string | null {
+  const { workspace, branch } = summary
+  if (!workspace || !branch || worktreeRepoRoot(workspace) === workspace) return null
+  return branch.startsWith('detached@') ? translate('review.git.detached') : branch
+}
+
+const temporaryName = /^(?:\.tmp[a-z0-9_-]{3,}|(?:tmp|temp)[-_.]?[a-z0-9]{4,}|var-folders.*)$/i
+const temporaryPlace =
+  /(?:^|[\\/])(?:private[\\/]tmp|tmp|var[\\/]folders|AppData[\\/]Local[\\/]Temp)(?=[\\/]|$)/i
+
+/** Programs put such folders down and forget them. */
+export const isTemporaryFolder = (path: string): boolean =>
+  temporaryName.test(pathBaseName(path)) || temporaryPlace.test(path)
+
+/** `scratch` is the folder that stands for none. */
+export function folderLabel(workspace: string | null | undefined, scratch: string | null | undefined): string {
+  if (!workspace) return ''
+  return workspace === scratch ? translate('workspace.no_folder') : pathBaseName(workspace)
+}
+
+const comparable = (path: string) => withoutEnd(path.replaceAll('\\', '/')).toLowerCase()
+
+/** The project whose folder the path lies in; the innermost counts. */
+export function projectOfWorkspace<Project extends { folder: string }>(
+  path: string | null | undefined,
+  projects: readonly Project[],
+): Project | null {
+  if (!path) return null
+  const inner = `${comparable(path)}/`
+  const around = projects.filter(({ folder }) => folder && inner.startsWith(`${comparable(folder)}/`))
+  return around.toSorted((a, b) => comparable(b.folder).length - comparable(a.folder).length)[0] ?? null
+}
+
+export interface FolderEntry {
+  path: string
+  name: string
+  /** Null when the path is but a name. */
+  parent: string | null
+}
+
+const homeFolder = /^(?:\/(?:Users|home)\/[^/]+|[A-Za-z]:\\Users\\[^\\]+)(?=[\\/]|$)/
+
+/** A root keeps its end: without it, it would be nothing, or the drive's current folder. */
+const trimmedPath = (path: string) => {
+  const text = path.trim()
+  return /^(?:[\\/]+|[A-Za-z]:[\\/]+)$/.test(text) ? text : withoutEnd(text)
+}
+
+/** Folders to choose from again. */
+export function recentFolderEntries(
+  paths: readonly string[],
+  { limit = 6, scratch }: { limit?: number; scratch?: string | null } = {},
+): FolderEntry[] {
+  const seen = new Set(['', trimmedPath(scratch ?? '')])
+  const entries: FolderEntry[] = []
+  for (const path of paths) {
+    const folder = trimmedPath(path)
+    if (seen.has(folder)) continue
+    seen.add(folder)
+    entries.push({ path, ...splitPath(folder) })
+    if (entries.length === limit) break
+  }
+  return entries
+}
+
+function splitPath(path: string): { name: string; parent: string | null } {
+  const at = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
+  const name = path.slice(at + 1) || path
+  if (at < 0) return { name, parent: null }
+  return { name, parent: at === 0 ? '/' : path.slice(0, at).replace(homeFolder, '~') }
+}
