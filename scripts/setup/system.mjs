@@ -73,6 +73,8 @@ function installCommand(missing) {
   return `sudo apt-get install --no-install-recommends ${packagesFor(missing, 'apt').join(' ')}`
 }
 
+const quiet = { ...process.env, LC_ALL: 'C', DEBIAN_FRONTEND: 'noninteractive' }
+
 async function install(packages) {
   console.log(`Installing ${packages.join(', ')} …`)
   // The package lists have a lock of their own, for which apt never waits.
@@ -85,8 +87,11 @@ async function install(packages) {
   }
   const add = () => apt(['install', '-qy', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...packages])
   let done = await add()
-  // Somebody broke off an installation before this one.
-  if (done.text.includes('dpkg --configure -a') && (await run('dpkg', ['--configure', '-a'])) === 0) done = await add()
+  if (done.text.includes('dpkg --configure -a')) {
+    show('finishing an installation that was broken off')
+    await run('dpkg', ['--configure', '-a'], { stdio: 'ignore', env: quiet })
+    done = await add()
+  }
   if (done.code !== 0) console.error(`${update.code === 0 ? '' : update.text}${done.text}\nThe installation failed.`)
 }
 
@@ -95,7 +100,7 @@ function apt(args) {
   return new Promise((ended) => {
     const child = spawn('apt-get', ['-o', 'APT::Status-Fd=3', ...args], {
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, LC_ALL: 'C', DEBIAN_FRONTEND: 'noninteractive' },
+      env: quiet,
     })
     let text = ''
     for (const output of [child.stdout, child.stderr]) {

@@ -23,9 +23,10 @@ export function worktreeBranchLabel(summary: { workspace: string | null; branch:
   return branch.startsWith('detached@') ? translate('review.git.detached') : branch
 }
 
-const temporaryName = /^(?:\.tmp[a-z0-9_-]{3,}|(?:tmp|temp)[-_.]?[a-z0-9]{4,}|var-folders.*)$/i
-const temporaryPlace =
-  /(?:^|[\\/])(?:private[\\/]tmp|tmp|var[\\/]folders|AppData[\\/]Local[\\/]Temp)(?=[\\/]|$)/i
+/** "temp" alone begins words too: "templates" is somebody's work. */
+const temporaryName =
+  /^(?:\.tmp[a-z0-9_-]{3,}|tmp[-_.]?[a-z0-9]{4,}|temp(?:[-_.]|(?=[a-z]*\d))[a-z0-9]{4,}|var-folders.*)$/i
+const temporaryPlace = /(?:^|[\\/])(?:tmp|var[\\/]folders|AppData[\\/]Local[\\/]Temp)(?=[\\/]|$)/i
 
 /** Programs put such folders down and forget them. */
 export const isTemporaryFolder = (path: string): boolean =>
@@ -84,7 +85,7 @@ export function recentFolderEntries(
 
 function splitPath(path: string): { name: string; parent: string | null } {
   const at = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
-  const name = path.slice(at + 1) || path
-  if (at < 0) return { name, parent: null }
+  const name = path.slice(at + 1)
+  if (at < 0 || !name) return { name: path, parent: null }
   return { name, parent: at === 0 ? '/' : path.slice(0, at).replace(homeFolder, '~') }
 }

@@ -1,0 +1,16 @@
+/** Settings of the Engine have changed: all windows look at them anew. */
+import type { Off } from '#core/signal.ts'
+import { followPref, PREF_PREFIX, writePref } from '#renderer/foundation/kept/prefs.ts'
+
+/** Heard in the window in which something was changed. */
+export const CONFIG_CHANGED_EVENT = 'ridavuz:config-changed'
+/** What the others hear of. */
+export const CONFIG_CHANGED_PREF = `${PREF_PREFIX}config-changed`
+
+export function announceConfigChanged(): void {
+  dispatchEvent(new Event(CONFIG_CHANGED_EVENT))
+  writePref('config-changed', `${Date.now()}`)
+}
+
+/** Of all windows, this one too. */
+export const followConfig = (heard: () => void): Off => followPref('config-changed', heard)

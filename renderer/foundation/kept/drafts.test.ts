@@ -1,0 +1,276 @@
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
+import { type AttachmentItem, imageItemFromData } from '#renderer/foundation/attachments/items.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
+import { adoptRecords } from './adoptRecords.ts'
+import { sendCloudDraft } from './cloudDraft.ts'
+import { focusComposerAfterAction, setActiveComposer } from './composer.ts'
+import { composerOutcome, composerSending, composerStore, draftScope, flushDraft, prepareDraft } from './drafts.ts'
+import { carryUnplacedDraft, firstTurn } from './handOver.ts'
+import { hasQueuedMessages, queueStore } from './queues.ts'
+import { clearRecords, flushRecords, forgetConversation, readRecord, writeRecord } from './records.ts'
+
+let conversations = 0
+const newScope = (person: string | null = 'me') => draftScope(person, `c${++conversations}`)
+const text = (scope: string) => composerStore(scope).getState().text
+const stored = (scope: string) => readRecord(`draft:${scope}`)
+const error = (key: 'composer.save_failed' | 'outcome.busy' | 'outcome.not_sent' | 'outcome.not_allowed') => ({
+  kind: 'error',
+  message: translate(key),
+})
+
+function write(scope: string, words: string, items: AttachmentItem[] = []) {
+  composerStore(scope).setState({ text: words, items })
+  return composerStore(scope).getState()
+}
+
+const prepared = async (scope: string, words = 'Hello', items: AttachmentItem[] = []) =>
+  (await prepareDraft(scope, write(scope, words, items)))!
+
+function fullDisk() {
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+}
+afterEach(() => {
+  vi.restoreAllMocks()
+  return flushRecords()
+})
+
+describe('a draft that is about to be sent', () => {
+  it('is on the disk with its key, and keeps it for another try', async () => {
+    const scope = newScope()
+    const draft = await prepared(scope)
+    expect(draft.operationKey).toMatch(/^vl-/)
+    expect(await stored(scope)).toMatchObject({ text: 'Hello', operationKey: draft.operationKey })
+    expect(await prepareDraft(scope, draft)).toEqual(draft)
+  })
+
+  it('gets no key when it has changed meanwhile, or can’t be kept', async () => {
+    const scope = newScope()
+    const preparing = prepareDraft(scope, write(scope, 'Hello'))
+    write(scope, 'Hello again')
+    expect([await preparing, composerStore(scope).getState().operationKey]).toEqual([null, null])
+    fullDisk()
+    expect(await prepareDraft(scope, write(scope, 'more'))).toBeNull()
+  })
+})
+
+describe('a draft without a place', () => {
+  const carry = async (prepare: (from: string, to: string) => unknown, wanted = true) => {
+    const [from, to] = [newScope(), newScope()]
+    write(from, 'carried')
+    await prepare(from, to)
+    await carryUnplacedDraft(from, to, () => wanted)
+    return [text(from), text(to)]
+  }
+
+  it('goes along into an empty one, and is then on the disk there alone', async () => {
+    const scopes: string[] = []
+    expect(await carry((...given) => scopes.push(...given))).toEqual(['', 'carried'])
+    expect([await stored(scopes[0]!), await stored(scopes[1]!)]).toMatchObject([undefined, { text: 'carried' }])
+  })
+
+  it.each<[string, (from: string, to: string) => unknown, boolean?]>([
+    ['something stands there', (_, to) => write(to, 'mine')],
+    ['it is being sent', (from) => prepareDraft(from, composerStore(from).getState())],
+    ['nobody wants it any more', () => {}, false],
+    ['it can’t be kept there', fullDisk],
+  ])('stays when %s', async (_, prepare, wanted) => {
+    expect((await carry(prepare, wanted))[0]).toBe('carried')
+  })
+})
+
+describe('the first message of a conversation', () => {
+  async function begin(send: Parameters<typeof firstTurn>[3]) {
+    const [from, to] = [newScope(), newScope()]
+    const draft = await prepared(from)
+    const result = await firstTurn(from, to, draft, async () => {
+      // Nothing leaves before the new place has the words and the old one hasn't.
+      expect([await stored(from), await stored(to)]).toMatchObject([undefined, { operationKey: draft.operationKey }])
+      expect([composerSending(), text(from), text(to)]).toEqual([true, '', 'Hello'])
+      return send()
+    })
+    return { result, from, to, draft }
+  }
+
+  it('is gone from both drafts once it is sent', async () => {
+    const { result, from, to } = await begin(async () => ({ kind: 'ok' }))
+    expect([result, text(from), text(to), composerSending()]).toEqual([{ kind: 'ok' }, '', '', false])
+    expect(await stored(to)).toBeUndefined()
+  })
+
+  it('stays in the conversation with its problem when it isn’t', async () => {
+    const { result, to } = await begin(() => Promise.reject(new Error('gone')))
+    expect(result).toEqual(error('outcome.not_sent'))
+    expect(composerStore(to).getState()).toMatchObject({ text: 'Hello', problem: result, sending: false })
+  })
+
+  it('doesn’t take what was written while it was under way', async () => {
+    let scope = ''
+    const { to } = await begin(async () => {
+      write(scope, 'Hello and more')
+      return { kind: 'ok' }
+    }).catch(() => ({ to: '' }))
+    expect(to).not.toBe('')
+    scope = to
+    const draft = await prepared(newScope())
+    await firstTurn(newScope(), to, draft, async () => {
+      write(to, 'Hello and more')
+      return { kind: 'ok' }
+    })
+    expect(text(to)).toBe('Hello and more')
+  })
+
+  it('waits while another one stands there, and goes nowhere when it can’t be kept', async () => {
+    const [from, to] = [newScope(), newScope()]
+    const draft = await prepared(from)
+    const send = vi.fn()
+    write(to, 'another')
+    expect(await firstTurn(from, to, draft, send)).toEqual(error('outcome.busy'))
+    expect([text(from), text(to)]).toEqual(['Hello', 'another'])
+    fullDisk()
+    expect(await firstTurn(from, newScope(), draft, send)).toEqual(error('composer.save_failed'))
+    expect([text(from), send.mock.calls.length, composerSending()]).toEqual(['Hello', 0, false])
+  })
+})
+
+describe('a draft for a shared conversation', () => {
+  it('uploads each file once, however often it is sent', async () => {
+    const scope = draftScope('me', 'shared')
+    const files = [imageItemFromData('image/png', 'QUJD'), imageItemFromData('image/png', 'REVG')]
+    const draft = await prepared(scope, 'Look', files)
+    const uploads: RequestEnvelope[] = []
+    const answers: RequestResult[] = [1, 0, 2].map((id) =>
+      id ? { status: 201, body: { file: { id: `f${id}`, version: 1 } } } : { status: 503, body: null },
+    )
+    const sendMessage = vi.fn(async (): Promise<CommandOutcome> => ({ kind: 'queued', message: null }))
+    const request = async (envelope: RequestEnvelope) => {
+      uploads.push(envelope)
+      return answers[uploads.length - 1]!
+    }
+    const send = () => sendCloudDraft({ request }, 'me', 'shared', { sendMessage }, 'Look', draft, 'high')
+
+    expect(await send()).toEqual({
+      kind: 'error',
+      message: translate('composer.cloud_file_failed', { name: files[1]!.name }),
+    })
+    expect(sendMessage).not.toHaveBeenCalled()
+    expect(await send()).toEqual({ kind: 'ok' })
+    expect(uploads.map(({ operationKey }) => operationKey)).toEqual([files[0]!.id, files[1]!.id, files[1]!.id])
+    const refs = [1, 2].map((id) => ({ fileId: `f${id}`, version: 1 }))
+    expect(sendMessage).toHaveBeenCalledExactlyOnceWith('Look', 'high', undefined, [], draft.operationKey, refs)
+    expect(await sendCloudDraft({ request }, null, 'shared', { sendMessage }, '', draft)).toEqual(
+      error('outcome.not_allowed'),
+    )
+  })
+
+  it('can be tried again only when nothing has happened', async () => {
+    const retry = async (): Promise<CommandOutcome> => ({ kind: 'sent', message: null })
+    const failed = composerOutcome({ kind: 'stale', message: 'Changed', retry })
+    expect(failed).toMatchObject({ kind: 'error', message: 'Changed' })
+    expect(await (failed.kind === 'error' && failed.retry?.())).toEqual({ kind: 'ok' })
+    expect(composerOutcome({ kind: 'busy', message: 'Busy', retry })).toEqual({ kind: 'error', message: 'Busy' })
+  })
+})
+
+describe('when the person changes', () => {
+  const item = (id: string) => ({ id: `vl-queued-${id}`, text: id, images: [] })
+
+  it('takes what they left unsent, and nothing of others', async () => {
+    const [mine, theirs] = [newScope('leaving'), newScope('staying')]
+    write(mine, 'mine')
+    write(theirs, 'theirs')
+    queueStore(mine).setState({ items: [item('a')] })
+    const unopened = newScope('leaving')
+    await writeRecord(`draft:${unopened}`, { text: 'earlier', items: [] })
+    await writeRecord('file-editor:["leaving","/work","a.txt"]', { text: 'unsaved' })
+    await flushRecords()
+    expect([hasQueuedMessages('leaving'), hasQueuedMessages('staying')]).toEqual([true, false])
+    const heard = vi.fn()
+    addEventListener('ridavuz:clear-records', heard, { once: true })
+
+    expect(await clearRecords('leaving')).toBe(true)
+    expect([text(mine), text(theirs), hasQueuedMessages('leaving')]).toEqual(['', 'theirs', false])
+    expect([await stored(mine), await stored(unopened)]).toEqual([undefined, undefined])
+    expect(await stored(theirs)).toMatchObject({ text: 'theirs' })
+    expect(await readRecord('file-editor:["leaving","/work","a.txt"]')).toEqual({ text: 'unsaved' })
+    expect(heard).toHaveBeenCalledTimes(1)
+  })
+
+  it('gives somebody who signs in what was written before', async () => {
+    const [open, both, queued] = ['open', 'both', 'queued']
+    const of = (person: string | null, conversation: string) => draftScope(person, conversation)
+    write(of(null, open), 'written before')
+    write(of('new', open), '')
+    write(of(null, both), 'now')
+    write(of('new', both), 'then')
+    queueStore(of(null, queued)).setState({ items: [item('now')] })
+    queueStore(of('new', queued)).setState({ items: [item('then')] })
+    for (const [person, words] of [
+      [null, 'a'],
+      ['new', 'b'],
+    ]) {
+      await writeRecord(`file-editor:${JSON.stringify([person, '/work', 'a'])}`, { text: words })
+    }
+    expect(await adoptRecords('new')).toBe(true)
+    await vi.waitFor(() => {
+      expect([text(of('new', open)), text(of(null, open))]).toEqual(['written before', ''])
+      expect([text(of('new', both)), text(of(null, both))]).toEqual(['then\nnow', ''])
+      expect(queueStore(of('new', queued)).getState()).toMatchObject({
+        items: [{ text: 'then' }, { text: 'now' }],
+        paused: true,
+      })
+    })
+    expect(await readRecord('file-editor:[null,"/work","a"]')).toEqual({ text: 'a' })
+  })
+
+  it('forgets what was written for a conversation that is gone', async () => {
+    const scope = newScope()
+    write(scope, 'unsent')
+    queueStore(scope).setState({ items: [item('a')] })
+    await flushRecords()
+    await forgetConversation(scope)
+    expect([text(scope), await stored(scope), hasQueuedMessages('me')]).toEqual(['', undefined, false])
+  })
+})
+
+it('gives the focus back to the composer, but not from under something that asks', async () => {
+  const focus = vi.fn()
+  setActiveComposer({ focus, insert: () => {} })
+  const menu = document.createElement('div')
+  menu.role = 'menu'
+  document.body.append(menu)
+  onTestFinished(() => {
+    menu.remove()
+    setActiveComposer(null)
+  })
+  const frames = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done))))
+  focusComposerAfterAction()
+  await frames()
+  expect(focus).not.toHaveBeenCalled()
+  menu.dataset['closed'] = ''
+  focusComposerAfterAction()
+  await frames()
+  expect(focus).toHaveBeenCalledTimes(1)
+})
+
+it('keeps a draft in one store, and one without a scope nowhere', async () => {
+  const scope = newScope()
+  expect(composerStore(scope)).toBe(composerStore(scope))
+  expect(composerStore()).not.toBe(composerStore())
+  expect(await flushDraft(scope)).toBe(true)
+})
+
+it('lets a stopped call’s retry wait in the queue', async () => {
+  const { approveQueuedRetry } = await import('./queues.ts')
+  const approve: ThreadCommands['approveAutoReviewBlock'] = async (_, onRetry) => {
+    await onRetry?.('Do it again')
+    return { kind: 'already', message: null }
+  }
+  await approveQueuedRetry({ approveAutoReviewBlock: approve }, 'me', 'retried', 'digest')
+  const { value } = { value: await readRecord(`queue:${draftScope('me', 'retried')}`) }
+  expect(value).toMatchObject({ items: [{ text: 'Do it again', images: [] }] })
+})
