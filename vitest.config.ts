@@ -1,6 +1,9 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
+/** Rules of the pages that need no page: much quicker without one. */
+const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
+
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/setup/summary.mjs'],
@@ -8,7 +11,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          include: ['{packages,main,engine,platform,scripts}/**/*.test.ts'],
+          include: ['{packages,main,engine,platform,scripts}/**/*.test.ts', ...plainRules],
           testTimeout: 20_000,
         },
       },
@@ -38,6 +41,7 @@ export default defineConfig({
         test: {
           name: 'pages',
           include: ['{bridge,renderer}/**/*.test.{ts,tsx}'],
+          exclude: plainRules,
           browser: {
             enabled: true,
             headless: true,

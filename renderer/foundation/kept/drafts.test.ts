@@ -8,7 +8,7 @@ import { sendCloudDraft } from './cloudDraft.ts'
 import { focusComposerAfterAction, setActiveComposer } from './composer.ts'
 import { composerOutcome, composerSending, composerStore, draftScope, flushDraft, prepareDraft } from './drafts.ts'
 import { carryUnplacedDraft, firstTurn } from './handOver.ts'
-import { hasQueuedMessages, queueStore } from './queues.ts'
+import { approveQueuedRetry, hasQueuedMessages, queueStore } from './queues.ts'
 import { clearRecords, flushRecords, forgetConversation, readRecord, writeRecord } from './records.ts'
 
 let conversations = 0
@@ -108,16 +108,9 @@ describe('the first message of a conversation', () => {
     expect(composerStore(to).getState()).toMatchObject({ text: 'Hello', problem: result, sending: false })
   })
 
-  it('doesn’t take what was written while it was under way', async () => {
-    let scope = ''
-    const { to } = await begin(async () => {
-      write(scope, 'Hello and more')
-      return { kind: 'ok' }
-    }).catch(() => ({ to: '' }))
-    expect(to).not.toBe('')
-    scope = to
-    const draft = await prepared(newScope())
-    await firstTurn(newScope(), to, draft, async () => {
+  it('leaves what was written while it was under way', async () => {
+    const [from, to] = [newScope(), newScope()]
+    await firstTurn(from, to, await prepared(from), async () => {
       write(to, 'Hello and more')
       return { kind: 'ok' }
     })
@@ -264,13 +257,12 @@ it('keeps a draft in one store, and one without a scope nowhere', async () => {
   expect(await flushDraft(scope)).toBe(true)
 })
 
-it('lets a stopped call’s retry wait in the queue', async () => {
-  const { approveQueuedRetry } = await import('./queues.ts')
-  const approve: ThreadCommands['approveAutoReviewBlock'] = async (_, onRetry) => {
+it('lets the words that ask for a stopped call again wait in the queue', async () => {
+  const approveAutoReviewBlock: ThreadCommands['approveAutoReviewBlock'] = async (_, onRetry) => {
     await onRetry?.('Do it again')
     return { kind: 'already', message: null }
   }
-  await approveQueuedRetry({ approveAutoReviewBlock: approve }, 'me', 'retried', 'digest')
-  const { value } = { value: await readRecord(`queue:${draftScope('me', 'retried')}`) }
-  expect(value).toMatchObject({ items: [{ text: 'Do it again', images: [] }] })
+  await approveQueuedRetry({ approveAutoReviewBlock }, 'me', 'retried', 'digest')
+  const queue = await readRecord(`queue:${draftScope('me', 'retried')}`)
+  expect(queue).toMatchObject({ items: [{ text: 'Do it again', images: [] }] })
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { setLocale, translate } from '#renderer/foundation/texts/texts.ts'
+import { setLocale } from '#renderer/foundation/texts/texts.ts'
 import { read } from '#renderer/foundation/wire/fields.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { EntryList } from './entry-list.ts'
@@ -310,14 +310,15 @@ test('The overview tells what changed, who did it and where', () => {
   expect(sections).toMatchObject({ environment: { name: 'Lab' }, git: { branch: 'fix' }, people: null })
 })
 
-test('A view is made anew in another language', () => {
+test('A view is made once, and anew in another language', () => {
   const story = createStory()
-  const before = threadView(story.state)
-  expect(threadView(story.state)).toBe(before)
-  expect(threadView(story.state, { vuzezName: 'Otto' }).overview).toBe(before.overview)
+  story.item('t1', { kind: 'file_change', status: 'completed', metadata: { added: 1200, removed: 0 } }, 'completed')
+  const outcome = () => threadView(story.state).transcript.map((row) => row.kind === 'tool' && row.receipt.outcome)
+  expect(threadView(story.state)).toBe(threadView(story.state))
+  expect(outcome()).toEqual(['+1,200 −0'])
   setLocale('de')
   try {
-    expect(threadView(story.state).row.word).toBe(translate('state.resting'))
+    expect(outcome()).toEqual(['+1.200 −0'])
   } finally {
     setLocale('en')
   }

@@ -111,7 +111,8 @@ it('is rendered in the element for overlays while it is open, and until it has l
   await expect.element(dialog).toBeVisible()
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus()
   expect(overlays.firstElementChild?.matches(':popover-open')).toBe(true)
-  await vi.waitFor(() => expect(document.querySelector('main')!.inert).toBe(true))
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(true))
+  expect(document.querySelector('main')!.inert).toBe(true)
   await userEvent.keyboard('{Escape}')
   await expect.element(trigger).toHaveFocus()
   await vi.waitFor(() => expect(overlays.childElementCount).toBe(0))
@@ -119,8 +120,10 @@ it('is rendered in the element for overlays while it is open, and until it has l
 })
 
 it('opened and closed by the page goes the same way', async () => {
+  const told = vi.fn()
   show(view({ open: false }))
-  show(view({ open: true }))
+  show(view({ open: true, onOpenChangeComplete: told }))
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(true))
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus()
   show(view({ open: false }))
   const leaving = overlays.firstElementChild!

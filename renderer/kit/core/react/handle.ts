@@ -22,7 +22,7 @@ export class PrimitiveHandle<O extends object = Loose, S extends object = Loose,
 
   // What the binding remembers. React may drop a render that it has begun, and with it a preview that parts have shown.
   preview: Preview | null = null
-  shown: Preview[] = []
+  shownPreviews: Preview[] = []
   options: object = {}
   mounts = 0
 

@@ -105,7 +105,7 @@ export class PartRendering {
   commit(draft: PartDraft) {
     const { handle, part, props } = draft
     this.draft = draft
-    if (handle.preview && handle.shown.at(-1) !== handle.preview) handle.shown.push(handle.preview)
+    if (handle.preview && handle.shownPreviews.at(-1) !== handle.preview) handle.shownPreviews.push(handle.preview)
     const propsChanged = part.props !== props && differ(part.props, props)
     part.setProps(props)
     const instance = handle.instance as Instance

@@ -49,9 +49,8 @@ function usePart(
   let root = around?.handle.instance === handle.instance ? around : rootContextOf(handle)
   if (providing.has(slot)) root = rendering.provide(root, slot, partProps, keyed.has(slot))
 
-  const pageId = given.id ?? (isValidElement<ElementProps>(render) ? render.props.id : undefined)
-  if (pageId !== undefined) given.id = pageId
-  const draft = draftPart(handle, slot, partProps, root.shown, pageId)
+  const pages = isValidElement<ElementProps>(render) ? { ...given, ...render.props } : given
+  const draft = draftPart(handle, slot, partProps, root.shown, pages.id)
   const { part, present, attrs } = draft
 
   useLayoutEffect(() => rendering.commit(draft))
@@ -66,7 +65,7 @@ function usePart(
   if (!present) return null
   const element = withHandleView(
     handle,
-    () => renderElement(tag, partElementProps(part, attrs, given), render, readerOf(draft)),
+    () => renderElement(tag, partElementProps(part, attrs, given, pages), render, readerOf(draft)),
     root.shown,
   )
   return root === around ? element : createElement(context, { value: root }, element)
@@ -79,12 +78,15 @@ function usePartRendering(): PartRendering {
   return rendering
 }
 
-/** What a part's element gets: the page's props and the kit's, as one. */
-function partElementProps(part: Part, attrs: Attributes, given: ElementProps): ElementProps {
+/**
+ * What a part's element gets: the page's props and the kit's, as one. `pages`: all that the page says about it, also on an
+ * element of its own that draws the part.
+ */
+function partElementProps(part: Part, attrs: Attributes, given: ElementProps, pages = given): ElementProps {
   const { handlers, ref } = bindingOf(part)
-  const kit = dropPageOverrides(attrs, (name) => (given[attributePropName(name)] ?? null) !== null)
+  const kit = dropPageOverrides(attrs, (name) => (pages[attributePropName(name)] ?? null) !== null)
   const merged = mergeProps(handlers, given, attrsToProps(kit), { ref })
-  if (given.id !== undefined) merged.id = given.id
+  if (pages.id !== undefined) merged.id = pages.id
   return merged
 }
 

@@ -52,9 +52,9 @@ function previewOf({ instance }: PrimitiveHandle, options: object): Preview | nu
 }
 
 function applyOptions(handle: PrimitiveHandle, options: object, preview: Preview | null) {
-  const outdated = handle.shown.some((shown) => shown !== preview)
+  const outdated = handle.shownPreviews.some((shown) => shown !== preview)
   handle.options = options
-  if (handle.shown.length) handle.shown = []
+  if (handle.shownPreviews.length) handle.shownPreviews = []
   if (handle.preview === preview) handle.preview = null
   withinOuterViews(preview?.outers ?? outerHandlesOf(options), () => handle.instance.setOptions(options))
   if (outdated) checkAllParts(handle.instance)

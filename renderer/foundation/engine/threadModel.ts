@@ -1,0 +1,103 @@
+/** Beginning a conversation with a certain model, and giving one another. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { type Clock, pause, systemClock } from '#core/clock.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
+import { z } from '#core/schema.ts'
+import { type Answer, codeOf, isDone } from '#renderer/foundation/failure/failure.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import { type ModelChoice, modelChoice, modelFields, type PendingModelSelection } from './modelChoice.ts'
+import { askEngine, type EngineHost } from './requests.ts'
+import { supports } from './capabilities.ts'
+
+/** One way to a model. It goes back to the Engine as it came. */
+export const RouteSelection = z.object({ route_id: z.string().min(1), binding_id: z.string().min(1) })
+export type RouteSelection = z.infer<typeof RouteSelection>
+
+const patch = (host: EngineHost, thread: string, body: object) =>
+  askEngine(host, { method: 'PATCH', path: `/v1/threads/${encodePathSegment(thread)}`, body })
+
+/** The conversation's record as it is now, or null when nothing was changed as far as anybody knows. */
+export async function patchThreadSettings(
+  host: EngineHost,
+  thread: string,
+  body: object,
+): Promise<Record<string, unknown> | null> {
+  const answer = await patch(host, thread, body)
+  if (!answer || !isDone(answer)) return null
+  return isRecord(answer.body) ? answer.body : {}
+}
+
+export const setThreadModel = (host: EngineHost, thread: string, model: string): Promise<Answer> =>
+  patch(host, thread, { model })
+
+export const setThreadThoughtLevel = (host: EngineHost, thread: string, level: string | null): Promise<Answer> =>
+  patch(host, thread, { thought_level: level })
+
+const messageOf = ({ body }: NonNullable<Answer>) => {
+  const error = isRecord(body) && isRecord(body.error) ? body.error : {}
+  return typeof error.message === 'string' ? error.message : ''
+}
+
+/** The Engine was just reading which models there are: a moment later it can answer. */
+const wasReading = (answer: Answer) =>
+  answer !== null && !isDone(answer) && /^inventory changed while reading/i.test(messageOf(answer))
+
+export async function setThreadModelRoute(
+  host: EngineHost,
+  thread: string,
+  { model, kind, routeId, selection }: Omit<PendingModelSelection, 'effort'>,
+  clock: Clock = systemClock,
+): Promise<Answer> {
+  const body = {
+    ...modelFields({ model, kind, routeId, selection, effort: null }),
+    ...(selection && { route_selection: selection }),
+  }
+  const answer = await patch(host, thread, body)
+  if (!selection || !wasReading(answer)) return answer
+  await pause(clock, 50)
+  return patch(host, thread, body)
+}
+
+/** The way to the model that was chosen no longer leads there. */
+export function isRouteSelectionStale(body: unknown): boolean {
+  const answer = { status: 409, body }
+  return (
+    codeOf(answer) === 'route_selection_stale' || /^(?:route binding|inventory) changed/i.test(messageOf(answer))
+  )
+}
+
+export interface CreatedThread {
+  response: Answer
+  /** Why the chosen model can't be had; null where the answer says it, or nothing is wrong. */
+  refusal: TextKey | null
+}
+
+/** `pending` is the model to begin with, where the way to it matters. Who has created the conversation clears it. */
+export async function createThread(
+  host: Pick<HostApi, 'request'>,
+  operationKey: OperationKey,
+  body: object,
+  pending: PendingModelSelection | null = null,
+  choice: ModelChoice = modelChoice,
+): Promise<CreatedThread> {
+  const selection = pending?.selection
+  let chosen = {}
+  if (pending && selection) {
+    if (!(await supports(host, 'exact_route_thread_create'))) {
+      return { response: null, refusal: 'model.create_selection_requires_engine' }
+    }
+    if (choice.pending() !== pending) return { response: null, refusal: 'model.selection_changed' }
+    const effort = pending.effort ?? choice.defaultEffort()
+    chosen = { ...modelFields(pending), ...(effort && { reasoning_effort: effort }), route_selection: selection }
+  }
+  const response = await askEngine(host, {
+    method: 'POST',
+    path: '/v1/threads',
+    body: { ...body, ...chosen, operation_key: operationKey },
+    operationKey,
+  })
+  const isStale = selection && response?.status === 409 && codeOf(response) === 'route_selection_stale'
+  return { response, refusal: isStale ? 'model.selection_changed' : null }
+}

@@ -1,0 +1,119 @@
+/** What the Engine's list says of each conversation, for those too that are not alive in this page. One for the page. */
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
+import { latest } from '#renderer/foundation/latest.ts'
+import { keepFields } from '#renderer/foundation/thread/identity.ts'
+import { type EngineThreadListing, readThreadList } from './threadList.ts'
+
+export interface ThreadSummary {
+  id: string
+  title: string | null
+  preview: string | null
+  model: string | null
+  workspace: string | null
+  branch: string | null
+  /** The folder has changes that no commit holds. */
+  dirty: boolean
+  /** Of the last turn, in the Engine's words. */
+  status: string | null
+  archived: boolean
+  unread: boolean
+  lastReadItemId: string | null
+  lastPromptAt: string | null
+  updatedAt: string | null
+  /** How many things wait for the person. */
+  pendingAttention: number
+  /** The conversation that this one was made from. */
+  parent: string | null
+  /** Whoever does the work, if it isn't the Engine. */
+  executor: { kind: string } | null
+  environment: { id: string; providerKind: string } | null
+  origin: 'user' | 'automation' | 'plugin' | null
+}
+
+const summaryOf = (listing: EngineThreadListing): ThreadSummary => ({
+  id: listing.id,
+  title: listing.title ?? null,
+  preview: listing.preview ?? null,
+  model: listing.model ?? null,
+  workspace: listing.workspace ?? null,
+  branch: listing.branch ?? null,
+  dirty: listing.dirty === true,
+  status: listing.latest_turn_status ?? null,
+  archived: listing.archived === true,
+  unread: listing.unread === true,
+  lastReadItemId: listing.last_read_item_id ?? null,
+  lastPromptAt: listing.last_prompt_at ?? null,
+  updatedAt: listing.updated_at ?? null,
+  pendingAttention: listing.pending_attention_count ?? 0,
+  parent: listing.parent_thread_id ?? null,
+  executor: listing.executor ?? null,
+  environment: listing.environment
+    ? { id: listing.environment.id, providerKind: listing.environment.provider_kind }
+    : null,
+  origin: listing.origin?.kind ?? null,
+})
+
+export const readThreadSummaries = (body: unknown): ThreadSummary[] | null => readThreadList(body)?.map(summaryOf) ?? null
+
+export type SummaryIndex = ReadonlyMap<string, ThreadSummary>
+
+export function createThreadSummaryStore(host: EngineHost) {
+  const store: StoreApi<{ rows: SummaryIndex }> = createStore(() => ({ rows: new Map() }))
+  const begin = latest()
+  let loading: Promise<void> | null = null
+
+  async function load() {
+    const isLatest = begin()
+    const answer = await getEngine(host, '/v1/threads/summary?limit=100&include_archived=true')
+    const read = answer?.status === 200 ? readThreadSummaries(answer.body) : null
+    if (!read || !isLatest()) return
+    const { rows } = store.getState()
+    // A summary that says the same is the same object: its row isn't drawn again.
+    store.setState({ rows: new Map(read.map((summary) => [summary.id, keepFields(rows.get(summary.id), summary)])) })
+  }
+
+  /** Asks anew: what was changed before this call is in it. */
+  const reload = () => {
+    const own = load().finally(() => {
+      if (loading === own) loading = null
+    })
+    loading = own
+    return own
+  }
+
+  return {
+    store,
+    reload,
+    /** For those who want to know at the same moment, such as when the window gets the focus. */
+    refresh: () => loading ?? reload(),
+  }
+}
+
+const stores = new WeakMap<EngineHost, ReturnType<typeof createThreadSummaryStore>>()
+
+export function threadSummaries(host: EngineHost) {
+  let known = stores.get(host)
+  if (!known) stores.set(host, (known = createThreadSummaryStore(host)))
+  return known
+}
+
+/** By conversation. Read anew whenever `reloadKey` is another, and when the window gets the focus. */
+export function useThreadSummaries(
+  host: EngineHost,
+  enabled: boolean,
+  reloadKey?: unknown,
+): { rows: SummaryIndex; reload(): Promise<void> } {
+  const { store, refresh, reload } = threadSummaries(host)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another key is the reason to ask again
+  useEffect(() => {
+    if (!enabled) return
+    const look = () => void refresh()
+    look()
+    addEventListener('focus', look)
+    return () => removeEventListener('focus', look)
+  }, [refresh, enabled, reloadKey])
+  return { rows: useStore(store, ({ rows }) => rows), reload }
+}
