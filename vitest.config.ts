@@ -38,6 +38,10 @@ export default defineConfig({
         },
       },
       {
+        // Found late, these would make the page reload in the middle of a test.
+        optimizeDeps: {
+          include: ['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime', 'lucide-react', 'zustand'],
+        },
         test: {
           name: 'pages',
           include: ['{bridge,renderer}/**/*.test.{ts,tsx}'],

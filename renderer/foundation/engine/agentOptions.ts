@@ -133,7 +133,9 @@ async function fetchExternalAgentOptions(
   const controls = read(Options, answer.body)?.controls
   if (!controls) return { kind: 'unreachable' }
 
-  const models = offerOf(controls.find((control) => control.id === 'model' && control.kind === 'model' && offers(control)))
+  const models = offerOf(
+    controls.find((control) => control.id === 'model' && control.kind === 'model' && offers(control)),
+  )
   const levels = offerOf(controls.find((control) => setsThoughtLevel(control) && offers(control)))
   if (!model) remember(modelsKey, { [agent]: models })
   remember(levelsKey, {

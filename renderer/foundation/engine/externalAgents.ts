@@ -72,7 +72,10 @@ const agentsVersion = [0, 10, 5]
 
 /** Whether the Engine can drive agents that need its later version. */
 export function meetsAgentsVersion(version: string | null | undefined): boolean {
-  const numbers = versionForm.exec(version?.trim() ?? '')?.slice(1).map(Number)
+  const numbers = versionForm
+    .exec(version?.trim() ?? '')
+    ?.slice(1)
+    .map(Number)
   if (!numbers) return false
   const at = numbers.findIndex((number, place) => number !== agentsVersion[place])
   return at < 0 || numbers[at]! > agentsVersion[at]!
@@ -91,10 +94,7 @@ export function parseExternalAgents(body: unknown, version: string | null | unde
 }
 
 /** A version that is known already is taken as it is. */
-export async function engineVersionOf(
-  host: Pick<HostApi, 'state'>,
-  version?: string | null,
-): Promise<string | null> {
+export async function engineVersionOf(host: Pick<HostApi, 'state'>, version?: string | null): Promise<string | null> {
   if (version) return version
   const state = await host.state().catch(() => null)
   return state?.engine.version ?? null

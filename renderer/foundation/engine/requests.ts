@@ -28,4 +28,7 @@ export const readAnswer = <Schema extends z.ZodType>(schema: Schema, answer: Ans
 
 /** The first line of what a program says, short enough for a person. */
 export const firstLine = (text: string | null | undefined): string | null =>
-  /^.*/.exec(text?.trim() ?? '')?.[0].trim().slice(0, 280) || null
+  /^.*/
+    .exec(text?.trim() ?? '')?.[0]
+    .trim()
+    .slice(0, 280) || null

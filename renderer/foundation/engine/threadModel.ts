@@ -63,9 +63,7 @@ export async function setThreadModelRoute(
 /** The way to the model that was chosen no longer leads there. */
 export function isRouteSelectionStale(body: unknown): boolean {
   const answer = { status: 409, body }
-  return (
-    codeOf(answer) === 'route_selection_stale' || /^(?:route binding|inventory) changed/i.test(messageOf(answer))
-  )
+  return codeOf(answer) === 'route_selection_stale' || /^(?:route binding|inventory) changed/i.test(messageOf(answer))
 }
 
 export interface CreatedThread {

@@ -91,7 +91,7 @@ describe('a choice', () => {
     const [local, session] = (['localStorage', 'sessionStorage'] as const).map((name) =>
       vi.spyOn(window, name, 'get').mockImplementation(refuse),
     )
-    onTestFinished(() => vi.restoreAllMocks())
+    onTestFinished(() => void vi.restoreAllMocks())
     expect(readPref('locale')).toBeNull()
     const heard = vi.fn()
     onTestFinished(followPref('locale', heard))

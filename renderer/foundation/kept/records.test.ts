@@ -50,7 +50,7 @@ function watchWrites() {
     return original.apply(this, args)
   })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => vi.restoreAllMocks())
+  onTestFinished(() => void vi.restoreAllMocks())
   return watch
 }
 
@@ -131,7 +131,7 @@ describe('a store with a record', () => {
     vi.spyOn(window, 'indexedDB', 'get').mockImplementation(() => {
       throw new DOMException('denied', 'SecurityError')
     })
-    onTestFinished(() => vi.restoreAllMocks())
+    onTestFinished(() => void vi.restoreAllMocks())
     const { draft, flushRecord, flushRecords, hasPendingRecords, durableStatus, database } = openWindow()
     const { type } = draft()
     draft('draft:["me","other"]')
@@ -254,7 +254,7 @@ describe('the database', () => {
   it('takes a whole move back when a part of it fails', async () => {
     const { database } = openWindow()
     vi.spyOn(console, 'warn').mockImplementation(() => {})
-    onTestFinished(() => vi.restoreAllMocks())
+    onTestFinished(() => void vi.restoreAllMocks())
     await database.writeRecord('a:1', 1)
     await database.writeRecord('a:2', 2)
     const move = database.moveRecordsWithPrefix('a:', 'b:', (value) => (value === 2 ? () => {} : value))

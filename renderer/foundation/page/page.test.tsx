@@ -78,12 +78,13 @@ const Workspace = ({ api }: { api: Parameters<typeof useHostState>[0] }) => useH
 
 describe('a component', () => {
   it('follows the layout of all windows, and the direction of the page', async () => {
+    // After the component is gone: what was asked for last is done first.
+    onTestFinished(() => document.documentElement.removeAttribute('dir'))
     const says = shown(<Facts />)
     expect(says()).toBe('ltr true')
     localStorage.setItem('ridavuz.interface-layout', 'knowledge')
     act(() => void dispatchEvent(new StorageEvent('storage', { key: 'ridavuz.interface-layout' })))
     expect(says()).toBe('ltr false')
-    onTestFinished(() => document.documentElement.removeAttribute('dir'))
     await act(async () => {
       document.documentElement.dir = 'rtl'
     })
@@ -200,7 +201,7 @@ it('speaks the chosen language, or one of the system’s', async () => {
   await ready
   expect([getLocale(), document.documentElement.lang]).toEqual(['cs', 'cs'])
   vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['xx', 'sv-FI'])
-  onTestFinished(() => vi.restoreAllMocks())
+  onTestFinished(() => void vi.restoreAllMocks())
   writePref('locale', null)
   expect([getLocale(), document.documentElement.lang]).toEqual(['sv', 'sv'])
 })

@@ -60,7 +60,7 @@ test.each<[why: string, detail: string, more?: object]>([
   ['it was cut', JSON.stringify(record), { truncated: true }],
   ['its text comes in pieces', JSON.stringify({ content: [1, 2].map(() => ({ type: 'text', text: '{"name":"x"}' })) })],
   ['nothing names it', JSON.stringify({ structuredContent: { size: 1, a: [{ b: 1 }], c: [{ d: 1 }] } })],
-  ['it is too long', JSON.stringify(record).padEnd(MCP_CARD_LIMITS.result) + '\n.'],
+  ['it is too long', JSON.stringify({ ...record, more: 'x'.repeat(MCP_CARD_LIMITS.result) })],
   ['the tool is the protocol’s own', JSON.stringify(record), { tool_name: 'mcp_get_prompt' }],
 ])('No card when %s', (_, detail, more) => expect(mcpCardOf(itemOf(detail, more))).toBeNull())
 

@@ -115,7 +115,7 @@ describe('the style sheet', () => {
     const custom = { light: palette({ accent: '#a00' }), dark: palette({ foreground: '#05070b' }) }
     expect(css({ custom })).toBe('')
     expect(css({ custom }, 'light')).toMatch(
-      /^html\[data-theme="light"\] \{\n {2}--outside: #[^]*\n {2}--accent: #aa0000;/,
+      /^html\[data-theme="light"\] \{\n {2}--outside: #[\s\S]*\n {2}--accent: #aa0000;/,
     )
   })
 

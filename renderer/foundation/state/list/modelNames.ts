@@ -35,9 +35,7 @@ export function prettyModelName(id: string | null | undefined): string | null {
     .split(/[-_]+/)
     .filter(Boolean)
   if (parts.length === 0) return null
-  return withoutSigns(parts.map(prettyPart).join(' '))
-    .replace(/ +/g, ' ')
-    .trim()
+  return withoutSigns(parts.map(prettyPart).join(' ')).replace(/ +/g, ' ').trim()
 }
 
 function prettyPart(part: string): string {

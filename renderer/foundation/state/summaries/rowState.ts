@@ -4,24 +4,24 @@ import type { RowState, VuzezMark, VuzezStateName } from '#renderer/foundation/t
 import type { ThreadSummary } from './summaries.ts'
 import { isTurnLive } from './threadList.ts'
 
-/**
- * How the Vuzez sees that the conversation ended, as long as the person hasn't looked; 'seen' once they have. Null where
- * it has no say.
- */
-export type RowEnding = 'ready' | 'blocked' | 'seen' | null
+/** How a conversation ended that the Vuzez watches: null once the person has seen it. */
+export type RowEnding = 'ready' | 'blocked' | null
 
 type Summary = Pick<ThreadSummary, 'pendingAttention' | 'status'> | null | undefined
 
-/** `endedFailed` is about the last turn that this page has seen end: null when there was none. */
+/**
+ * `endedFailed` is about the last turn that this page has seen end: null when there was none. Without an `ending` the
+ * Vuzez doesn't watch the conversation.
+ */
 export function rowStateFromSummary(
   state: VuzezStateName,
   endedFailed: boolean | null,
   summary: Summary,
-  ending: RowEnding,
+  ending?: RowEnding,
 ): VuzezStateName {
   const corrected = state === 'resting' || state === 'ready' ? fromSummary(state, endedFailed, summary) : state
-  if (ending === null || ['needs_you', 'running', 'stopping'].includes(corrected)) return corrected
-  if (ending !== 'seen') return ending
+  if (ending === undefined || ['needs_you', 'running', 'stopping'].includes(corrected)) return corrected
+  if (ending) return ending
   return corrected === 'ready' || corrected === 'blocked' ? 'resting' : corrected
 }
 
@@ -50,7 +50,7 @@ export function withSummaryRowState(
   row: RowState,
   endedFailed: boolean | null,
   summary: Summary,
-  ending: RowEnding,
+  ending?: RowEnding,
 ): RowState {
   const state = rowStateFromSummary(row.state, endedFailed, summary, ending)
   return state === row.state ? row : rowStateOf(state)

@@ -56,7 +56,8 @@ const summaryOf = (listing: EngineThreadListing): ThreadSummary => ({
   origin: listing.origin?.kind ?? null,
 })
 
-export const readThreadSummaries = (body: unknown): ThreadSummary[] | null => readThreadList(body)?.map(summaryOf) ?? null
+export const readThreadSummaries = (body: unknown): ThreadSummary[] | null =>
+  readThreadList(body)?.map(summaryOf) ?? null
 
 export type SummaryIndex = ReadonlyMap<string, ThreadSummary>
 

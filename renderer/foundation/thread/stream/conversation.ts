@@ -107,7 +107,7 @@ export function followConversation(
     pending = {
       hydrate: { ...shared, snapshot: empty, cursor: null, queue: [] },
       people: membership.people,
-      until: snapshot?.latest_seq ?? store.getState().engineSeq,
+      until: 0,
       actions: [],
       live: false,
     }

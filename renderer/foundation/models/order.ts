@@ -1,0 +1,49 @@
+/** In which order providers, agent programs and models are offered. What isn't listed comes last. */
+
+/** The home page offers these to who has none. */
+export const PRIMARY_PROVIDERS = ['openai', 'google', 'anthropic', 'openrouter', 'brellum']
+
+const providers = [
+  ...PRIMARY_PROVIDERS,
+  ...['z-ai', 'zai', 'zhipu', 'moonshotai', 'moonshot', 'kimi', 'minimax', 'xai', 'ollama', 'lmstudio', 'openai-codex'],
+]
+
+const agents = ['codex', 'antigravity', 'claude', 'opencode', 'copilot', 'bmh', 'grok', 'kimi', 'qwen-code', 'muse']
+
+/** Agent programs that the home page offers. */
+export const EXTERNAL_AGENT_CHOICES = [
+  { id: 'codex', name: 'Codex' },
+  { id: 'antigravity', name: 'Antigravity' },
+  { id: 'claude', name: 'Claude Code' },
+]
+
+/** Of the hundreds that one provider passes on: what works well with tools, and then what costs nothing. */
+const aggregatorModels = [
+  'anthropic/claude-sonnet-4.5',
+  'openai/gpt-5',
+  'google/gemini-2.5-pro',
+  'anthropic/claude-opus-4.1',
+  'openai/gpt-5-codex',
+  'anthropic/claude-haiku-4.5',
+  'openai/gpt-5-mini',
+  'google/gemini-2.5-flash',
+  'z-ai/glm-4.6',
+  'moonshotai/kimi-k2-0905',
+  'qwen/qwen3-coder',
+  'deepseek/deepseek-chat-v3.1',
+  'qwen/qwen3-coder:free',
+  'z-ai/glm-4.5-air:free',
+  'deepseek/deepseek-chat-v3.1:free',
+]
+
+function placeIn(list: readonly string[], name: string) {
+  const place = list.indexOf(name.toLowerCase())
+  return place < 0 ? list.length : place
+}
+
+export const providerOrder = (kind: string): number => placeIn(providers, kind === 'gemini' ? 'google' : kind)
+
+export const agentOrder = (id: string): number => placeIn(agents, id)
+
+export const aggregatorModelOrder = (kind: string, modelId: string): number =>
+  kind === 'openrouter' ? placeIn(aggregatorModels, modelId) : aggregatorModels.length

@@ -1,0 +1,87 @@
+/**
+ * What the foundation calls of folders above it, which it may not import. A slot is called like any function; whoever has
+ * the thing puts it in, once, in its `register.ts`. Until then the slot does and answers nothing, and whatever leads only
+ * into it isn't offered: `isFilled` tells. Folders with slots of their own make them with `slot`, in their `slots.ts`.
+ */
+import { type ComponentType, createElement, type ReactNode } from 'react'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { Off } from '#core/signal.ts'
+import type { ConversationPane, CustomizePage } from './routes/routes.ts'
+import type { CloudComputers } from './thread/commands/restore.ts'
+import type { TurnSignal, VuzezAct } from './thread/types.ts'
+
+const contents = new WeakMap<object, unknown>()
+
+type Call = (...args: never[]) => unknown
+
+/** A function that somebody else has. `empty` stands for it until then. */
+export function slot<Run extends Call>(empty: Run): Run {
+  const call = ((...args) => ((contents.get(call) ?? empty) as Run)(...args)) as Run
+  return call
+}
+
+/** A component that somebody else has; nothing is drawn until then, or something plain. */
+export function componentSlot<Props extends object>(
+  empty: (props: Props) => ReactNode = () => null,
+): ComponentType<Props> {
+  const Slot = (props: Props): ReactNode => {
+    const Filled = contents.get(Slot) as ComponentType<Props> | undefined
+    return createElement(Filled ?? empty, props)
+  }
+  return Slot
+}
+
+export function fill<Thing extends object>(into: Thing, thing: Thing): void {
+  contents.set(into, thing)
+}
+
+export const isFilled = (what: object): boolean => contents.has(what)
+
+// What lies over the conversation ----------------------------------------------------------------------------------------
+
+interface Closing {
+  /** Without: the focus goes back to where it was. */
+  restoreFocus?: boolean
+}
+
+export const closePlace = slot(() => {})
+export const closeRoutines = slot((_how?: Closing) => {})
+export const closeCustomize = slot((_how?: Closing) => {})
+export const openCustomize = slot((_page?: CustomizePage, _intent?: string) => {})
+export const closeVuzezFullView = slot(() => {})
+export const closeVuzezSheet = slot(() => {})
+/** A hook: whether any of these lies over the conversation that is open. */
+export const useConversationCovered = slot(() => false)
+
+// The conversation and its composer --------------------------------------------------------------------------------------
+
+/** The composer takes the focus once it is there. */
+export const requestComposerFocus = slot(() => {})
+/** The conversation shows what it waits for as soon as it is open. */
+export const revealNeed = slot((_need: { id: string; approvalId: string | null; questionId: string | null }) => {})
+/** Some panes are details of another one. */
+export const openWorkPane = slot((setPane: (pane: ConversationPane) => void, pane: ConversationPane) => setPane(pane))
+/** With which rights and in which mode conversations begin, as far as that was read. */
+export const newThreadDefaults = slot((): { permission_posture?: string; mode?: string } => ({}))
+/** Why a mode wasn't taken, from the Engine's answer; null for other reasons. */
+export const modeRefusalCodeText = slot((_body: unknown): string | null => null)
+/** Who can start the computers that shared conversations work on. */
+export const cloudComputers = slot((): CloudComputers | undefined => undefined)
+
+// The Vuzez --------------------------------------------------------------------------------------------------------------
+
+/** What the creature shows. */
+export interface VuzezSignal extends TurnSignal {
+  act: VuzezAct
+  agents: number
+}
+
+export const currentVuzezName = slot((): string | null => null)
+export const loadLocalVuzezSettings = slot(() => {})
+/** Its name and colour are the Engine's, where that keeps them. */
+export const syncVuzezSettings = slot(async (_host: Pick<HostApi, 'request'>): Promise<void> => {})
+export const subscribeVuzezSettings = slot(
+  (_listener: () => void): Off =>
+    () => {},
+)
+export const setVuzezSignal = slot((_signal: VuzezSignal | null) => {})

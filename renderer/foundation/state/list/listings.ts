@@ -1,0 +1,195 @@
+/** The conversations that a window lists: those of this computer's Engine, and the person's shared ones. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
+import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
+import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { isOutsideAgent } from '#renderer/foundation/state/summaries/executor.ts'
+import { isTurnLive, readThreadList, wantsAttention } from '#renderer/foundation/state/summaries/threadList.ts'
+import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
+import {
+  GroupListing,
+  type MemberRole,
+  readGroupListings,
+  SharedThreadInfo,
+} from '#renderer/foundation/wire/platform.ts'
+
+export interface ConversationListing {
+  id: string
+  /** A thread of the Engine, or a conversation that the platform holds for several people. */
+  kind: 'thread' | 'group'
+  threadId: string
+  conversationId: string | null
+  sessionId: string | null
+  title: string | null
+  preview: string | null
+  updatedAt: string | null
+  unread: boolean
+  /** The person's own, in a shared conversation. */
+  role: MemberRole | null
+  model: string | null
+  effort: string | null
+  /** It works, or waits for the person. */
+  attention: boolean
+  /** An agent from outside does the work. */
+  agent: boolean
+  preset: string | null
+  /** These three are of shared ones. */
+  membershipRevision?: number | null
+  project?: string | null
+  computerId?: string | null
+}
+
+export const newListing = (
+  kind: ConversationListing['kind'],
+  id: string,
+  more: Partial<ConversationListing> = {},
+): ConversationListing => ({
+  id,
+  kind,
+  threadId: id,
+  conversationId: kind === 'group' ? id : null,
+  sessionId: null,
+  title: null,
+  preview: null,
+  updatedAt: new Date().toISOString(),
+  unread: false,
+  role: null,
+  model: null,
+  effort: null,
+  attention: false,
+  agent: false,
+  preset: null,
+  ...more,
+})
+
+/** Null for what is no list. */
+export const threadListings = (list: unknown): ConversationListing[] | null =>
+  readThreadList(list)
+    ?.filter(({ archived }) => !archived)
+    .map((thread) =>
+      newListing('thread', thread.id, {
+        sessionId: thread.session_id ?? null,
+        title: thread.title ?? null,
+        preview: thread.preview ?? null,
+        updatedAt: thread.updated_at ?? thread.created_at ?? null,
+        unread: thread.unread === true,
+        model: thread.model ?? null,
+        effort: thread.reasoning_effort ?? null,
+        attention: wantsAttention(thread) || isTurnLive(thread.latest_turn_status),
+        agent: isOutsideAgent(thread.executor),
+        preset: thread.agent_preset ?? null,
+      }),
+    ) ?? null
+
+type Listings = ConversationListing[] | null
+
+async function readListings(host: EngineHost, folder: string | null, path: string): Promise<Listings> {
+  const answer = await getEngine(host, path, folder)
+  return answer && isDone(answer) ? threadListings(answer.body) : null
+}
+
+export interface LoadThreads {
+  /** These are listed too, however old they are. */
+  ids?: readonly (string | null)[]
+  /** Gets a list that may come sooner and knows less; never after the real one. */
+  onBasic?(listings: ConversationListing[]): void
+  /** Something was changed: an answer that is under way doesn't know it. */
+  force?: boolean
+}
+
+export type ThreadListingLoader = (options?: LoadThreads) => Promise<Listings>
+
+/** Answers null when the list can't be had: then the one on the screen still holds. */
+export function createThreadListingLoader(host: EngineHost, folder: string | null): ThreadListingLoader {
+  const readSummary = (query: string) => readListings(host, folder, `/v1/threads/summary?${query}`)
+  const readBasic = () => readListings(host, folder, '/v1/threads?limit=50')
+  /** The Engine has the better list; what comes instead of it would only know less. */
+  let hasSummaries = false
+  let underWay: { summary: Promise<Listings>; basic(): Promise<Listings> } | null = null
+
+  async function loadSummary(basic: () => Promise<Listings>) {
+    const listings = await readSummary('limit=50')
+    if (listings) hasSummaries = true
+    return listings ?? (hasSummaries ? null : basic())
+  }
+
+  function begin() {
+    let reading: Promise<Listings> | undefined
+    const basic = () => (reading ??= readBasic())
+    const load = { basic, summary: loadSummary(basic) }
+    underWay = load
+    void load.summary.then(() => {
+      if (underWay === load) underWay = null
+    })
+    return load
+  }
+
+  return async ({ ids = [], onBasic, force = false } = {}) => {
+    const load = force || !underWay ? begin() : underWay
+    let isOver = false
+    if (onBasic) {
+      void load.basic().then((listings) => {
+        if (listings && !isOver) onBasic(listings)
+      })
+    }
+    const listings = await load.summary
+    isOver = true
+    if (!listings) return null
+    const missing = [...new Set(ids)].filter((id) => id !== null && !listings.some((listing) => listing.id === id))
+    const found = await Promise.all(missing.map((id) => readSummary(`thread_ids=${encodeURIComponent(id!)}&limit=1`)))
+    return [...listings, ...found.flatMap((one, at) => one?.filter(({ id }) => id === missing[at]) ?? [])]
+  }
+}
+
+export function searchThreadListings(
+  host: EngineHost,
+  folder: string | null,
+  query: string,
+  limit: number,
+): Promise<ConversationListing[] | null> {
+  const asked = new URLSearchParams({ search: query, limit: `${limit}` })
+  return readListings(host, folder, `/v1/threads/summary?${asked}`)
+}
+
+type Platform = Pick<HostApi, 'request'>
+
+const getPlatform = (host: Platform, path: string, accountId?: string) =>
+  host.request({ target: 'platform', method: 'GET', path, ...(accountId && { accountId }) }).catch(() => null)
+
+export async function loadCloudThreadSummaries(host: Platform): Promise<GroupListing[] | null> {
+  const answer = await getPlatform(host, '/v1/threads/summary')
+  return answer && isDone(answer) ? readGroupListings(answer.body) : null
+}
+
+/** A shared conversation of the person's own; null for one that was archived, or belongs to somebody else. */
+export async function readOwnedGroupThread(host: Platform, accountId: string, id: string): Promise<unknown> {
+  const answer = await getPlatform(host, `/v1/threads/${encodePathSegment(id)}`, accountId)
+  const info = answer && isDone(answer) ? read(SharedThreadInfo, answer.body) : null
+  const thread: Record<string, unknown> = info && isRecord(info.thread) ? info.thread : {}
+  const isOwn = info?.membership.role === 'owner' && thread.id === id && thread.userId === accountId
+  return isOwn && !thread.archivedAt ? thread : null
+}
+
+/** `active` is the open one: the platform's list can lag behind, and what a person works in never disappears. */
+export async function loadGroupConversations(
+  host: Platform,
+  active?: { id: string; accountId: string } | null,
+): Promise<ConversationListing[] | null> {
+  const groups = await loadCloudThreadSummaries(host)
+  if (!groups) return null
+  if (active && !groups.some(({ id }) => id === active.id)) {
+    const own = read(GroupListing, await readOwnedGroupThread(host, active.accountId, active.id))
+    if (own) groups.push({ ...own, role: 'owner' })
+  }
+  return groups.map((group) =>
+    newListing('group', group.id, {
+      title: group.title ?? null,
+      preview: group.preview ?? null,
+      updatedAt: group.updated_at ?? null,
+      role: group.role ?? null,
+      membershipRevision: group.membershipRevision ?? null,
+      project: group.projectName?.trim() || null,
+      computerId: group.computerId?.trim() || null,
+    }),
+  )
+}
