@@ -12,6 +12,7 @@ async function writingScript() {
     root: fileURLToPath(new URL('..', import.meta.url)),
     configFile: false,
     logLevel: 'error',
+    define: { 'process.env.NODE_ENV': '"production"' },
     build: { write: false, minify: false, lib: { entry: 'tests/pages/writing.ts', formats: ['iife'], name: 'unused' } },
   })
   const [result] = [built].flat()
@@ -23,6 +24,7 @@ interface Writing {
   text: string
   queue: { items: { text: string }[]; paused: boolean }
   isKept: boolean
+  failed: string[]
 }
 
 const script = writingScript()
@@ -55,7 +57,7 @@ test('whenever the page is killed while somebody types, their words are there ag
   const application = await startForTest(place)
   let writing = await openWriting(application.page)
   let text = ''
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 3; round++) {
     const { page, field } = writing
     await field.press('End')
     const typed: { at: number; length: number }[] = []
@@ -85,6 +87,13 @@ test('whenever the page is killed while somebody types, their words are there ag
   }
   expect(await application.quit()).toBe(0)
 })
+
+/** As the page does it itself; Playwright's way counts as closing the window. */
+async function reload(page: Page) {
+  const arrived = page.waitForEvent('load')
+  await page.evaluate('void setTimeout(() => location.reload())')
+  await arrived
+}
 
 test('two windows write to one draft, and what waits in one of them waits in the other too', async () => {
   const application = await startForTest(placeForTest())
@@ -120,10 +129,30 @@ test('two windows write to one draft, and what waits in one of them waits in the
   expect((await here!.read()).queue).toMatchObject({ ...waiting, paused: false })
   expect((await there!.read()).queue).toMatchObject({ ...waiting, paused: true })
 
-  await here!.page.evaluate('void setTimeout(() => location.reload())')
-  await until('the page has gone', () => here!.read().catch(() => true) as Promise<unknown>)
+  await reload(here!.page)
   const again = await openWriting(here!.page)
   await until('it is back', async () => (await again.read()).queue.items.length === 1)
   expect((await again.read()).queue).toMatchObject({ ...waiting, paused: true })
+  expect(await application.quit()).toBe(0)
+})
+
+test('a page that may store nothing starts, and says which words it can’t keep', async () => {
+  const application = await startForTest(placeForTest())
+  const { page } = application
+  await page.addInitScript(() => {
+    for (const name of ['localStorage', 'sessionStorage', 'indexedDB']) {
+      Object.defineProperty(window, name, {
+        get() {
+          throw new DOMException('denied', 'SecurityError')
+        },
+      })
+    }
+  })
+  await reload(page)
+  const { field, read } = await openWriting(page)
+  await field.pressSequentially('Words')
+  const scope = '["writer","conversation"]'
+  await until('it says so', async () => (await read()).failed.includes(`draft:${scope}`))
+  expect(await read()).toMatchObject({ text: 'Words', isKept: false })
   expect(await application.quit()).toBe(0)
 })

@@ -24,11 +24,9 @@ export function slot<Run extends Call>(empty: Run): Run {
 export function componentSlot<Props extends object>(
   empty: (props: Props) => ReactNode = () => null,
 ): ComponentType<Props> {
-  const Slot = (props: Props): ReactNode => {
-    const Filled = contents.get(Slot) as ComponentType<Props> | undefined
-    return createElement(Filled ?? empty, props)
-  }
-  return Slot
+  const draw = (props: Props): ReactNode =>
+    createElement((contents.get(draw) as ComponentType<Props> | undefined) ?? empty, props)
+  return draw
 }
 
 export function fill<Thing extends object>(into: Thing, thing: Thing): void {

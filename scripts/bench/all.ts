@@ -6,6 +6,7 @@ import type { Figure } from './figure.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
 import { measureStart } from './start.ts'
+import { measureView } from './view.ts'
 
 const display = await virtualDisplay()
 const measures: (() => Promise<Figure[]>)[] = [
@@ -14,6 +15,7 @@ const measures: (() => Promise<Figure[]>)[] = [
   () => measureApplication(display.name),
   () => measurePageBridge(10),
   measureConversation,
+  measureView,
 ]
 
 let over = 0

@@ -13,11 +13,11 @@ export async function measureView(): Promise<Figure[]> {
     logLevel: 'error',
     build: { write: false, lib: { entry: 'scripts/bench/page/view.ts', formats: ['es'] } },
   })
-  const [{ output }] = built as Rolldown.RolldownOutput[]
+  const [bundle] = built as Rolldown.RolldownOutput[]
   const browser = await chromium.launch({ executablePath: process.env['RIDAVUZ_BROWSER'] })
   try {
     const page = await browser.newPage()
-    await page.addScriptTag({ type: 'module', content: output[0].code })
+    await page.addScriptTag({ type: 'module', content: bundle!.output[0].code })
     await page.waitForFunction('globalThis.measure')
     const { opened, added } = (await page.evaluate('measure(10000, 15)')) as Record<'opened' | 'added', number[]>
     return [

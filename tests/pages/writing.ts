@@ -1,7 +1,7 @@
 /** Put into a window of the application: a plain field that writes a draft, and one button that lets it wait. */
 import { composerStore, draftScope, prepareDraft } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
-import { hasPendingRecords } from '#renderer/foundation/kept/records.ts'
+import { durableStatus, hasPendingRecords } from '#renderer/foundation/kept/records.ts'
 
 const scope = draftScope('writer', 'conversation')
 const draft = composerStore(scope)
@@ -31,5 +31,10 @@ document.body.append(field, wait)
 
 /** For the test. */
 Object.assign(globalThis, {
-  writing: () => ({ text: draft.getState().text, queue: queue.getState(), isKept: !hasPendingRecords() }),
+  writing: () => ({
+    text: draft.getState().text,
+    queue: queue.getState(),
+    isKept: !hasPendingRecords(),
+    failed: [...durableStatus.getState().failed],
+  }),
 })

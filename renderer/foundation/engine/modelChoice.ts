@@ -7,12 +7,12 @@ import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { z } from '#core/schema.ts'
 import { changePref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { type CatalogModel, isEffortLevel, type RouteSelection } from '#renderer/foundation/models/records.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isRecord, orNull, someWords, words } from '#renderer/foundation/wire/fields.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { cachedThoughtLevels } from './agentOptions.ts'
 import { externalAgentsEnabled } from './externalAgents.ts'
-import type { RouteSelection } from './threadModel.ts'
 
 export interface ChosenAgentName {
   id: string
@@ -38,13 +38,6 @@ export interface PendingModelSelection {
   effort: string | null
   /** Names the very way to the model; null when its provider has but one. */
   selection: RouteSelection | null
-}
-
-/** Of a model in the picker, what is needed here. */
-export interface PickedModel {
-  id: string
-  provider: { kind: string; routeId: string | null }
-  route?: { selection: RouteSelection }
 }
 
 interface Choices {
@@ -107,7 +100,7 @@ export function createModelChoice() {
       if (get().pending === selection) store.setState({ pending: null })
     },
     /** A model takes the place of an agent. */
-    setPending({ id, provider, route }: PickedModel, effort: string | null) {
+    setPending({ id, provider, route }: Pick<CatalogModel, 'id' | 'provider' | 'route'>, effort: string | null) {
       const { kind, routeId } = provider
       setAgentChoice(null, { pending: { model: id, kind, routeId, effort, selection: route?.selection ?? null } })
     },
@@ -172,11 +165,9 @@ function readEfforts() {
   return parseEfforts(text)
 }
 
-export const EFFORT_LEVELS = ['auto', 'off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'ultra', 'max'] as const
-
 function readDefaultEffort(): string | null {
   const text = readPref('default-effort')
-  return EFFORT_LEVELS.find((level) => level === text) ?? null
+  return isEffortLevel(text) ? text : null
 }
 
 function readAgent(): ChosenAgent | null {
@@ -219,11 +210,10 @@ export function agentExecutorBody(choice = modelChoice) {
   }
 }
 
-/** The chosen model for a conversation that begins now. It is given out once. */
+/** The chosen model for a conversation that begins now. Once it has begun, `clearPending`. */
 export function pendingModelBody(choice = modelChoice) {
   const pending = choice.pending()
   const effort = pending?.effort ?? choice.defaultEffort()
-  if (pending) choice.clearPending(pending)
   return { ...(pending && modelFields(pending)), ...(effort && { reasoning_effort: effort }) }
 }
 

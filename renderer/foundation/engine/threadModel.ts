@@ -2,7 +2,6 @@
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, pause, systemClock } from '#core/clock.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
-import { z } from '#core/schema.ts'
 import { type Answer, codeOf, isDone } from '#renderer/foundation/failure/failure.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
@@ -10,10 +9,6 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { type ModelChoice, modelChoice, modelFields, type PendingModelSelection } from './modelChoice.ts'
 import { askEngine, type EngineHost } from './requests.ts'
 import { supports } from './capabilities.ts'
-
-/** One way to a model. It goes back to the Engine as it came. */
-export const RouteSelection = z.object({ route_id: z.string().min(1), binding_id: z.string().min(1) })
-export type RouteSelection = z.infer<typeof RouteSelection>
 
 const patch = (host: EngineHost, thread: string, body: object) =>
   askEngine(host, { method: 'PATCH', path: `/v1/threads/${encodePathSegment(thread)}`, body })

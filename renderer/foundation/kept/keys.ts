@@ -69,7 +69,7 @@ export const choices = {
   'archive-idle': {},
   'archive-idle-ran': {},
   'declined-invites:*': { most: 100 },
-  'needs_you.v1.*': { of: 'visit', most: 200 },
+  'needs_you.v1.*': { of: 'visit' },
   stopped: { of: 'visit', most: 50 },
 
   // Writing, and the right side

@@ -3,12 +3,23 @@
 /** The home page offers these to who has none. */
 export const PRIMARY_PROVIDERS = ['openai', 'google', 'anthropic', 'openrouter', 'brellum']
 
-const providers = [
+const PROVIDER_ORDER = [
   ...PRIMARY_PROVIDERS,
   ...['z-ai', 'zai', 'zhipu', 'moonshotai', 'moonshot', 'kimi', 'minimax', 'xai', 'ollama', 'lmstudio', 'openai-codex'],
 ]
 
-const agents = ['codex', 'antigravity', 'claude', 'opencode', 'copilot', 'bmh', 'grok', 'kimi', 'qwen-code', 'muse']
+const AGENT_ORDER = [
+  'codex',
+  'antigravity',
+  'claude',
+  'opencode',
+  'copilot',
+  'bmh',
+  'grok',
+  'kimi',
+  'qwen-code',
+  'muse',
+]
 
 /** Agent programs that the home page offers. */
 export const EXTERNAL_AGENT_CHOICES = [
@@ -18,7 +29,7 @@ export const EXTERNAL_AGENT_CHOICES = [
 ]
 
 /** Of the hundreds that one provider passes on: what works well with tools, and then what costs nothing. */
-const aggregatorModels = [
+const AGGREGATOR_MODEL_ORDER = [
   'anthropic/claude-sonnet-4.5',
   'openai/gpt-5',
   'google/gemini-2.5-pro',
@@ -41,9 +52,9 @@ function placeIn(list: readonly string[], name: string) {
   return place < 0 ? list.length : place
 }
 
-export const providerOrder = (kind: string): number => placeIn(providers, kind === 'gemini' ? 'google' : kind)
+export const providerOrder = (kind: string): number => placeIn(PROVIDER_ORDER, kind === 'gemini' ? 'google' : kind)
 
-export const agentOrder = (id: string): number => placeIn(agents, id)
+export const agentOrder = (id: string): number => placeIn(AGENT_ORDER, id)
 
 export const aggregatorModelOrder = (kind: string, modelId: string): number =>
-  kind === 'openrouter' ? placeIn(aggregatorModels, modelId) : aggregatorModels.length
+  kind === 'openrouter' ? placeIn(AGGREGATOR_MODEL_ORDER, modelId) : AGGREGATOR_MODEL_ORDER.length

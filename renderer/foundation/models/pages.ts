@@ -37,8 +37,8 @@ export type ModelListProblem =
 
 const problem = (message: ModelListProblem) => new Error(message)
 
-const pageSize = 250
-const mostModels = 10_000
+const MODEL_PAGE_SIZE = 250
+const MAX_CATALOG_MODELS = 10_000
 
 /** Throws an error whose message is a `ModelListProblem`. */
 export async function fetchModelPages(
@@ -62,7 +62,7 @@ export async function fetchModelPages(
     if (cursor === null) break
     if (!page.models.length || cursors.has(cursor)) throw problem('model_catalog_incomplete')
     cursors.add(cursor)
-  } while (rows.length < mostModels)
+  } while (rows.length < MAX_CATALOG_MODELS)
   if (cursor !== null) throw problem('model_catalog_incomplete')
   return { rows, inventory }
 }
@@ -73,7 +73,7 @@ async function fetchPage(
   { workspace, filter, strict, pathKind = kind }: ListOptions,
   cursor: string | null,
 ): Promise<EngineModelPage> {
-  const query = new URLSearchParams({ limit: `${pageSize}` })
+  const query = new URLSearchParams({ limit: `${MODEL_PAGE_SIZE}` })
   if (routeId) query.set('model_provider_id', routeId)
   if (cursor) query.set('cursor', cursor)
   if (filter) query.set('filter', filter)

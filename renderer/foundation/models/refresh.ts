@@ -5,7 +5,7 @@ import { read } from '#renderer/foundation/wire/fields.ts'
 import type { Api } from './pages.ts'
 import { type CatalogProvider, ModelRefreshResult } from './records.ts'
 
-const interval = 900_000
+const MODEL_REFRESH_INTERVAL_MS = 900_000
 
 export interface Refreshed {
   attempted: boolean
@@ -18,7 +18,7 @@ export function createModelRefreshes(clock: Clock) {
   let generation = 0
 
   const isDue = ({ key }: CatalogProvider) =>
-    clock.now() - (refreshedAt.get(key) ?? Number.NEGATIVE_INFINITY) > interval
+    clock.now() - (refreshedAt.get(key) ?? Number.NEGATIVE_INFINITY) > MODEL_REFRESH_INTERVAL_MS
 
   async function refreshProviderModels(
     api: Api,

@@ -35,24 +35,22 @@ export function holdVuzezLook(
     const settled = look.state === 'ready' && look.turn !== null && settledTurns.has(look.turn)
     return { truth: look, key, at: now, settled, pending: null }
   }
-  let next: VuzezHold
-  let switchAt = Number.POSITIVE_INFINITY
-  if (hold?.key === key) next = { ...hold, truth: look, pending: null }
-  else if (!hold || reset) next = begin()
-  else {
-    const isUrgent = (hold.truth.state === 'needs_you') !== (look.state === 'needs_you')
-    const since = hold.pending?.key === key ? hold.pending.since : now
-    switchAt = isUrgent ? now : hold.at + shortest
-    next = now >= switchAt ? begin() : { ...hold, pending: { truth: look, key, since } }
-    if (next.pending === null) switchAt = Number.POSITIVE_INFINITY
-  }
-  const { settles } = next.truth
-  const settlesAt = settles && !next.settled ? next.at + settles.afterMs : Number.POSITIVE_INFINITY
-  if (now >= settlesAt) return { hold: { ...next, settled: true }, wakeAt: finite(switchAt) }
-  return { hold: next, wakeAt: finite(Math.min(switchAt, settlesAt)) }
+  if (hold?.key === key) return settle({ ...hold, truth: look, pending: null }, now)
+  if (!hold || reset) return settle(begin(), now)
+  const isUrgent = (hold.truth.state === 'needs_you') !== (look.state === 'needs_you')
+  const switchAt = isUrgent ? now : hold.at + shortest
+  if (now >= switchAt) return settle(begin(), now)
+  const since = hold.pending?.key === key ? hold.pending.since : now
+  return settle({ ...hold, pending: { truth: look, key, since } }, now, switchAt)
 }
 
-const finite = (time: number) => (Number.isFinite(time) ? time : null)
+function settle(hold: VuzezHold, now: number, switchAt: number | null = null) {
+  const { settles } = hold.truth
+  const settlesAt = settles && !hold.settled ? hold.at + settles.afterMs : null
+  if (settlesAt !== null && now >= settlesAt) return { hold: { ...hold, settled: true }, wakeAt: switchAt }
+  const due = [switchAt, settlesAt].filter((time) => time !== null)
+  return { hold, wakeAt: due.length ? Math.min(...due) : null }
+}
 
 /** The look as it is drawn now. Lists of needs and endings are always the latest. */
 export function presentVuzezLook(hold: VuzezHold, latest: VuzezLook = hold.truth): VuzezLook & { signal: TurnSignal } {

@@ -127,6 +127,11 @@ test('Nobody is asked about what they can’t see', () => {
   const { state } = createStory()
   const input = { to: 'ben', amount: 5 }
   expect(approvalView(state, approvalOf('mcp_bank_pay', { input }))).toMatchObject({ category: 'app', input })
+  const script = { script: 'rm -r .' }
+  expect(approvalView(state, approvalOf('exec_shell', { input: script }))).toMatchObject({
+    command: null,
+    input: script,
+  })
   expect(approvalView(state, approvalOf('exec_shell', { input: { command: 'ls' } }))).not.toHaveProperty('input')
 })
 

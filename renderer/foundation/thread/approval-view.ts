@@ -39,13 +39,11 @@ export function approvalCategory(toolName: string, input?: unknown): ApprovalCat
 }
 
 /** With the call's input where no other field shows it: nobody should allow what they can't see. */
-export type ApprovalQuestion = ApprovalView & { input?: ToolInput }
-
 export function approvalView(
   state: ThreadState,
   approval: ThreadApproval,
   answers: boolean = canAnswer(state),
-): ApprovalQuestion {
+): ApprovalView {
   const people = state.conversationId === null ? null : state.people
   return searchConsentFor(state, approval)
     ? consentQuestion(approval, answers)
@@ -72,12 +70,16 @@ const callQuestion = remembered(
     answers: boolean,
     workspace: string | null,
     people: ThreadState['people'] | null,
-  ): ApprovalQuestion => {
+  ): ApprovalView => {
     const input = isRecord(approval.input) ? approval.input : {}
     const category = approvalCategory(approval.toolName, input)
     const files = category === 'file' ? approvalFiles(input) : []
     const path = files.join(', ') || null
+    const diff = category === 'file' ? approvalDiff(input, path) : null
+    const command = category === 'command' && typeof input.command === 'string' ? input.command : null
     const outsideWorkspace = files.some((file) => isOutsideWorkspace(file, workspace))
+    // Pages and agents stand in the summary.
+    const isHidden = (command ?? path ?? diff) === null && category !== 'web' && category !== 'agent'
     const rule = rulePreview(approval.standingRuleCandidates)
     const mayKeepRules = !people && !outsideWorkspace
     const approvers = people ? approversAmong(people) : []
@@ -87,9 +89,9 @@ const callQuestion = remembered(
       heading: translate(texts[category].heading),
       effect: translate(texts[category].effect),
       needs: translate(texts[category].needs),
-      command: category === 'command' && typeof input.command === 'string' ? input.command : null,
+      command,
       path,
-      diff: category === 'file' ? approvalDiff(input, path) : null,
+      diff,
       outsideWorkspace,
       workspaceName: workspace && fileBaseName(workspace),
       canSaveRule: mayKeepRules && rule !== null,
@@ -98,14 +100,14 @@ const callQuestion = remembered(
       rememberScope: approval.rememberScope,
       approvers: approvers.length ? translate('approval.for', { names: formatOrList(approvers) }) : null,
       options: people ? ['allow', 'deny'] : ['allow', 'allow_conversation', 'deny'],
-      ...((category === 'app' || category === 'other') && { input }),
+      ...(isHidden && { input }),
     }
   },
 )
 
 /** Whether another company may carry out a search, and which. */
 const consentQuestion = remembered(
-  (approval: ThreadApproval, answers: boolean): ApprovalQuestion => ({
+  (approval: ThreadApproval, answers: boolean): ApprovalView => ({
     ...commonFields(approval, answers),
     category: 'web',
     heading: translate('search_consent.title'),

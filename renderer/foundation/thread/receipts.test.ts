@@ -3,8 +3,10 @@ import { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { buildReceipt, execState } from './receipts.ts'
 import { liveLabel, summarizeSteps } from './receipts-steps.ts'
 
+type Fields = { metadata?: object; [field: string]: unknown }
+
 /** "tool_call read_file completed", with the call's input and whatever else the item has. */
-function itemOf(words: string, input?: object, more: { metadata?: object; [field: string]: unknown } = {}): EngineItem {
+function itemOf(words: string, input?: object, more: Fields = {}): EngineItem {
   const [kind, tool_name, status = 'completed'] = words.split(' ')
   const metadata = {
     ...(tool_name !== '-' && { tool_name }),
@@ -61,7 +63,7 @@ const denied = "edit_file failed: Failed to authorize tool execution: Tool 'edit
 const blocked = 'exec_shell failed: BLOCKED: Not that\nReasons:\n- It deletes\n2) It hurts\nso no'
 
 describe('What went wrong stands behind the label', () => {
-  test.each<[item: string, more: object, tone: string, outcome: string | null, detail: string | null]>([
+  test.each<[item: string, more: Fields, tone: string, outcome: string | null, detail: string | null]>([
     ['tool_call edit_file failed', { summary: denied }, 'failed', 'Not approved', denied],
     ['tool_call run failed', { summary: blocked }, 'failed', 'Didn’t run: It deletes; It hurts', blocked],
     ['tool_call run failed', { metadata: { blocked: true } }, 'failed', 'Didn’t run', null],
@@ -90,7 +92,7 @@ describe('What went wrong stands behind the label', () => {
 
 describe('A changed file tells its lines', () => {
   const diff = '--- a/q.sql\n+++ b/q.sql\n@@ -1,2 +1,2 @@\n--- old remark\n-x\n+++i;\n+y\n\\ No newline'
-  test.each<[item: string, more: object, outcome: string | null]>([
+  test.each<[item: string, more: Fields, outcome: string | null]>([
     ['file_change edit_file', { metadata: { added: 1200, lines_removed: 3.9 } }, '+1,200 −3'],
     ['file_change edit_file', { detail: diff, metadata: { added: 9 } }, '+2 −2'],
     ['tool_call write_file', { metadata: { diff } }, '+2 −2'],
@@ -149,7 +151,7 @@ describe('The detail is what a person can use', () => {
   })
 })
 
-test.each<[item: string, more: object, state: string]>([
+test.each<[item: string, more: Fields, state: string]>([
   ['command_execution run', { metadata: { exit_code: 2 } }, 'failed'],
   ['command_execution run', { metadata: { exit_code: 0 } }, 'done'],
   ['command_execution run', { metadata: { exit_code: 1.5 } }, 'done'],

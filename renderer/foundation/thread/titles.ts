@@ -11,12 +11,12 @@ import { isErrorFlagged } from './tools.ts'
 import type { ThreadAgent, ThreadState } from './types.ts'
 
 /** What Engines call a conversation before it has a name. */
-const placeholders = ['', 'new vlc thread', 'untitled vlc run', 'new thread', 'cloud runtime thread']
+export const PLACEHOLDER_TITLES = ['new vlc thread', 'untitled vlc run', 'new thread', 'cloud runtime thread']
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 export const isPlaceholderTitle = (text: string | null | undefined): boolean =>
-  placeholders.includes(oneLine(text ?? '').toLowerCase())
+  ['', ...PLACEHOLDER_TITLES].includes(oneLine(text ?? '').toLowerCase())
 
 export const cleanThreadTitle = (text: string | null | undefined): string | null =>
   isPlaceholderTitle(text) ? null : oneLine(text!)
@@ -92,7 +92,7 @@ export const viewableThreadState = remembered((state: ThreadState): ThreadState 
 })
 
 /** How the Engine says that it refused a call. */
-const refusals = [
+const REFUSAL_PATTERNS = [
   /^BLOCKED:/,
   /^Path escapes workspace:/i,
   /^Failed to authorize tool execution:/,
@@ -113,7 +113,7 @@ export function isToolRefused(item: EngineItem): boolean {
   if (!hasFailed(item) || typeof exit_code === 'number') return false
   if (isRecord(execpolicy) && execpolicy.decision === 'deny') return true
   const line = failureSummaryLine(item)
-  return refusals.some((refusal) => refusal.test(line))
+  return REFUSAL_PATTERNS.some((refusal) => refusal.test(line))
 }
 
 /** A rule of safety stopped it. */

@@ -61,14 +61,12 @@ function surroundingsOf(state: ThreadState, vuzezName: string, answers: boolean)
 
   const { connection, queue } = state
   const isAway = connection.state === 'reconnecting' || connection.state === 'offline'
-  const leadsWithAgents = busy || agents.some((agent) => agent.state === 'needs_you')
-  const lead = [leadsWithAgents && 'agents', approvals.length && 'approvals', !leadsWithAgents && last && 'agents']
+  const lead = new Set<'agents' | 'approvals'>()
+  if (busy || agents.some((agent) => agent.state === 'needs_you')) lead.add('agents')
+  if (approvals.length) lead.add('approvals')
+  if (last) lead.add('agents')
   return {
-    connection: {
-      state: connection.state,
-      word: isAway ? translate(`state.${connection.state as 'offline'}`) : null,
-      reason: connection.reason,
-    },
+    connection: { state: connection.state, word: isAway ? vuzez.caption : null, reason: connection.reason },
     vuzez,
     stats,
     needsYou,
@@ -78,7 +76,7 @@ function surroundingsOf(state: ThreadState, vuzezName: string, answers: boolean)
     approvals,
     people,
     overview: {
-      lead: lead.filter((section) => section === 'agents' || section === 'approvals'),
+      lead: [...lead],
       sections: overviewSections(state, vuzezName, agents, approvals, people),
     },
     queue: {

@@ -284,6 +284,8 @@ export interface ApprovalView {
   /** Several files stand in one text, joined with ", ". */
   path: string | null
   diff: string | null
+  /** What the call was given, where neither command, path nor diff shows it. */
+  input?: Record<string, unknown>
   outsideWorkspace: boolean
   workspaceName: string | null
   /** The person can allow it for good in this repository. */

@@ -78,6 +78,7 @@ export function themeTokens(colours: PaletteColours): ThemeTokens {
     '--outside': outside,
     '--surface': surface,
     '--panel': panel,
+    '--sidebar': by(panel, mix(surface, accent, 0.96)),
     '--text': text,
     '--muted': readable(4.6, by(0.72, 0.74)),
     '--subagent': readable(4.8, 0.8),

@@ -49,7 +49,8 @@ export function cloudFailureNoticeOf(
   if (connection.state === 'blocked') {
     return { person, kind: 'connection', version: hashOf(connection.reason, computerId, membershipRevision) }
   }
-  if (view.outcome) return view.outcome.kind === 'failed' ? { person, kind: 'outcome', version: view.outcome.token } : null
+  if (view.outcome)
+    return view.outcome.kind === 'failed' ? { person, kind: 'outcome', version: view.outcome.token } : null
   const last = hydrated && view.row.state === 'resting' ? [...turns.values()].at(-1) : undefined
   return last?.status === 'failed' ? { person, kind: 'outcome', version: last.id } : null
 }
@@ -87,15 +88,16 @@ function noticesFor(person: string | null) {
   }
 }
 
-let revision = 0
+/** The last event that changed a notice; many components hear each. */
+let lastChange: Event | null = null
 
 function follow(heard: () => void) {
-  const changed = () => {
-    revision += 1
+  const changed = (event: Event) => {
+    lastChange = event
     heard()
   }
-  const stored = ({ key }: StorageEvent) => {
-    if (key === null || key.startsWith(PREF_PREFIX + keyStart)) changed()
+  const stored = (event: StorageEvent) => {
+    if (event.key === null || event.key.startsWith(PREF_PREFIX + keyStart)) changed(event)
   }
   addEventListener(CLOUD_FAILURES_CHANGED, changed)
   addEventListener('storage', stored)
@@ -107,7 +109,7 @@ function follow(heard: () => void) {
 
 /** What is put aside in one window is put aside in all. */
 export function useCloudFailureNotices(person: string | null) {
-  const now = useSyncExternalStore(follow, () => revision)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision makes other answers
-  return useMemo(() => noticesFor(person), [person, now])
+  const change = useSyncExternalStore(follow, () => lastChange)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after a change the answers are others
+  return useMemo(() => noticesFor(person), [person, change])
 }

@@ -35,7 +35,8 @@ export function conversationTitle(state: ThreadState | null | undefined, listed?
   const lines = (message ?? '').split(/\r?\n/)
   const line = lines.map((line) => line.trim().replace(leadingMention, '').trim()).find(Boolean) ?? ''
   const named = state && isContextMessage(state.title) ? { ...state, title: null } : state
-  return firstSentence.exec(line)?.[1]!.trim() || threadTitle(line) || threadDisplayTitle(named, { title, preview })
+  const [, sentence = ''] = firstSentence.exec(line) ?? []
+  return sentence.trim() || threadTitle(line) || threadDisplayTitle(named, { title, preview })
 }
 
 const properTitle = (title: string | null | undefined) => (isContextMessage(title) ? null : cleanThreadTitle(title))

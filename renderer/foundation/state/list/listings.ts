@@ -97,7 +97,13 @@ export interface LoadThreads {
   force?: boolean
 }
 
-export type ThreadListingLoader = (options?: LoadThreads) => Promise<Listings>
+export interface LoadedThreads {
+  listings: ConversationListing[]
+  /** Of `ids`, those of which nobody could say whether they still exist. */
+  unsure: string[]
+}
+
+export type ThreadListingLoader = (options?: LoadThreads) => Promise<LoadedThreads | null>
 
 /** Answers null when the list can't be had: then the one on the screen still holds. */
 export function createThreadListingLoader(host: EngineHost, folder: string | null): ThreadListingLoader {
@@ -135,9 +141,13 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     const listings = await load.summary
     isOver = true
     if (!listings) return null
-    const missing = [...new Set(ids)].filter((id) => id !== null && !listings.some((listing) => listing.id === id))
-    const found = await Promise.all(missing.map((id) => readSummary(`thread_ids=${encodeURIComponent(id!)}&limit=1`)))
-    return [...listings, ...found.flatMap((one, at) => one?.filter(({ id }) => id === missing[at]) ?? [])]
+    const isMissing = (id: string | null): id is string => id !== null && !listings.some((one) => one.id === id)
+    const missing = [...new Set(ids.filter(isMissing))]
+    const found = await Promise.all(missing.map((id) => readSummary(`thread_ids=${encodeURIComponent(id)}&limit=1`)))
+    return {
+      listings: [...listings, ...found.flatMap((one, at) => one?.filter(({ id }) => id === missing[at]) ?? [])],
+      unsure: missing.filter((_, at) => !found[at]),
+    }
   }
 }
 

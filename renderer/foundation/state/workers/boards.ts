@@ -178,4 +178,3 @@ export function agentsOf(rows: readonly WorkerRow[]): ExecutorInfo[] {
   const nameOf = (agent: ExecutorInfo) => (agent.kind === 'acp' ? agent.name : '')
   return agents.sort((a, b) => byName(nameOf(a), nameOf(b)))
 }
-

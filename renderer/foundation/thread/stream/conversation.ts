@@ -107,7 +107,7 @@ export function followConversation(
     pending = {
       hydrate: { ...shared, snapshot: empty, cursor: null, queue: [] },
       people: membership.people,
-      until: 0,
+      until: snapshot?.latest_seq ?? store.getState().engineSeq,
       actions: [],
       live: false,
     }

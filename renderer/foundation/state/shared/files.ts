@@ -1,0 +1,19 @@
+/** Files as the Engine gives them to pages. */
+import { z } from '#core/schema.ts'
+import { count, orAbsent, orNull, record, words } from '#renderer/foundation/wire/fields.ts'
+import { isMac } from './platform.ts'
+
+export const WorkspaceFileRead = record({
+  path: words,
+  content: words,
+  encoding: z.enum(['utf-8', 'base64']).default('utf-8'),
+  truncated: z.boolean().default(false),
+  /** Names what the whole file holds. */
+  revision: orNull(z.string().regex(/^[0-9a-f]{64}$/)),
+  size: orNull(count),
+  preview_unavailable: orAbsent(z.boolean()),
+})
+export type WorkspaceFileRead = z.infer<typeof WorkspaceFileRead>
+
+export const saveFileKey = () => (isMac ? 'files.save_to_mac' : 'files.save_to_computer')
+export const saveChangedFilesKey = () => (isMac ? 'files.save_changed_to_mac' : 'files.save_changed_to_computer')

@@ -1,0 +1,20 @@
+/** Asking for the dialogs about the people of a shared conversation, and what was sent to whom. */
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+
+export type GroupDialogRequest =
+  | { kind: 'invite' | 'leave' | 'members'; conversationId: string }
+  | { kind: 'remove'; conversationId: string; personId: string; name: string }
+
+const dialog = createStore<{ request: GroupDialogRequest | null }>(() => ({ request: null }))
+
+export const openGroupDialog = (request: GroupDialogRequest | null): void => dialog.setState({ request })
+export const useGroupDialog = (): GroupDialogRequest | null => useStore(dialog, ({ request }) => request)
+
+/** The platform tells neither again. They are forgotten with the page. */
+const invites = new Map<string, { email: string; link: string | null }>()
+
+export const rememberInviteEmail = (conversation: string, email: string, link?: string | null): void =>
+  void invites.set(conversation, { email, link: link ?? invites.get(conversation)?.link ?? null })
+export const rememberedInviteEmail = (conversation: string): string | null => invites.get(conversation)?.email ?? null
+export const rememberedInviteLink = (conversation: string): string | null => invites.get(conversation)?.link ?? null

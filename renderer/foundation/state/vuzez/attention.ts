@@ -1,0 +1,35 @@
+/** Whether the person looks at this window. */
+import type { Clock } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
+
+/** Who looks something up elsewhere, with the window still in sight, is back soon. */
+const graceMs = 2500
+
+const isVisible = () => document.visibilityState !== 'hidden'
+const isAttentive = () => isVisible() && document.hasFocus()
+
+/** Tells at once how it is, and each time that it changes. */
+export function followAttention(clock: Clock, heard: (attentive: boolean) => void): Off {
+  let now = isAttentive()
+  let cancel: Off = () => {}
+  const set = (attentive: boolean) => {
+    if (attentive === now) return
+    now = attentive
+    heard(now)
+  }
+  const look = () => {
+    cancel()
+    if (isVisible() && !document.hasFocus()) cancel = clock.after(graceMs, () => set(isAttentive()))
+    else set(isAttentive())
+  }
+  addEventListener('focus', look)
+  addEventListener('blur', look)
+  document.addEventListener('visibilitychange', look)
+  heard(now)
+  return () => {
+    cancel()
+    removeEventListener('focus', look)
+    removeEventListener('blur', look)
+    document.removeEventListener('visibilitychange', look)
+  }
+}

@@ -1,0 +1,57 @@
+/** Beginning a conversation. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { agentExecutorBody, modelChoice, pendingModelBody } from '#renderer/foundation/engine/modelChoice.ts'
+import { readAnswer } from '#renderer/foundation/engine/requests.ts'
+import { createThread } from '#renderer/foundation/engine/threadModel.ts'
+import { type Answer, explainRefusal } from '#renderer/foundation/failure/failure.ts'
+import { modeRefusalCodeText, newThreadDefaults } from '#renderer/foundation/slots.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import { orAbsent, record, someWords } from '#renderer/foundation/wire/fields.ts'
+import type { CreateIn } from './types.ts'
+
+export interface Beginning {
+  key: OperationKey
+  /** Where it works; without one, where the window is. */
+  folder: string | null
+  /** The Vuzez's own: always the Engine's, whoever was chosen for others. */
+  home?: boolean
+  preset?: string | undefined
+  /** Null: the Engine itself. Undefined: whoever was chosen last. */
+  executor?: CreateIn['executor']
+}
+
+export type Begun = { id: string; hasAgent: boolean } | { id: null; problem: string | null }
+
+const CreatedThread = record({ id: orAbsent(someWords), thread: orAbsent(record({ id: someWords })) })
+
+export async function beginConversation(host: Pick<HostApi, 'request'>, beginning: Beginning): Promise<Begun> {
+  const { key, folder, home = false, preset, executor } = beginning
+  const isNamed = executor !== undefined
+  const agent = home ? null : isNamed ? executor : agentExecutorBody()
+  const pending = home || isNamed || agent ? null : modelChoice.pending()
+  /** Where the way to the model matters, it must still be there. */
+  const exact = pending?.selection ? pending : null
+  const body = {
+    ...newThreadDefaults(),
+    ...(preset && !agent && { agent_preset: preset }),
+    ...(agent ?? (home || isNamed || exact ? {} : pendingModelBody())),
+    ...(folder && { workspace: folder }),
+  }
+  const { response, refusal } = await createThread(host, key, body, exact)
+  const created = readAnswer(CreatedThread, response)
+  const id = created?.thread?.id ?? created?.id
+  if (!id) return { id: null, problem: refusal ? translate(refusal) : explain(response) }
+  if (pending) modelChoice.clearPending(pending)
+  return { id, hasAgent: agent !== null }
+}
+
+function explain(answer: Answer): string {
+  const notSent = translate('outcome.not_sent')
+  if (!answer) return notSent
+  // "It still works" is about conversations that exist.
+  return (
+    modeRefusalCodeText(answer.body) ??
+    (answer.status === 409 ? notSent : explainRefusal(answer, { local: true }).message)
+  )
+}

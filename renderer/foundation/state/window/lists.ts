@@ -1,0 +1,205 @@
+/**
+ * The conversations of a window: those of the folder's Engine and the person's shared ones. What is listed stays until
+ * folder or person change, or the list itself says otherwise; a service that doesn't answer says nothing.
+ */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { Clock } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
+import { latest } from '#renderer/foundation/latest.ts'
+import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import {
+  type ConversationListing,
+  createThreadListingLoader,
+  loadGroupConversations,
+  type LoadedThreads,
+} from '#renderer/foundation/state/list/listings.ts'
+import { markThreadRead } from './markRead.ts'
+
+/** What the lists are about. */
+export interface ListsPlace {
+  folder: string | null
+  person: string | null
+  /** The platform can be asked for the person. */
+  signedIn: boolean
+  /** The Engine can be asked. */
+  ready: boolean
+  active: string | null
+  home: string | null
+  /** What the person looks at; it is read as it comes. */
+  inView: string | null
+}
+
+export interface ListsNeeds {
+  host: Pick<HostApi, 'request'>
+  clock: Clock
+  roster: SessionRoster
+  place(): ListsPlace
+  /** The lists have changed. */
+  changed(): void
+}
+
+const retryMs = 2000
+
+type Listings = readonly ConversationListing[]
+
+const setUnread = (listings: Listings, id: string, unread: boolean): Listings =>
+  listings.map((one) => (one.id === id && one.unread !== unread ? { ...one, unread } : one))
+
+export function createLists({ host, clock, roster, place, changed }: ListsNeeds) {
+  const begin = latest()
+  let load = createThreadListingLoader(host, null)
+  /** Null until the Engine has answered; `early` is what may be shown before that. */
+  let threads: Listings | null = null
+  let early: Listings | null = null
+  let groups: Listings | null = null
+  /** The Engine has said something of this folder. */
+  let isRead = false
+  let endRetry: Off = () => {}
+  /** Of the open and the home conversation: those of which nobody could say whether they exist. */
+  let unsure: ReadonlySet<string> = new Set()
+  /** Being marked as read: the list of the Engine may not know it yet. */
+  const marking = new Map<string, object>()
+  /** How old each conversation was when it was marked; it isn't marked again for the same news. */
+  const markedAt = new Map<string, string | null>()
+  /** Waits for the lists. */
+  let deferred: string | null = null
+
+  const listed = (): Listings => threads ?? early ?? []
+
+  function sync() {
+    const { person: me, active, home } = place()
+    if (threads ?? early ?? groups) roster.sync([...listed(), ...(groups ?? [])], { me, keep: [active, home] })
+    changed()
+  }
+
+  const withMarks = (listings: Listings) =>
+    listings.map((one) => (marking.has(one.id) ? { ...one, unread: false } : one))
+
+  function takeThreads({ listings, unsure: unknown }: LoadedThreads) {
+    unsure = new Set(unknown)
+    const kept = listed().filter(({ id }) => unsure.has(id))
+    threads = withMarks([...listings, ...kept])
+    early = null
+    isRead = true
+    sync()
+    const { inView } = place()
+    if (deferred !== null && deferred === place().active) mark(deferred)
+    // It was answered before the person's eyes.
+    else if (inView !== null && markedAt.get(inView) !== updatedAt(inView)) mark(inView)
+  }
+
+  const updatedAt = (id: string) => listed().find((one) => one.id === id)?.updatedAt ?? null
+
+  async function refresh(force = true): Promise<void> {
+    const isLatest = begin()
+    endRetry()
+    const { folder, person, ready, signedIn, active, home } = place()
+    const isCurrent = () => isLatest() && place().folder === folder && place().person === person
+    const entry = roster.get(active)
+    const isShared = entry?.meta.kind === 'group'
+
+    async function loadThreads() {
+      if (!ready) return
+      const onBasic = (listings: ConversationListing[]) => {
+        if (!isCurrent() || threads) return
+        early = withMarks(listings)
+        isRead = true
+        sync()
+      }
+      const ids = [isShared ? null : active, home]
+      const loaded = await load({ ids, force, ...(!threads && { onBasic }) })
+      if (!isCurrent()) return
+      if (loaded) takeThreads(loaded)
+      // Nobody would ask again for a list that isn't there.
+      else if (!threads) endRetry = clock.after(retryMs, () => void refresh())
+    }
+
+    async function loadGroups() {
+      if (!signedIn || person === null) return
+      const isOwn = isShared && entry.meta.role === 'owner' && active !== null
+      const loaded = await loadGroupConversations(host, isOwn ? { id: active, accountId: person } : null)
+      if (!loaded || !isCurrent()) return
+      groups = loaded
+      sync()
+    }
+
+    await Promise.all([loadThreads(), loadGroups()])
+  }
+
+  /** Shows it as read at once, and again as unread if the Engine doesn't take it. */
+  function mark(id: string) {
+    if (marking.has(id)) return
+    if (!place().ready || !threads) {
+      deferred = id
+      return
+    }
+    if (deferred === id) deferred = null
+    if (!threads.find((one) => one.id === id)?.unread) return
+    const own = {}
+    marking.set(id, own)
+    markedAt.set(id, updatedAt(id))
+    threads = setUnread(threads, id, false)
+    sync()
+    void markThreadRead(host, clock, id, roster.get(id)?.conv).then((isRead) => {
+      if (marking.get(id) !== own) return
+      marking.delete(id)
+      if (!isRead && threads) {
+        threads = setUnread(threads, id, true)
+        sync()
+      }
+      void refresh()
+    })
+  }
+
+  const isIn = (listings: Listings | null, id: string) => listings?.some((one) => one.id === id) ?? false
+
+  return {
+    refresh,
+    sync,
+
+    threads: () => threads,
+    groups: () => groups,
+    isRead: () => isRead,
+    isThread: (id: string) => isIn(threads ?? early, id),
+    /** False for what is gone for sure, or was never there. */
+    has: (id: string) => isIn(threads ?? early, id) || isIn(groups, id) || unsure.has(id),
+
+    /** The listing comes first, in place of an older one. */
+    add(listing: ConversationListing) {
+      const rest = (all: Listings | null) => (all ?? []).filter(({ id }) => id !== listing.id)
+      if (listing.kind === 'group') groups = [listing, ...rest(groups)]
+      else if (threads) threads = [listing, ...rest(threads)]
+      else early = [listing, ...rest(early)]
+    },
+
+    opened(id: string) {
+      if (deferred !== id) deferred = null
+      mark(id)
+    },
+    closed() {
+      deferred = null
+    },
+
+    /** `carried` comes along: the window goes where it works. */
+    enterFolder(folder: string | null, carried: string | null) {
+      begin()
+      endRetry()
+      load = createThreadListingLoader(host, folder)
+      const stays = listed().filter(({ id }) => id === carried)
+      threads = null
+      early = stays.length > 0 ? stays : null
+      isRead = false
+      unsure = new Set()
+      marking.clear()
+      deferred = null
+    },
+    enterPerson() {
+      begin()
+      groups = null
+    },
+    dispose() {
+      begin()
+      endRetry()
+    },
+  }
+}

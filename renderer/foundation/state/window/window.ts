@@ -1,0 +1,431 @@
+/**
+ * Everything that a window is about, without its components: which conversations it lists, which one is open, what it
+ * knows of its folder. It follows the host's state; what belongs to another folder or person is gone in the very moment
+ * in which the new state can be seen.
+ */
+import { createStore } from 'zustand/vanilla'
+import type { HostApi, VuzezApi } from '#core/bridge/hostApi.ts'
+import { type Clock, systemClock } from '#core/clock.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import type { Off } from '#core/signal.ts'
+import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { adoptRecords } from '#renderer/foundation/kept/adoptRecords.ts'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { clearRecords } from '#renderer/foundation/kept/records.ts'
+import { latest } from '#renderer/foundation/latest.ts'
+import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { installStillMotion } from '#renderer/foundation/page/look/stillMotion.ts'
+import { openConnect } from '#renderer/foundation/routes/connect.ts'
+import { currentRoute, navigateTo, SHOW_TERMINAL_EVENT } from '#renderer/foundation/routes/navigation.ts'
+import {
+  closePlace,
+  closeVuzezFullView,
+  currentVuzezName,
+  loadLocalVuzezSettings,
+  openWorkPane,
+  requestComposerFocus,
+  subscribeVuzezSettings,
+  syncVuzezSettings,
+} from '#renderer/foundation/slots.ts'
+import type { HostView } from '#renderer/foundation/state/contexts.ts'
+import { createSessionRoster } from '#renderer/foundation/state/conversations/roster.ts'
+import { followWidths, readWidths } from '#renderer/foundation/state/layout/breakpoints.ts'
+import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
+import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
+import { newListing } from '#renderer/foundation/state/list/listings.ts'
+import { askConnect } from '#renderer/foundation/state/shared/customize.ts'
+import { followAttention } from '#renderer/foundation/state/vuzez/attention.ts'
+import { closeVuzezOverlays, createVuzezPresence } from '#renderer/foundation/state/vuzez/presence.ts'
+import { isTrustSkipped, skipTrust } from '#renderer/foundation/state/workspace/trustSkipped.ts'
+import { createWorkspaceStatus } from '#renderer/foundation/state/workspace/workspace.ts'
+import { subscribeLocale, translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { type Beginning, beginConversation } from './create.ts'
+import { loadEngineDefaults } from './defaults.ts'
+import { createLists } from './lists.ts'
+import { createNotices } from './notices.ts'
+import type { AppActions, AppState } from './types.ts'
+
+export interface WindowNeeds {
+  api: HostApi
+  toasts: Toasts
+  /** What the host says of the window when it begins. */
+  first: HostState
+  clock?: Clock
+  /** Where all windows meet. */
+  board?: VuzezApi | null
+}
+
+export type WindowModel = ReturnType<typeof createWindow>
+
+const personOf = ({ account }: HostState) => account.person?.id ?? null
+
+export function createWindow({ api, toasts, first, clock = systemClock, board }: WindowNeeds) {
+  const host = createStore<HostView>(() => ({ state: first, api }))
+  const roster = createSessionRoster(api, { clock })
+  const workspace = createWorkspaceStatus(api)
+  const { layout, panes, ...panels } = createWindowLayout(readWidths())
+  const notices = createNotices(toasts)
+  const beginConfig = latest()
+
+  let scope = viewScope(first.workspace, personOf(first))
+  /** What the person has chosen, and what they call home. Whether these still exist is seen when the lists are there. */
+  let active = readPref(viewKeys(scope).active)
+  let home = readPref('vuzez-home-2')
+  let attentive = false
+  let covered = false
+  /** The window goes to the folder of this conversation. */
+  let carried: string | null = null
+  let followed: { id: string; folder: string | null } | null = null
+  /** What the lists were last asked for. */
+  let askedFor = ''
+
+  // What is open ---------------------------------------------------------------------------------------------------------
+
+  const lists = createLists({ host: api, clock, roster, place: listsPlace, changed: show })
+
+  const engine = () => host.getState().state.engine.state
+  const isThere = (id: string) => roster.has(id) || lists.has(id)
+
+  /** A list is still to come that may have the conversation. */
+  function isSettling() {
+    const { account } = host.getState().state
+    const threadsCome = lists.threads() === null && ['starting', 'ready', 'reconnecting'].includes(engine())
+    return threadsCome || (lists.groups() === null && account.person !== null && !account.expired)
+  }
+
+  const openId = () => (active !== null && (isThere(active) || isSettling()) ? active : null)
+  const homeId = () => (home !== null && (lists.threads() === null || lists.has(home)) ? home : null)
+  const inView = () => (attentive && !covered ? openId() : null)
+
+  function listsPlace() {
+    const { workspace: folder, account } = host.getState().state
+    const person = account.person?.id ?? null
+    return { folder, person, signedIn: account.signedIn, ready: engine() === 'ready', active, home, inView: inView() }
+  }
+
+  const presence = createVuzezPresence({
+    roster,
+    open,
+    openHome: () => void openHome(),
+    clock,
+    ...(board !== undefined && { board }),
+  })
+
+  /** Everything that follows from the lists and from what is open. */
+  function facts(): Omit<AppState, keyof AppActions | 'config'> {
+    const { state } = host.getState()
+    const id = openId()
+    const all = HOST_CAN.thisComputer ? lists.threads() : lists.groups()
+    return {
+      conversations: roster.snapshot().rows,
+      activeId: id,
+      readThread: id !== null && lists.isThread(id) ? id : null,
+      inView: inView(),
+      homeId: homeId(),
+      homeFits: state.homeFolder === true,
+      replay: state.replay,
+      threads: all?.length ?? null,
+      localRead: lists.isRead(),
+      workspace: workspace.store.getState().info,
+      changes: workspace.store.getState().changes,
+      trustSkipped: isTrustSkipped(state.workspace),
+      vuzez: presence.status.getState(),
+    }
+  }
+
+  function show() {
+    const next = facts()
+    const before = app.getState()
+    const isNew = (name: keyof typeof next) => next[name] !== before[name]
+    if ((Object.keys(next) as (keyof typeof next)[]).some(isNew)) app.setState(next)
+  }
+
+  /** After whatever may have changed what the window is about. */
+  function settle() {
+    const { state } = host.getState()
+    const { readThread: threadId, homeId: homeNow, inView: viewed } = facts()
+    roster.setHome(homeNow)
+    workspace.setScope({ folder: state.workspace, threadId, ready: engine() === 'ready' })
+    presence.setPlace({
+      person: personOf(state),
+      incarnation: state.account.incarnation ?? null,
+      folder: state.workspace,
+      homeId: homeNow,
+      reconnecting: engine() === 'reconnecting',
+      inView: viewed,
+    })
+    show()
+    const { folder, person, signedIn, ready } = listsPlace()
+    const wanted = JSON.stringify([folder, person, signedIn, ready, active, home])
+    if (wanted === askedFor) return
+    askedFor = wanted
+    lists.sync()
+    void lists.refresh(false)
+  }
+
+  function remember(id: string | null) {
+    active = id
+    writePref(viewKeys(scope).active, id)
+    if (scope !== null) writePref('active', id)
+  }
+
+  function closeOverlays() {
+    closePlace()
+    closeVuzezOverlays()
+  }
+
+  function open(id: string) {
+    closeOverlays()
+    const isFirst = readPref(viewKeys(scope).active) === null
+    remember(id)
+    panels.opened(isFirst)
+    lists.opened(id)
+    requestComposerFocus()
+    settle()
+    if (HOST_CAN.desktop) return
+    const route = currentRoute()
+    const isNamed = route.kind === 'conversation' && route.id === id
+    if (route.kind !== 'invite' && !isNamed) navigateTo({ kind: 'conversation', id, pane: null })
+  }
+
+  function startNew() {
+    closeOverlays()
+    remember(null)
+    panels.closed()
+    lists.closed()
+    requestComposerFocus()
+    settle()
+    const leads = ['conversation', 'place', 'routines', 'customize', 'settings']
+    if (!HOST_CAN.desktop && leads.includes(currentRoute().kind)) navigateTo({ kind: 'home' })
+  }
+
+  // Beginning conversations ----------------------------------------------------------------------------------------------
+
+  async function begin(beginning: Beginning, opens = true, onFailure?: (message: string) => void) {
+    const { workspace: folder } = host.getState().state
+    const begun = await beginConversation(api, beginning)
+    if (begun.id === null) {
+      if (begun.problem) onFailure?.(begun.problem)
+      return null
+    }
+    const { id, hasAgent: agent } = begun
+    lists.add(newListing('thread', id, { agent, preset: agent ? null : (beginning.preset ?? null) }))
+    if (beginning.home) rememberHome(id)
+    // Whoever has gone to another folder meanwhile isn't called back.
+    if (opens && host.getState().state.workspace === folder) open(id)
+    else lists.sync()
+    return id
+  }
+
+  function rememberHome(id: string) {
+    home = id
+    writePref('vuzez-home-2', id)
+  }
+
+  /** One at a time in all windows, so that there is only one home. */
+  const alone = <Result>(run: () => Promise<Result>): Promise<Result> =>
+    navigator.locks ? (navigator.locks.request('ridavuz.home', run) as Promise<Result>) : run()
+
+  function ensureHome(): Promise<string | null> {
+    const known = homeId()
+    if (known !== null) return Promise.resolve(known)
+    return alone(async () => {
+      const kept = readPref('vuzez-home-2')
+      if (kept !== null && kept !== home) {
+        home = kept
+        await lists.refresh()
+        if (homeId() !== null) return kept
+      }
+      const { scratchFolder, homeDir } = host.getState().state
+      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true })
+    })
+  }
+
+  async function openHome() {
+    const id = await ensureHome()
+    if (id !== null && id !== active) open(id)
+  }
+
+  /** Lists a conversation that no list has yet. */
+  function enter(listing: Parameters<typeof lists.add>[0]) {
+    lists.add(listing)
+    open(listing.id)
+  }
+
+  const actions: AppActions = {
+    open,
+    startNew,
+    create: (key = newOperationKey(), onFailure, preset) => begin({ key, folder: null, preset }, true, onFailure),
+    createIn: (folder, { open: opens = true, executor } = {}) =>
+      begin({ key: newOperationKey(), folder, ...(executor !== undefined && { executor }) }, opens),
+    ensureHome,
+    openHome: () => void openHome(),
+    setHome(id) {
+      rememberHome(id)
+      settle()
+    },
+    openResumed(id, title, { sessionId = null as string | null } = {}) {
+      if (lists.isThread(id)) open(id)
+      else enter(newListing('thread', id, { title, sessionId }))
+      void lists.refresh()
+    },
+    adopt(id) {
+      enter(newListing('group', id, { role: 'owner' }))
+      return id
+    },
+    refresh: lists.refresh,
+    followFolder(id, folder) {
+      const { workspace: here } = host.getState().state
+      if (id === home || roster.get(id)?.meta.kind === 'group') followed = { id, folder: null }
+      else if (folder && here && !(followed?.id === id && followed.folder === folder)) {
+        followed = { id, folder }
+        if (folder === here) return
+        carried = id
+        const stay = () => {
+          if (carried === id) carried = null
+        }
+        api.openFolder(folder).then((isOpen) => isOpen || stay(), stay)
+      }
+    },
+    trust: workspace.trust,
+    skipTrust() {
+      const { workspace: folder } = host.getState().state
+      if (folder !== null) skipTrust(folder)
+      show()
+    },
+    refreshChanges: workspace.refreshChanges,
+    openVuzez: presence.openVuzez,
+    openJob: presence.openJob,
+    reveal: presence.reveal,
+  }
+
+  const app = createStore<AppState>(() => ({ ...actions, ...facts(), config: null }))
+  panels.enter(scope, active !== null, false)
+
+  // Following the host ---------------------------------------------------------------------------------------------------
+
+  function setHost(state: HostState) {
+    const before = host.getState().state
+    if (state === before) return
+    host.setState({ state })
+    const [person, personBefore] = [personOf(state), personOf(before)]
+    const isElsewhere = state.workspace !== before.workspace
+    if (person !== personBefore) {
+      lists.enterPerson()
+      if (personBefore !== null) void clearRecords(personBefore)
+      else if (person !== null) void adoptRecords(person)
+    }
+    const next = viewScope(state.workspace, person)
+    if (next !== scope) {
+      const stays = staysOpen(isElsewhere, personBefore, next)
+      if (isElsewhere) lists.enterFolder(state.workspace, stays)
+      carried = null
+      scope = next
+      if (stays === null) active = readPref(viewKeys(scope).active)
+      else remember(stays)
+      panels.enter(scope, active !== null, stays !== null)
+      if (isElsewhere) {
+        app.setState({ config: null })
+        closeVuzezFullView()
+      }
+      lists.sync()
+    }
+    if (state.engine.state === 'ready' && before.engine.state !== 'ready') {
+      roster.wake('thread')
+      void loadConfig()
+    }
+    if (state.account.signedIn && !before.account.signedIn) roster.wake('group')
+    settle()
+    presence.republish()
+  }
+
+  /** What stays open: the conversation whose folder this is, or that somebody was in who signs in for the first time. */
+  function staysOpen(isElsewhere: boolean, personBefore: string | null, next: typeof scope): string | null {
+    if (isElsewhere) return carried !== null && carried === active ? carried : null
+    const isNewHere = personBefore === null && readPref(viewKeys(next).active) === null
+    return isNewHere && active !== null && lists.isThread(active) ? active : null
+  }
+
+  async function loadConfig() {
+    if (engine() !== 'ready') return
+    const isLatest = beginConfig()
+    void syncVuzezSettings(api)
+    const config = await loadEngineDefaults(api)
+    if (config && isLatest() && engine() === 'ready') app.setState({ config })
+  }
+
+  function nameVuzez() {
+    roster.setVuzezName(currentVuzezName() ?? translate('vuzez.default_name'))
+  }
+
+  /** The person is back, and may have changed anything elsewhere. */
+  function look() {
+    void lists.refresh(false)
+    void loadConfig()
+    workspace.look()
+  }
+
+  return {
+    host,
+    roster,
+    app,
+    layout,
+    panes,
+    setHost,
+
+    /** Something lies over the conversation. */
+    setCovered(now: boolean) {
+      if (now === covered) return
+      covered = now
+      settle()
+    },
+
+    start(): Off {
+      loadLocalVuzezSettings()
+      installStillMotion()
+      closeVuzezFullView()
+      nameVuzez()
+      roster.onNotice(notices.show)
+      addEventListener('focus', look)
+      const showTerminal = () => openWorkPane(panes.getState().openPane, 'terminal')
+      addEventListener(SHOW_TERMINAL_EVENT, showTerminal)
+      const ends = [
+        roster.subscribe(show),
+        workspace.store.subscribe(show),
+        presence.status.subscribe(show),
+        presence.start(),
+        followWidths(panels.setWidths),
+        followConfig(() => void loadConfig()),
+        followAttention(clock, (now) => {
+          attentive = now
+          settle()
+        }),
+        subscribeVuzezSettings(nameVuzez),
+        subscribeLocale(() => {
+          nameVuzez()
+          roster.refreshWords()
+        }),
+        api.onAskKey((provider) => openConnect({ provider, ask: true })),
+        api.onAskConnect(askConnect),
+        api.browser.onShow(() => {
+          panes.getState().setBrowserMode('mine')
+          panes.getState().openPane('browser')
+        }),
+      ]
+      settle()
+      void loadConfig()
+      return () => {
+        removeEventListener('focus', look)
+        removeEventListener(SHOW_TERMINAL_EVENT, showTerminal)
+        for (const end of ends) end()
+        askedFor = ''
+        lists.dispose()
+        roster.onNotice(null)
+        roster.clear()
+        notices.clear()
+      }
+    },
+  }
+}

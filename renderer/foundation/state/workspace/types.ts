@@ -1,0 +1,26 @@
+/** What the Engine says of the window's folder. */
+export interface WorkspaceInfo {
+  /** Null: the Engine doesn't say. */
+  trusted: boolean | null
+  branch: string | null
+  /** It is a git repository. */
+  repo: boolean
+  /** The folder is no longer there, or can't be read. */
+  missing: boolean
+}
+
+export interface ChangedFileEntry {
+  path: string
+  /** Lines; null where nobody counted. */
+  added: number | null
+  removed: number | null
+  patch: string | null
+}
+
+/** Everything that no commit holds. */
+export interface WorkspaceChanges {
+  /** There is more than is listed. */
+  truncated: boolean
+  repo: boolean | null
+  files: readonly ChangedFileEntry[]
+}

@@ -1,0 +1,113 @@
+/** What a window knows of its folder: whether the person trusts it, its branch, its changes. */
+import { createStore } from 'zustand/vanilla'
+import { resetCapabilityCaches } from '#renderer/foundation/engine/capabilities.ts'
+import { askEngine, type EngineHost, readAnswer } from '#renderer/foundation/engine/requests.ts'
+import { latest } from '#renderer/foundation/latest.ts'
+import { keepFields } from '#renderer/foundation/thread/identity.ts'
+import { record } from '#renderer/foundation/wire/fields.ts'
+import { z } from '#core/schema.ts'
+import { readChanges, readStatus, type WorkspacePlace } from './changes.ts'
+import type { WorkspaceChanges, WorkspaceInfo } from './types.ts'
+
+export interface WorkspaceScope extends WorkspacePlace {
+  /** The Engine can be asked. While it can't, what it said last still holds. */
+  ready: boolean
+}
+
+interface WorkspaceState {
+  info: WorkspaceInfo | null
+  changes: WorkspaceChanges | null
+}
+
+const nothing: WorkspaceState = { info: null, changes: null }
+const TrustAnswer = record({ workspace_trusted: z.boolean() })
+
+export function createWorkspaceStatus(host: EngineHost) {
+  const store = createStore<WorkspaceState>(() => nothing)
+  const beginScope = latest()
+  const beginStatus = latest()
+  let scope: WorkspaceScope = { folder: null, threadId: null, ready: false }
+  /** Whether whoever began under the present scope may still speak. */
+  let isCurrent = beginScope()
+  let isTrusting = false
+  /** The reading of the changes that is under way, and whether somebody has asked for another one. */
+  let reading: { isCurrent: () => boolean; again: boolean } | null = null
+
+  async function loadStatus() {
+    if (!scope.ready) return
+    const isMine = isCurrent
+    const isLatest = beginStatus()
+    const info = await readStatus(host, scope)
+    if (info && isMine() && isLatest())
+      store.setState(({ info: old }) => ({ info: keepFields(old ?? undefined, info) }))
+  }
+
+  async function refreshChanges(): Promise<void> {
+    if (!scope.ready) return
+    if (reading?.isCurrent === isCurrent) {
+      reading.again = true
+      return
+    }
+    const own = { isCurrent, again: true }
+    reading = own
+    while (own.again && own.isCurrent()) {
+      own.again = false
+      const changes = await readChanges(host, scope, own.isCurrent)
+      // Who draws a tree of files begins anew with every other object.
+      const { changes: old } = store.getState()
+      const isAnswer = changes !== undefined && own.isCurrent()
+      if (isAnswer) store.setState({ changes: changes && keepFields(old ?? undefined, changes) })
+    }
+    if (reading === own) reading = null
+  }
+
+  return {
+    store,
+    refreshChanges,
+
+    /** Another folder, conversation or Engine. */
+    setScope(next: WorkspaceScope) {
+      const isElsewhere = next.folder !== scope.folder || next.threadId !== scope.threadId
+      if (!isElsewhere && next.ready === scope.ready) return
+      if (next.folder !== scope.folder || !next.ready) resetCapabilityCaches(host)
+      const isBack = next.ready && (isElsewhere || !scope.ready)
+      scope = next
+      isCurrent = beginScope()
+      if (isElsewhere) store.setState(nothing)
+      if (!isBack) return
+      void loadStatus()
+      void refreshChanges()
+    },
+
+    /** The person is back from elsewhere, where they may have done anything to the folder. */
+    look() {
+      void loadStatus()
+      void refreshChanges()
+    },
+
+    /** Answers whether the Engine says the same now. */
+    async trust(trusted: boolean): Promise<boolean> {
+      if (!scope.ready || isTrusting) return false
+      isTrusting = true
+      try {
+        const isMine = isCurrent
+        // Whatever is being read was written before this.
+        beginStatus()
+        const answer = await askEngine(host, {
+          method: 'POST',
+          path: '/v1/workspace/trust',
+          body: { trusted },
+          expectedWorkspace: scope.folder,
+        })
+        if (!isMine()) return false
+        const now = readAnswer(TrustAnswer, answer)
+        const { info } = store.getState()
+        if (now && info) store.setState({ info: { ...info, trusted: now.workspace_trusted } })
+        await loadStatus()
+        return isMine() && now?.workspace_trusted === trusted
+      } finally {
+        isTrusting = false
+      }
+    },
+  }
+}
