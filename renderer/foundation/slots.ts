@@ -6,6 +6,13 @@
 import { type ComponentType, createElement, type ReactNode } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Off } from '#core/signal.ts'
+import {
+  type AccountAgent,
+  type CrewRegistry,
+  emptyCrew,
+  type SavedVuzez,
+  type VuzezIdentity,
+} from './notices/crewTypes.ts'
 import type { ConversationPane, CustomizePage } from './routes/routes.ts'
 import type { CloudComputers } from './thread/commands/restore.ts'
 import type { TurnSignal, VuzezAct } from './thread/types.ts'
@@ -83,3 +90,15 @@ export const subscribeVuzezSettings = slot(
     () => {},
 )
 export const setVuzezSignal = slot((_signal: VuzezSignal | null) => {})
+
+// Its crew ---------------------------------------------------------------------------------------------------------------
+
+/** Reads what is kept of the crew. Throws at what is none. */
+export const parseVuzezRegistry = slot((_text: string | null): CrewRegistry => emptyCrew)
+/** These two answer a new registry; the first throws at an identity that breaks the rules. */
+export const upsertVuzezIdentity = slot((registry: CrewRegistry, _identity: VuzezIdentity) => registry)
+export const removeVuzezIdentity = slot((registry: CrewRegistry, _id: string) => registry)
+export const listVuzezProfiles = slot(async (_host: Pick<HostApi, 'request'>): Promise<SavedVuzez[] | null> => null)
+export const listAccountAgents = slot(
+  async (_host: Pick<HostApi, 'request'>, _person: string): Promise<AccountAgent[] | null> => null,
+)

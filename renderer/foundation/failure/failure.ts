@@ -20,7 +20,7 @@ export const isDone = ({ status }: RequestResult) => status >= 200 && status < 3
 export const codeOf = ({ body }: RequestResult) => readErrorBody(body).code
 
 /** The service couldn't do it now. The same request can be taken a moment later. */
-export const isPassing = ({ status }: RequestResult) => status >= 500 || status === 408 || status === 429
+export const isTemporary = ({ status }: RequestResult) => status >= 500 || status === 408 || status === 429
 
 /** Nothing can have happened: it never reached anybody, or was turned away unread. */
 export const isUntouched = (answer: Answer) =>
@@ -28,7 +28,7 @@ export const isUntouched = (answer: Answer) =>
 
 /** Whether "Try again" makes sense: what was refused for good is refused again. */
 export const canTryAgain = (answer: Answer) =>
-  answer === null || isDone(answer) || isPassing(answer) || answer.status === 423
+  answer === null || isDone(answer) || isTemporary(answer) || answer.status === 423
 
 /** A new version waits for the work to end, so no new work begins. */
 export const isHeldByUpdate = (answer: RequestResult) => answer.status === 423 && codeOf(answer) === 'update_waiting'

@@ -6,7 +6,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, pause } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
-import { type Answer, isPassing, isUntouched } from './failure.ts'
+import { type Answer, isTemporary, isUntouched } from './failure.ts'
 
 export interface Road {
   host: Pick<HostApi, 'request' | 'state' | 'onState'>
@@ -48,7 +48,7 @@ export async function requestWithRetry(
       break
     }
     const answer = await within(clock, endsAt - clock.now(), host.request(envelope))
-    if (answer && (!isPassing(answer) || isFinal(answer))) return { answer, tries: tries + 1 }
+    if (answer && (!isTemporary(answer) || isFinal(answer))) return { answer, tries: tries + 1 }
     untouched &&= isUntouched(answer)
   }
   return { answer: null, tries, untouched }

@@ -21,9 +21,9 @@ const can = {
 
 export type HostFlag = keyof typeof can
 
-type Needs = Readonly<Record<string, HostFlag>>
+type Needs = Readonly<Record<string, HostFlag | 'always'>>
 
-/** What each needs; what isn't named needs nothing. */
+/** What each needs; what isn't named needs nothing either. */
 const needs = {
   panes: { terminal: 'terminal', browser: 'browser', files: 'files' },
   actions: {
@@ -54,6 +54,9 @@ const needs = {
     'work.context': 'thisComputer',
     'work.cost': 'thisComputer',
     'conversation.read': 'thisComputer',
+    'conversation.rename': 'always',
+    'conversation.archive': 'always',
+    'conversation.delete': 'always',
   },
   places: { work: 'thisComputer', pulls: 'thisComputer', environments: 'platform' },
   command: { models: 'thisComputer', agents: 'thisComputer', plugins: 'thisComputer' },
@@ -86,7 +89,8 @@ export function HostCapabilities(kind?: string): HostCapabilities {
     HostFlag,
     boolean
   >
-  const allowed = (table: Needs) => Object.fromEntries(Object.entries(table).map(([id, flag]) => [id, flags[flag]]))
+  const allowed = (table: Needs) =>
+    Object.fromEntries(Object.entries(table).map(([id, flag]) => [id, flag === 'always' || flags[flag]]))
   return {
     can: flags,
     panes: allowed(needs.panes),

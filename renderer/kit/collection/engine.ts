@@ -83,8 +83,6 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
   const typeahead = createTypeahead()
   /** Longer than the elements live: a chosen value keeps its name while the list is closed. */
   const memory = new Map<string, Remembered>()
-  /** Rows that were asked about before they stood on the page. */
-  const asked = new Map<string, ItemMeta>()
   let labels = 0
   let registrations = 0
 
@@ -154,6 +152,9 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
 
   const isFiltering = () => Boolean(config.filter() && config.query().trim())
 
+  /** Rows that the page has rendered stay there and are hidden. Data is filtered before it is rendered. */
+  const hides = () => !config.items() && isFiltering()
+
   const entries = (): readonly CollectionEntry[] => visibleData()?.flat ?? renderedEntries()
 
   function find(key: string | null): CollectionEntry | undefined {
@@ -185,13 +186,11 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
 
   const labelOf = (key: string): string | undefined => find(key)?.label
 
-  const valueOf = (key: string): Loose => find(key)?.value
+  const valueOfKey = (key: string): Loose => find(key)?.value
 
   /** Whether a rendered row is to be seen. It may ask before its element is there. */
   function matches(key: string, meta: ItemMeta): boolean {
-    if (config.items()) return true
-    asked.set(key, meta)
-    if (!isFiltering()) return true
+    if (!hides()) return true
     const { value, keywords } = meta
     const label = meta.label ?? labelOf(key) ?? (typeof value === 'string' ? value : '')
     return strategy.matches({ value, label, keywords }, config.query(), config.filter())
@@ -200,7 +199,7 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
   const groupsOf = new WeakMap<readonly CollectionEntry[], Set<string | undefined>>()
 
   function groupMatches(group: string): boolean {
-    if (config.items() || !isFiltering()) return true
+    if (!hides()) return true
     const left = entries()
     let groups = groupsOf.get(left)
     if (!groups) groupsOf.set(left, (groups = new Set(left.map((entry) => entry.group))))
@@ -316,24 +315,24 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
   // Listing --------------------------------------------------------------------------------------------------------------
 
   /**
-   * A short code for each row, which is all that a row looks at: "-" when it is hidden, the number of rows when it tells
-   * its place among them, and what the component adds.
+   * A short code for each row that there is something to say of, which is all that the row looks at: "-" when it is hidden,
+   * the number of rows when it tells its place among them, and what the component adds.
    */
   function listing(codeOf: (key: string, value: Loose) => string = () => ''): Listing {
     const all = entries()
+    const hiding = hides()
     const shown = byKey(all)
-    const hides = !config.items() && isFiltering()
     const codes: Record<string, string> = Object.create(null)
     const add = (key: string, value: Loose) => {
-      if (key in codes) return
-      const meta = rendered.get(key)?.meta() ?? asked.get(key)
-      const isHidden = hides && !shown.has(key) && (element(key)?.isConnected || !meta || !matches(key, meta))
-      codes[key] = `${isHidden ? '-' : ''}${meta?.index === undefined ? '' : all.length}${codeOf(key, value)}`
+      const item = rendered.get(key)
+      const isShown = !hiding || shown.has(key) || (!item?.el.isConnected && matches(key, memory.get(key) ?? { value }))
+      const setSize = item?.meta().index === undefined ? '' : all.length
+      const code = `${isShown ? '' : '-'}${setSize}${codeOf(key, value)}`
+      if (code || hiding) codes[key] = code
     }
-    for (const [key, { value }] of asked) add(key, value)
     for (const [key, { value }] of memory) add(key, value)
     for (const items of [config.items(), config.emptyItems?.()]) {
-      if (items) for (const { key, value } of flatten(items)) add(key, value)
+      if (items) for (const { key, value } of flatten(items)) if (!memory.has(key)) add(key, value)
     }
     return codes
   }
@@ -360,7 +359,7 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
     typing: typeahead.active,
     resetTyping: typeahead.reset,
     labelOf,
-    valueOf,
+    valueOf: valueOfKey,
     matches,
     listing,
     listingInputs,

@@ -10,8 +10,19 @@ import { writeInputValue } from './inputValue.ts'
 import { isNativeLabelable, labelByLabels, labelsOf } from './labels.ts'
 
 /** Not hidden from the layout: the browser must be able to lead the person to a missing value. */
-export const VISUALLY_HIDDEN_STYLE =
-  'position: absolute; width: 1px; height: 1px; margin: -1px; border: 0; padding: 0; overflow: hidden; clip-path: inset(50%); white-space: nowrap; opacity: 0; pointer-events: none'
+export const VISUALLY_HIDDEN_STYLE = [
+  'position: absolute',
+  'width: 1px',
+  'height: 1px',
+  'margin: -1px',
+  'border: 0',
+  'padding: 0',
+  'overflow: hidden',
+  'clip-path: inset(50%)',
+  'white-space: nowrap',
+  'opacity: 0',
+  'pointer-events: none',
+].join('; ')
 
 const all =
   (...cleanups: (Cleanup | undefined)[]): Cleanup =>

@@ -10,6 +10,7 @@ export interface IconHosts {
   list?: string
 }
 
+/** A row within a list. */
 export const OPTION_SELECTORS: IconHosts = { item: '[role="option"]', list: '[role="listbox"]' }
 
 const holders = new WeakMap<Element, Map<string, number>>()

@@ -43,7 +43,8 @@ export function deriveListing<S extends ListingState>(
   )
 }
 
-/** A row that is listed for the first time has drawn itself already: only what its code tells concerns it. */
+/** Having no code and having an empty one are the same. */
 export const listingMoved: ChangeDetector = (before: Listing, after: Listing, report) => {
   for (const key in after) if ((before[key] ?? '') !== after[key]) report(key)
+  for (const key in before) if (before[key] && !(key in after)) report(key)
 }

@@ -152,4 +152,3 @@ export const DEFAULT_MATCHING: MatchingStrategy = {
 
 /** For lists without a search. */
 export const EVERYTHING_MATCHES: MatchingStrategy = { data: (items) => items, matches: () => true }
-

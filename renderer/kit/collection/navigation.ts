@@ -69,6 +69,18 @@ export function fieldUsesKey(key: string, { usesUpDown, start, end, length, rtl 
   return start !== end || (step > 0 ? end < length : start > 0)
 }
 
+/**
+ * Answers for each entry, while nobody knows the whole list yet, whether it has the one place: the first one that claims
+ * it keeps it.
+ */
+export function firstValueLatch<Value>(): (value: Value, claims: boolean) => boolean {
+  let latched: { value: Value } | undefined
+  return (value, claims) => {
+    if (claims) latched ??= { value }
+    return latched !== undefined && latched.value === value
+  }
+}
+
 export function sortByReference<Value>(values: readonly Value[], order: readonly Value[]): Value[] {
   const places = new Map(order.map((value, at) => [value, at]))
   const placeOf = (value: Value) => places.get(value) ?? order.length

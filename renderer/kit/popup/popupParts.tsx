@@ -1,8 +1,9 @@
 /** What the components of all popups do alike in React. */
-import type { ComponentType, ReactNode, RefObject } from 'react'
+import { type ComponentType, createContext, type ReactNode, type RefObject, useContext, useMemo } from 'react'
 import { ControllerRoot, publishControllerHandle } from '#renderer/kit/core/react/controllers.ts'
+import { toPascalCase } from '#renderer/kit/core/react/createParts.ts'
 import { type ElementProps, type RenderProp, renderElement } from '#renderer/kit/core/react/elementProps.ts'
-import { PrimitiveProvider, useRootHandle } from '#renderer/kit/core/react/handle.ts'
+import { PrimitiveProvider, useOptionalRootHandle, useRootHandle } from '#renderer/kit/core/react/handle.ts'
 import { renderWithViewport } from '#renderer/kit/core/react/popupPieces.ts'
 import { PortalContainerContext, renderInPortal, usePortalContainer } from '#renderer/kit/core/react/portal.ts'
 import { usePrimitive } from '#renderer/kit/core/react/usePrimitive.ts'
@@ -43,13 +44,36 @@ interface TriggerNeeds extends PopupTriggerProps {
   component: ComponentType<Loose>
 }
 
+/** The shortcut of the trigger around, which may have no popup to open. */
+const TriggerContext = createContext<{ shortcut?: string } | null>(null)
+
 /** While there is no popup to open, it is a button that does nothing. */
 export function PopupTrigger({ primitive, component: Part, controller, ...props }: TriggerNeeds) {
+  const { shortcut } = props
+  const around = useMemo(() => ({ shortcut }), [shortcut])
   return (
-    <ControllerRoot primitive={primitive} controller={controller} fallback={() => <IdleTrigger {...props} />}>
-      <Part {...props} />
-    </ControllerRoot>
+    <TriggerContext value={around}>
+      <ControllerRoot primitive={primitive} controller={controller} fallback={() => <IdleTrigger {...props} />}>
+        <Part {...props} />
+      </ControllerRoot>
+    </TriggerContext>
   )
+}
+
+interface ShortcutNeeds {
+  primitive: Primitive
+  component: ComponentType<Loose>
+  shortcut?: string
+}
+
+/** Shows the keys of the trigger that it stands in or beside. */
+export function PopupShortcut({ primitive, component: Part, ...props }: ShortcutNeeds) {
+  const handle = useOptionalRootHandle(primitive)
+  const around = useContext(TriggerContext)
+  if (handle) return <Part {...props} shortcut={props.shortcut ?? around?.shortcut} />
+  if (around) return null
+  const name = toPascalCase(primitive.name)
+  throw new Error(`${name} parts must be used inside <${name}>.`)
 }
 
 function IdleTrigger({
@@ -74,6 +98,11 @@ interface ContentNeeds {
   component: ComponentType<Loose>
   container?: Element | null
   render?: RenderProp
+}
+
+/** What lies behind a popup. */
+export function PopupBackdrop({ component: Part, container, ...props }: Omit<ContentNeeds, 'primitive'>): ReactNode {
+  return renderInPortal(<Part {...props} />, usePortalContainer(container))
 }
 
 export function PopupContent({ primitive, component: Part, container, render, ...props }: ContentNeeds): ReactNode {

@@ -16,6 +16,7 @@ import type {
   ModalMode,
   PopupBindConfig,
   PopupController,
+  PopupControllerOptions,
   PopupKind,
   PopupLayer,
   PopupOpener,
@@ -243,9 +244,7 @@ export interface DismissalHook {
 }
 
 export interface PlacementStrategy {
-  position: NonNullable<
-    Parameters<typeof import('#renderer/kit/overlay/popupController.ts').PopupController>[0]['position']
-  >
+  position: NonNullable<PopupControllerOptions['position']>
   prepare(): void
   anchor(
     el: HTMLElement,

@@ -68,7 +68,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
 
   function sync() {
     const { person: me, active, home } = place()
-    if (threads ?? early ?? groups) roster.sync([...listed(), ...(groups ?? [])], { me, keep: [active, home] })
+    roster.sync([...listed(), ...(groups ?? [])], { me, keep: [active, home] })
     changed()
   }
 

@@ -1,7 +1,7 @@
 /** Reads the changes of a folder: what git can compare, and the files that it doesn't know yet. */
 import { z } from '#core/schema.ts'
 import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
-import { isPassing } from '#renderer/foundation/failure/failure.ts'
+import { isTemporary } from '#renderer/foundation/failure/failure.ts'
 import { threadScopedPath } from '#renderer/foundation/engine/threadReads.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { count, orNull, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
@@ -64,7 +64,7 @@ export async function readChanges(
   isCurrent: () => boolean,
 ): Promise<WorkspaceChanges | null | undefined> {
   const answer = await getForPlace(host, place, `/v1/workspace/diff?limit=${longestDiff}`)
-  if (!isCurrent() || !answer || isPassing(answer)) return undefined
+  if (!isCurrent() || !answer || isTemporary(answer)) return undefined
   if (answer.status === 404) {
     const status = await readAs(host, place, '/v1/workspace/status', Status)
     return status?.git_repo === false ? { files: [], truncated: false, repo: false } : null

@@ -11,14 +11,20 @@ import { turnOf } from './turns.ts'
 export function createSteerCommands(frame: Frame) {
   const { store, isShared, client = 'desktop', mintKey } = frame
 
-  /** The Engine knows no such turn any more. When the page still shows it as running, it has missed something. */
-  function turnIsOver(turnId: string): CommandOutcome {
+  /** The Engine no longer works on that turn. When the page still shows it as running, it has missed something. */
+  function turnIsOver(turnId: string, outcome = ending('no_turn')): CommandOutcome {
     if (store.getState().activeTurnId === turnId) void frame.reload()
-    return ending('no_turn')
+    return outcome
   }
 
-  async function sendSteer(turnId: string, prompt: string, key: OperationKey): Promise<CommandOutcome> {
-    const retry = () => sendSteer(turnId, prompt, key)
+  /** `doubtful`: an earlier try was never answered. */
+  async function sendSteer(
+    turnId: string,
+    prompt: string,
+    key: OperationKey,
+    doubtful = false,
+  ): Promise<CommandOutcome> {
+    const retry = () => sendSteer(turnId, prompt, key, doubtful)
     const request = (): RequestEnvelope =>
       isShared
         ? frame.operate({ kind: 'steer', request: { turnId, prompt } }, key)
@@ -31,8 +37,11 @@ export function createSteerCommands(frame: Frame) {
           }
     const settled = await frame.send(request, { attempts: 1 })
     const { answer } = settled
-    // Words that may have arrived must not be called "not sent": the person would say them twice.
-    if (!answer) return ending('not_sent', settled.untouched ? 'outcome.not_sent' : 'composer.unconfirmed', retry)
+    if (!answer) {
+      if (!doubtful && settled.untouched) return ending('not_sent', 'outcome.not_sent', retry)
+      // Words that may have arrived must not be called "not sent": the person would say them twice.
+      return ending('not_sent', 'composer.unconfirmed', () => sendSteer(turnId, prompt, key, true))
+    }
     if (isDone(answer)) {
       const turn = turnOf(isShared ? read(RemoteOperationResult, answer.body)?.result : answer.body)
       store.dispatch({ type: 'steer.sent', key, turnId, itemId: turn?.item_ids?.at(-1) ?? null, text: prompt })
@@ -44,7 +53,7 @@ export function createSteerCommands(frame: Frame) {
     }
     const { status } = answer
     if (isShared && (status === 401 || status === 403)) return ending('not_available', 'outcome.not_allowed')
-    if (status === 409) return ending('dropped', 'notice.steer_dropped')
+    if (status === 409) return turnIsOver(turnId, ending('dropped', 'notice.steer_dropped'))
     if (status === 404 || status === 422) return turnIsOver(turnId)
     return problemEnding(explainRefusal(answer, { local: !isShared }), retry)
   }

@@ -141,13 +141,19 @@ export function createConnection(needs: ConnectionNeeds, makeSource: (line: Line
   }
 
   function hear({ kind, frame, retryable, message }: StreamFrame, isCurrent: IsCurrent) {
-    if (kind === 'open') opened()
-    else if (kind === 'end') reconnect()
-    else if (kind === 'error') retryable === false ? block(cleanReason(message)) : reconnect()
-    else if (kind === 'reconnecting') {
-      isOpen = false
-      tell('reconnecting')
-    } else if (frame) hearEvent(frame.event, frame.data, isCurrent)
+    switch (kind) {
+      case 'open':
+        return opened()
+      case 'end':
+        return reconnect()
+      case 'error':
+        return retryable === false ? block(cleanReason(message)) : reconnect()
+      case 'reconnecting':
+        isOpen = false
+        return tell('reconnecting')
+      case 'event':
+        if (frame) hearEvent(frame.event, frame.data, isCurrent)
+    }
   }
 
   function hearEvent(name: string, data: unknown, isCurrent: IsCurrent) {
@@ -183,6 +189,7 @@ export function createConnection(needs: ConnectionNeeds, makeSource: (line: Line
 
   function reload(): Promise<void> {
     if (running) source.show?.()
+    // Whoever heard of what was shown may have stopped it.
     if (!running) return Promise.resolve()
     needsHydration = true
     const isCurrent = attempt()

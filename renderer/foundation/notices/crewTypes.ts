@@ -1,0 +1,69 @@
+/** Helpers with names and tasks of their own, beside the Vuzez itself. */
+
+export interface VuzezIdentity {
+  id: string
+  name: string
+  purpose: string
+  color: string
+  /** What it is told before all work. */
+  instructions?: string | undefined
+  model?: string | null | undefined
+  providerId?: string | null | undefined
+  /** An agent from outside that does its work. */
+  externalAgentId?: string | null | undefined
+  permissionPosture?: string | null | undefined
+  /** Of those that it sends out itself. */
+  childPosture?: string | null | undefined
+  /** The conversation in which it is at home; on this computer and in the account it can have one each. */
+  homeThreadId?: string | null | undefined
+  engineHomeThreadId?: string | null | undefined
+  accountHomeConversationId?: string | null | undefined
+  /** The Engine hasn't confirmed its home yet. */
+  pendingEngineHome?: boolean | undefined
+  /** Its other self in the account. */
+  accountAgentId?: string | null | undefined
+  folderPath?: string | null | undefined
+  revision?: string | number | null | undefined
+}
+
+export interface CrewRegistry {
+  version: 1
+  ossels: readonly VuzezIdentity[]
+  /** Who does which work, by the key of the work. */
+  assignments: Readonly<Record<string, string>>
+  mainChildPosture?: string | undefined
+}
+
+export const emptyCrew: CrewRegistry = { version: 1, ossels: [], assignments: {} }
+
+/** As the Engine keeps one. What it doesn't say is missing; what it has emptied is null. */
+export type SavedVuzez = Partial<
+  Pick<
+    VuzezIdentity,
+    | 'purpose'
+    | 'color'
+    | 'instructions'
+    | 'model'
+    | 'providerId'
+    | 'externalAgentId'
+    | 'permissionPosture'
+    | 'childPosture'
+    | 'homeThreadId'
+    | 'folderPath'
+    | 'revision'
+  >
+> & { id: string; name?: string | null }
+
+/** As the account keeps one. */
+export interface AccountAgent {
+  id: string
+  name: string | null
+  about: string | null
+  instructions?: string | null
+  color: string
+  model: string | null
+  /** The Vuzez itself. */
+  isMain: boolean
+  revision: number | null
+  homeConversationId: string | null
+}

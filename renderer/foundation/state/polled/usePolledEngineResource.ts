@@ -1,0 +1,130 @@
+/** For what the Engine has and tells no events of: reads it again and again, but never more often than it is worth. */
+import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { createStore } from 'zustand/vanilla'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { type Clock, systemClock } from '#core/clock.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import type { RequestResult } from '#core/records/requests.ts'
+import type { Off } from '#core/signal.ts'
+import { getEngine } from '#renderer/foundation/engine/requests.ts'
+import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+
+export interface PollOptions {
+  /** The conversation's number: whenever it is another, the resource may be too. */
+  seq?: number
+  /** Milliseconds between readings that nothing else asks for; they rest while nobody sees the page. */
+  poll?: number | null
+  /** The least time from the beginning of one reading to that of the next. */
+  gap?: number
+  /** In place of a plain reading. */
+  read?(api: HostApi, owner: string, path: string, seq: number): Promise<RequestResult>
+}
+
+export interface Polled<Data> {
+  data: Data | null
+  /** That of the last answer; null until there is one. */
+  status: number | null
+}
+
+/** Whose answers these are: another person, folder or Engine has others. */
+export const ownerOf = ({ account, workspace, engine }: HostState): string =>
+  JSON.stringify([account.person?.id ?? null, account.incarnation ?? null, workspace, engine.source, engine.commit])
+
+const nothing: Polled<never> = { data: null, status: null }
+
+/** `path` of null reads nothing. */
+export function usePolledEngineResource<Data>(
+  path: string | null,
+  parse: (body: unknown) => Data | null,
+  { seq = 0, poll = null, gap = 700, read }: PollOptions = {},
+): Polled<Data> {
+  const api = useHost(({ api }) => api)
+  const owner = useHost(({ state }) => ownerOf(state))
+  const folder = useHost(({ state }) => state.workspace)
+  const now = useRef({ parse, seq })
+  useLayoutEffect(() => {
+    now.current = { parse, seq }
+  })
+
+  const reader = useMemo(() => {
+    if (path === null) return null
+    const ask = () => (read ? read(api, owner, path, now.current.seq) : getEngine(api, path, folder))
+    return createPolledReader(ask, (body) => now.current.parse(body), { poll, gap })
+  }, [api, owner, folder, path, poll, gap, read])
+
+  useEffect(() => reader?.start(), [reader])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again
+  useEffect(() => reader?.ask(), [reader, seq])
+  return useSyncExternalStore(reader?.store.subscribe ?? never, () => reader?.store.getState() ?? nothing)
+}
+
+const never = () => () => {}
+
+/** One schedule, for one resource of one owner. */
+export function createPolledReader<Data>(
+  read: () => Promise<RequestResult | null>,
+  parse: (body: unknown) => Data | null,
+  { poll, gap, clock = systemClock }: { poll: number | null; gap: number; clock?: Clock },
+) {
+  const store = createStore<Polled<Data>>(() => nothing)
+  let isRunning = false
+  let isReading = false
+  let isWanted = false
+  let began = Number.NEGATIVE_INFINITY
+  let cancelNext: Off = () => {}
+  let cancelPoll: Off = () => {}
+
+  function ask() {
+    if (!isRunning) return
+    cancelNext()
+    cancelNext = clock.after(Math.max(0, began + gap - clock.now()), () => void look())
+  }
+
+  async function look() {
+    if (isReading) {
+      isWanted = true
+      return
+    }
+    isReading = true
+    began = clock.now()
+    const answer = await read().catch(() => null)
+    isReading = false
+    if (!isRunning) return
+    store.setState(take(answer), true)
+    if (isWanted) ask()
+    isWanted = false
+  }
+
+  /** What can't be read now was still true a moment ago; what isn't there was. */
+  function take(answer: RequestResult | null): Polled<Data> {
+    const status = answer?.status ?? 503
+    if (answer && isDone(answer)) return { data: parse(answer.body), status }
+    return { data: status === 404 ? null : store.getState().data, status }
+  }
+
+  function tick() {
+    if (poll === null) return
+    cancelPoll = clock.after(poll, () => {
+      if (!document.hidden) ask()
+      tick()
+    })
+  }
+
+  return {
+    store,
+    ask,
+    start(): Off {
+      isRunning = true
+      addEventListener('focus', ask)
+      ask()
+      tick()
+      return () => {
+        isRunning = false
+        cancelNext()
+        cancelPoll()
+        removeEventListener('focus', ask)
+      }
+    },
+  }
+}

@@ -1,0 +1,75 @@
+import { type ReactElement, type ReactNode, useId } from 'react'
+import { CloseIcon } from '#renderer/kit/icons/icons.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
+import styles from './dialog.module.css'
+import {
+  Dialog,
+  DialogBackdrop,
+  DialogClose,
+  DialogContent,
+  type DialogContentProps,
+  DialogDescription,
+  DialogTitle,
+  DialogTrigger,
+} from './dialogParts.tsx'
+import { DialogScrollBody, scrollDialogBody } from './DialogScrollBody.tsx'
+
+interface TitledDialogProps {
+  /** A dialog in the middle, or a sheet at the side for what one reads. */
+  variant: 'dialog' | 'sheet'
+  title: ReactNode
+  description?: ReactNode
+  closeLabel: string
+  trigger?: ReactElement
+  open?: boolean
+  onOpenChange?(open: boolean): void
+  /** The buttons, the one that goes on last. */
+  actions?: ReactNode
+  children?: ReactNode
+  /** Without it the dialog itself has the focus, and its keys scroll. */
+  initialFocus?: DialogContentProps['initialFocus']
+}
+
+export function TitledDialog({
+  variant,
+  title,
+  description,
+  closeLabel,
+  trigger,
+  actions,
+  children,
+  initialFocus = 'content',
+  ...options
+}: TitledDialogProps) {
+  const titleId = useId()
+  return (
+    <Dialog {...options}>
+      {trigger && <DialogTrigger render={trigger} />}
+      <DialogBackdrop className={styles.backdrop} />
+      <DialogContent
+        className={`${classes.overlay} ${styles.dialog}`}
+        data-variant={variant}
+        initialFocus={initialFocus}
+        onKeyDown={scrollDialogBody}
+      >
+        <div className={styles.header}>
+          <DialogTitle id={titleId} className={styles.title}>
+            {title}
+          </DialogTitle>
+          {description && <DialogDescription className={styles.description}>{description}</DialogDescription>}
+          <DialogClose className={styles.close} aria-label={closeLabel}>
+            <CloseIcon size={16} />
+          </DialogClose>
+        </div>
+        {children && <DialogScrollBody labelledBy={titleId}>{children}</DialogScrollBody>}
+        {actions && <div className={styles.actions}>{actions}</div>}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+type VariantProps = Omit<TitledDialogProps, 'variant'>
+
+export const ModalDialog = (props: VariantProps) => <TitledDialog variant="dialog" {...props} />
+
+export const SheetDialog = (props: VariantProps) => <TitledDialog variant="sheet" {...props} />

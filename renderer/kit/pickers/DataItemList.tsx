@@ -1,0 +1,53 @@
+import { type ComponentType, memo, type ReactNode } from 'react'
+import type { Loose } from '#renderer/kit/core/types.ts'
+import type { CollectionItem } from '#renderer/kit/collection/items.ts'
+
+interface DataItemListProps {
+  items: readonly CollectionItem[]
+  keyOf(value: Loose): string
+  Item: ComponentType<Loose>
+  Group: ComponentType<Loose>
+  GroupLabel: ComponentType<Loose>
+  Separator: ComponentType<Loose>
+}
+
+function DataItems({ items, ...parts }: DataItemListProps): ReactNode {
+  const { keyOf, Item, Group, GroupLabel, Separator } = parts
+  const labels = new Map<string, number>()
+
+  /** Groups may share a label; React must still tell them apart. */
+  const groupKey = (label: string | undefined, at: number) => {
+    if (!label) return `group-${at}`
+    const before = labels.get(label) ?? 0
+    labels.set(label, before + 1)
+    return before ? `group-${label}-${before}` : `group-${label}`
+  }
+
+  return items.map((item, at) => {
+    if (typeof item === 'string') {
+      return (
+        <Item key={item} value={item}>
+          {item}
+        </Item>
+      )
+    }
+    if (item.type === 'separator') return <Separator key={`separator-${at}`} />
+    if (item.type === 'group') {
+      return (
+        <Group key={groupKey(item.label, at)}>
+          {item.label && <GroupLabel>{item.label}</GroupLabel>}
+          <DataItemList items={item.items} {...parts} />
+        </Group>
+      )
+    }
+    const { value, label, disabled, keywords } = item
+    return (
+      <Item key={keyOf(value)} value={value} label={label} disabled={disabled} {...(keywords && { keywords })}>
+        {label}
+      </Item>
+    )
+  })
+}
+
+/** Rows given as data, drawn with a component's own parts. They rest while their list is drawn anew around them. */
+export const DataItemList = memo(DataItems)

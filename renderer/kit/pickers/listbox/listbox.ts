@@ -1,0 +1,187 @@
+/**
+ * A list that is always there, from which one chooses. Arrows move the focus from row to row; whether that chooses too is
+ * its `activation`. With several values it works as the list of a file manager.
+ */
+import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
+import { directAttrs } from '#renderer/kit/core/parts/liveAttributes.ts'
+import type { ChangeDetails, Loose, PartRecord } from '#renderer/kit/core/types.ts'
+import { NOTHING_LISTED } from '#renderer/kit/collection/engine.ts'
+import { stateAttrs } from '#renderer/kit/collection/forms.ts'
+import { formInputSlot, valueInputSlot } from '#renderer/kit/collection/formSlots.ts'
+import { itemIconSlot, OPTION_SELECTORS } from '#renderer/kit/collection/itemIcon.ts'
+import type { CollectionItem } from '#renderer/kit/collection/items.ts'
+import { listingMoved } from '#renderer/kit/collection/listing.ts'
+import {
+  groupLabelledBy,
+  groupLabelSlot,
+  ignoreItemKeysBut,
+  itemAttrs,
+  itemIndicatorSlot,
+  registerItem,
+} from '#renderer/kit/collection/listParts.ts'
+import { parseOrientation } from '#renderer/kit/collection/navigation.ts'
+import { initialSelection, type SelectionOptions, syncSelection } from '#renderer/kit/collection/selection.ts'
+import { isOwnSlotEvent } from '#renderer/kit/overlay/popupAttributes.ts'
+import { slotSelects } from '#renderer/kit/popup/slotSelects.ts'
+import { createListboxController, type ListboxApi, type ListboxState } from './listboxController.ts'
+
+export interface ListboxOptions extends SelectionOptions {
+  onValueChange?(value: Loose, details: ChangeDetails): void
+  /** Whether moving the focus chooses too. With several values it doesn't unless asked to. */
+  activation?: 'automatic' | 'manual'
+  /** A press on the chosen row takes the choice back. */
+  deselectable?: boolean
+  orientation?: 'vertical' | 'horizontal'
+  /** Goes round at the ends. */
+  loop?: boolean
+  /** False: the page scrolls to the row with the focus itself. */
+  keepInView?: boolean
+  items?: readonly CollectionItem[]
+  onHighlight?(value: Loose, details: { index: number; event?: Event }): void
+  disabled?: boolean
+  readOnly?: boolean
+  required?: boolean
+  name?: string
+  form?: string
+  controller?: object | null
+}
+
+function settingsOf(options: ListboxOptions) {
+  const { multiple, activation, deselectable, orientation, keepInView, items, name, form } = options
+  return {
+    activation: activation ?? (multiple ? 'manual' : 'automatic'),
+    deselectable: Boolean(deselectable),
+    orientation: parseOrientation(orientation, 'vertical' as const),
+    keepInView: keepInView ?? true,
+    disabled: Boolean(options.disabled),
+    readOnly: Boolean(options.readOnly),
+    required: Boolean(options.required),
+    ...{ items, name, form },
+  }
+}
+
+const isRowDisabled = ({ disabled }: { disabled?: boolean }, { internal }: ListboxApi) =>
+  Boolean(disabled) || internal.isDisabled()
+
+export const listbox = definePrimitive({
+  name: 'listbox',
+  options: {
+    value: 'string',
+    defaultValue: 'string',
+    onValueChange: 'callback',
+    multiple: 'boolean',
+    activation: 'string',
+    deselectable: 'boolean',
+    orientation: 'string',
+    loop: 'boolean',
+    keepInView: 'boolean',
+    items: 'value',
+    itemToValue: 'value',
+    isItemEqualToValue: 'value',
+    onHighlight: 'callback',
+    disabled: 'boolean',
+    readOnly: 'boolean',
+    required: 'boolean',
+    name: 'string',
+    form: 'string',
+    controller: 'value',
+  },
+  state: (options: ListboxOptions): ListboxState => ({
+    ...initialSelection(options),
+    ...settingsOf(options),
+    highlighted: null,
+    stop: null,
+    listing: NOTHING_LISTED,
+    formDisabled: false,
+    groupLabels: [],
+  }),
+  sync: (options) => ({ ...syncSelection(options), ...settingsOf(options) }),
+  live: ['highlighted'],
+  controlled: ['value'],
+  agent: { actions: ['setValue', 'clear', 'selectAll'], closed: true },
+  api: createListboxController,
+  slots: (slot) => ({
+    root: slot({
+      role: 'listbox',
+      keys: ['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' ', 'typeahead', 'mod+a'],
+      state: ({ multiple, orientation, disabled, readOnly, required, items }) => ({
+        ...{ multiple, orientation, disabled, readOnly, required, items },
+      }),
+      attrs: (state, { id, api }) => ({
+        id: `${id}-listbox`,
+        tabindex: '-1',
+        'aria-multiselectable': state.multiple ? 'true' : null,
+        'aria-orientation': state.orientation,
+        'aria-disabled': api.internal.isDisabled() ? 'true' : null,
+        'aria-readonly': state.readOnly ? 'true' : null,
+        'aria-required': state.required ? 'true' : null,
+        'data-orientation': state.orientation,
+        ...stateAttrs(state),
+      }),
+      on: {
+        keydown(event, { el, api }) {
+          if (isOwnSlotEvent(el, event, '[role="listbox"]')) api.internal.onKeyDown(event, el)
+        },
+        focusin(event, { el, api }) {
+          if (event.target === el) api.internal.focusStop()
+        },
+        focusout(event, { el, api }) {
+          if (!el.contains(event.relatedTarget as Node | null)) api.internal.blurred(event)
+        },
+      },
+    }),
+    item: slot({
+      props: {
+        value: 'key',
+        label: 'string',
+        disabled: 'boolean',
+        index: 'number',
+        group: { kind: 'string', from: 'group.id' },
+      },
+      role: 'option',
+      focus: 'roving',
+      selects: slotSelects({
+        ...ignoreItemKeysBut('disabled', 'formDisabled'),
+        highlighted: ({ key }) => [key],
+        stop: ({ key }) => [key, null],
+        listing: { values: ({ key }) => [key], moved: listingMoved },
+      }),
+      state: ({ highlighted }, { key, props, api }) => ({
+        highlighted: highlighted === key,
+        selected: api.internal.selection.isSelected(key, props.value),
+        disabled: isRowDisabled(props, api),
+      }),
+      attrs(state, part) {
+        const { key, props, api } = part
+        const selected = api.internal.selection.isSelected(key, props.value)
+        const disabled = isRowDisabled(props, api)
+        const stops = api.internal.claim(key, { selected, disabled })
+        return {
+          ...itemAttrs(state, part, { selected, disabled }),
+          tabindex: api.internal.isDisabled() ? null : stops ? '0' : '-1',
+        }
+      },
+      direct: directAttrs(['aria-selected', 'data-selected', 'data-highlighted', 'tabindex']),
+      on: {
+        focusin: (_, { key, api }) => api.internal.focused(key),
+        mousedown(event, { store }) {
+          // Else the browser would mark the text between.
+          if (event.shiftKey && store.get().multiple) event.preventDefault()
+        },
+      },
+      press: ({ key, api }, event) => api.internal.press(key, event),
+      bind: (el, part) => registerItem(el, part as PartRecord<Loose, ListboxApi>),
+    }),
+    'item-indicator': itemIndicatorSlot,
+    'item-icon': itemIconSlot(OPTION_SELECTORS),
+    group: slot({
+      props: { id: 'id' },
+      role: 'group',
+      attrs: (state, { id, key }) => ({ 'aria-labelledby': groupLabelledBy(state, id, key) }),
+    }),
+    'group-label': groupLabelSlot,
+    separator: slot({ role: 'none', attrs: () => ({ 'aria-hidden': 'true' }) }),
+    'form-input': formInputSlot(),
+    'value-input': valueInputSlot,
+  }),
+})
