@@ -10,7 +10,7 @@ import { entryFromItem, lastEntryOfTurn } from './entries.ts'
 import { EntryList } from './entry-list.ts'
 import { parseQuestions } from './questions.ts'
 import { resumed } from './settings-events.ts'
-import { idle, normalizePosture } from './state.ts'
+import { idle, initialThreadState, normalizePosture } from './state.ts'
 import { markSteerDropped } from './steers.ts'
 import { pairToolResults } from './tool-results.ts'
 import { isLive } from './tools.ts'
@@ -18,8 +18,9 @@ import { refusalNoticeId, showsError, turnFailureNotice, turnOf } from './turns.
 import type { HydrateAction, ThreadAgent, ThreadEntry, ThreadState, ThreadTurn, ThreadUserInput } from './types.ts'
 import { addQuestionEntry } from './user-inputs.ts'
 
-export function hydrateThread(previous: ThreadState, action: HydrateAction): ThreadState {
+export function hydrateThread(known: ThreadState, action: HydrateAction): ThreadState {
   const { snapshot } = action
+  const previous = action.cursor === null ? forgotten(known) : known
   const userInputs = pendingUserInputs(snapshot, previous)
   const base = settingsFrom(previous, action)
   const { entries: ofItems, turns, spawned } = readItems(base, snapshot)
@@ -50,6 +51,14 @@ export function hydrateThread(previous: ThreadState, action: HydrateAction): Thr
   for (const input of userInputs.values()) state = addQuestionEntry(state, input)
   return state
 }
+
+/** What a shared conversation keeps when its record is told again from the first event: all else comes with that. */
+const forgotten = (known: ThreadState): ThreadState => ({
+  ...initialThreadState(known),
+  connection: known.connection,
+  goalRevision: known.goalRevision,
+  todoRevision: known.todoRevision,
+})
 
 /** Everything but the transcript and what stands beside it. */
 function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState {

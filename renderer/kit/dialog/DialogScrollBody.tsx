@@ -22,7 +22,13 @@ export function DialogScrollBody({ labelledBy, children }: DialogScrollBodyProps
     return () => sizes.disconnect()
   }, [children])
 
-  const region = { tabIndex: 0, role: 'region', 'aria-labelledby': labelledBy, 'data-scrolls': '', 'data-ring': 'inside' }
+  const region = {
+    tabIndex: 0,
+    role: 'region',
+    'aria-labelledby': labelledBy,
+    'data-scrolls': '',
+    'data-ring': 'inside',
+  }
   return (
     <div ref={body} className={`scroll ${styles.body}`} {...(scrolls && region)}>
       {children}

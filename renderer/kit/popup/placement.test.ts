@@ -26,7 +26,7 @@ beforeEach(async () => {
   document.body.innerHTML = `<div id="scroller" style="position: absolute; inset: 0; overflow: auto">
       <div id="space" style="height: 2000px"></div><div id="anchor" style="${anchorStyle}"></div>
     </div>
-    <div id="popup" style="${popupStyle}"><i id="arrow" style="width: 10px; height: 10px"></i><input></div>`
+    <div id="popup" style="${popupStyle}"><div id="arrow" style="width: 10px; height: 10px"></div><input></div>`
 })
 afterEach(() => {
   stop?.()
@@ -119,8 +119,9 @@ it('keeps its place when the anchor goes, and takes it up again when it comes ba
 it('hears a scroll inside a shadow tree', async () => {
   const host = document.body.appendChild(document.createElement('div'))
   host.style.cssText = 'position: absolute; left: 300px; top: 100px'
-  host.attachShadow({ mode: 'open' }).innerHTML =
-    `<div style="height: 100px; width: 100px; overflow: auto"><div style="height: 20px; width: 20px"></div><p style="height: 500px"></p></div>`
+  host.attachShadow({
+    mode: 'open',
+  }).innerHTML = `<div style="height: 100px; width: 100px; overflow: auto"><div style="height: 20px; width: 20px"></div><p style="height: 500px"></p></div>`
   const scroller = host.shadowRoot!.firstElementChild!
   stop = PopupPlacement(scroller.firstElementChild!, el('#popup'), {})
   await wait(100)

@@ -118,8 +118,8 @@ export function PopupPlacement(
 
   function followRoots(now: PopupAnchor) {
     for (const stop of stopRoots) stop()
-    const ancestors = isElement(now) ? [...composedAncestors(now)] : []
-    stopRoots = ancestors.filter((node) => node instanceof ShadowRoot).map(trackShadowRoot)
+    const roots = isElement(now) ? [...composedAncestors(now)].map((node) => node.getRootNode()) : []
+    stopRoots = [...new Set(roots)].filter((root) => root instanceof ShadowRoot).map(trackShadowRoot)
   }
 
   // When to look ---------------------------------------------------------------------------------------------------------

@@ -41,7 +41,12 @@ describe('a popup beside its anchor', () => {
 
     ['flips where less is cut off', rect(400, 700, 100, 20), {}, 'top start 400,596 room 984x688'],
     ['flips only for less', rect(400, 500, 100, 20), { size: [200, 700] }, 'top start 400,-204 room 984x488'],
-    ['stays when both cut off as much', rect(400, 390, 100, 20), { size: [200, 500] }, 'bottom start 400,414 room 984x378'],
+    [
+      'stays when both cut off as much',
+      rect(400, 390, 100, 20),
+      { size: [200, 500] },
+      'bottom start 400,414 room 984x378',
+    ],
     ['flips to the side', rect(900, 300, 50, 20), { side: 'right' }, 'left start 696,300 room 888x784'],
 
     ['moves into the window', rect(900, 300, 50, 20), {}, 'bottom start 792,324 room 984x468'],
@@ -50,8 +55,18 @@ describe('a popup beside its anchor', () => {
 
     ['right to left: starts at the right', middle, { rtl: true }, 'bottom start 300,324 room 984x468'],
     ['right to left: ends at the left', middle, { rtl: true, align: 'end' }, 'bottom end 400,324 room 984x468'],
-    ['right to left: the start side is the right one', middle, { rtl: true, side: 'start' }, 'right start 504,300 room 488x784'],
-    ['right to left: the end side is the left one', middle, { rtl: true, side: 'end' }, 'left start 196,300 room 388x784'],
+    [
+      'right to left: the start side is the right one',
+      middle,
+      { rtl: true, side: 'start' },
+      'right start 504,300 room 488x784',
+    ],
+    [
+      'right to left: the end side is the left one',
+      middle,
+      { rtl: true, side: 'end' },
+      'left start 196,300 room 388x784',
+    ],
   ])('%s', (_, anchor, given, expected) => expect(place(anchor, given)).toBe(expected))
 
   it('knows the sides of the text', () => {
@@ -93,7 +108,7 @@ describe('the place without transforms', () => {
   it('tells the scale of what is around', () => {
     document.body.innerHTML = `<div style="position: absolute; left: 0; top: 0; scale: 0.5; transform-origin: 0 0">
       <b style="position: absolute; left: 100px; top: 40px; width: 150px; height: 60px; scale: 0.9"></b></div>`
-    const el = document.querySelector("b")!
+    const el = document.querySelector('b')!
     const layout = { width: 150, height: 60, exactWidth: true, exactHeight: true }
     const { x, y, scale } = measurePopupTransform(el.getBoundingClientRect(), layout, getComputedStyle(el))
     expect([x, y, scale.x, scale.y].map((value) => Math.round(value * 100) / 100)).toEqual([50, 20, 0.5, 0.5])

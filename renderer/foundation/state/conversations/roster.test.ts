@@ -142,6 +142,7 @@ test('whoever comes back is the same; only so many are waited for', async () => 
 
 test('another person sees nothing of the shared conversations, not even for a moment', async () => {
   const { world, roster, told } = start()
+  world.thread('a')
   world.groups = [{ id: 'g' }]
   roster.sync([group('g'), thread('a', 1)], { me: 'ann', keep: [] })
   await world.settle(100)

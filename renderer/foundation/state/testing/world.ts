@@ -31,7 +31,12 @@ export function createWorld() {
 
     /** The later one is the newer. */
     thread(id: string, listing: Fields = {}, items: Fields[] = []) {
-      const thread = { listing: { id, updated_at: at(threads.size), ...listing }, items, turns: [], seq: items.length }
+      const thread = {
+        listing: { id, updated_at: at(threads.size), ...listing },
+        items,
+        turns: [] as Fields[],
+        seq: items.length,
+      }
       threads.set(id, thread)
       return thread
     },
@@ -63,7 +68,10 @@ export function createWorld() {
     async settle(ms = 0) {
       for (let round = 0; round < 30; round++) {
         await fake.wait()
-        for (const line of fake.lines) if (!line.closed && !opened.has(line)) opened.add(line), line.open()
+        for (const line of fake.lines.filter((line) => !line.closed && !opened.has(line))) {
+          opened.add(line)
+          line.open()
+        }
       }
       await fake.wait(ms)
     },
