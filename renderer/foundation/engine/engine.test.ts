@@ -274,7 +274,7 @@ describe('the choice of a model', () => {
       'GET /v1/runtime/info': [ok({}), ok({ capabilities: { exact_route_thread_create: true } })],
       'POST /v1/threads': ok({ id: 't' }),
     })
-    const create = () => createThread(fake.host, 'vl-1', {}, pending, choice)
+    const create = () => createThread(fake.host, 'vl-1', {}, pending, { choice })
     expect(await create()).toMatchObject({ refusal: 'model.create_selection_requires_engine' })
     resetCapabilityCaches(fake.host)
     expect(await create()).toMatchObject({ response: { status: 200 }, refusal: null })

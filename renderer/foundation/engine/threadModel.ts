@@ -67,13 +67,19 @@ export interface CreatedThread {
   refusal: TextKey | null
 }
 
+interface CreateOptions {
+  choice?: ModelChoice
+  /** The folder that the window is believed to show: a conversation that names none begins there. */
+  expectedWorkspace?: string | null
+}
+
 /** `pending` is the model to begin with, where the way to it matters. Who has created the conversation clears it. */
 export async function createThread(
   host: Pick<HostApi, 'request'>,
   operationKey: OperationKey,
   body: object,
   pending: PendingModelSelection | null = null,
-  choice: ModelChoice = modelChoice,
+  { choice = modelChoice, expectedWorkspace }: CreateOptions = {},
 ): Promise<CreatedThread> {
   const selection = pending?.selection
   let chosen = {}
@@ -90,6 +96,7 @@ export async function createThread(
     path: '/v1/threads',
     body: { ...body, ...chosen, operation_key: operationKey },
     operationKey,
+    ...(expectedWorkspace !== undefined && { expectedWorkspace }),
   })
   const isStale = selection && response?.status === 409 && codeOf(response) === 'route_selection_stale'
   return { response, refusal: isStale ? 'model.selection_changed' : null }

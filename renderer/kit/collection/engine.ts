@@ -157,6 +157,9 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
 
   const entries = (): readonly CollectionEntry[] => visibleData()?.flat ?? renderedEntries()
 
+  /** The row of that key, if it is one of those that are shown. */
+  const entry = (key: string) => byKey(entries()).get(key)
+
   function find(key: string | null): CollectionEntry | undefined {
     if (key === null) return undefined
     const known = dataEntry(key) ?? rendered.get(key)?.entry
@@ -345,6 +348,7 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
 
   return {
     entries,
+    entry,
     visibleData,
     dataItems,
     find,

@@ -26,14 +26,16 @@ const slot: SlotBuilder<FormValueState, FormValueApi> = (given) => given
 
 const textOf = ({ internal }: FormValueApi) => internal.serialized().join(',')
 
-/** One for the component. With several values, `valueInputSlot` carries them, and this one only says that there are any. */
+/**
+ * One for the component. With several values, `valueInputSlot` carries them, and this one only says that there are any. Its
+ * text isn't an attribute: React would hold on to it, while reset and autofill write it too.
+ */
 export const formInputSlot = (name = 'form-input') =>
   slot({
-    attrs: (state, { id, api }) => ({
+    attrs: (state, { id }) => ({
       id: `${id}-${name}`,
       type: 'text',
       name: state.multiple ? null : state.name,
-      value: textOf(api),
       form: state.form,
       autocomplete: state.autoComplete,
       required: state.required ? '' : null,

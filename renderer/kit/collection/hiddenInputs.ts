@@ -22,6 +22,7 @@ export const VISUALLY_HIDDEN_STYLE = [
   'white-space: nowrap',
   'opacity: 0',
   'pointer-events: none',
+  'content-visibility: hidden',
 ].join('; ')
 
 const all =

@@ -1,4 +1,6 @@
 import { type ReactElement, type ReactNode, useId } from 'react'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import styles from './dialog.module.css'
@@ -47,7 +49,7 @@ export function TitledDialog({
       {trigger && <DialogTrigger render={trigger} />}
       <DialogBackdrop className={styles.backdrop} />
       <DialogContent
-        className={`${classes.overlay} ${styles.dialog}`}
+        className={joinClasses(classes.overlay, styles.dialog)}
         data-variant={variant}
         initialFocus={initialFocus}
         onKeyDown={scrollDialogBody}
@@ -57,9 +59,7 @@ export function TitledDialog({
             {title}
           </DialogTitle>
           {description && <DialogDescription className={styles.description}>{description}</DialogDescription>}
-          <DialogClose className={styles.close} aria-label={closeLabel}>
-            <CloseIcon size={16} />
-          </DialogClose>
+          <DialogClose render={<IconButton label={closeLabel} icon={<CloseIcon size={16} />} />} />
         </div>
         {children && <DialogScrollBody labelledBy={titleId}>{children}</DialogScrollBody>}
         {actions && <div className={styles.actions}>{actions}</div>}

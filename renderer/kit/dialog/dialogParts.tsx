@@ -1,6 +1,5 @@
-import type { ComponentPropsWithRef, FC, ReactNode, RefObject } from 'react'
-import { createParts } from '#renderer/kit/core/react/createParts.ts'
-import type { RenderProp } from '#renderer/kit/core/react/elementProps.ts'
+import type { FC, RefObject } from 'react'
+import { createParts, type PartElementProps } from '#renderer/kit/core/react/createParts.ts'
 import {
   focusOption,
   PopupBackdrop,
@@ -12,29 +11,21 @@ import {
   type PopupTriggerProps,
 } from '#renderer/kit/popup/popupParts.tsx'
 import type { ContentProps } from '#renderer/kit/popup/types.ts'
-import { dialog } from './dialog.ts'
+import { dialog } from './definition.ts'
 import type { DialogOptions } from './dialogController.ts'
 
 type FocusRef = RefObject<HTMLElement | null>
 
-type WithElement<Tag extends 'button' | 'div', Own> = Own & Omit<ComponentPropsWithRef<Tag>, keyof Own>
-
-interface Rendered {
-  children?: ReactNode
-  render?: RenderProp
-}
-
 export type DialogProps = PopupRootProps & Omit<DialogOptions, keyof PopupRootProps>
 
-export type DialogContentProps = WithElement<
-  'div',
-  Rendered & {
-    initialFocus?: ContentProps['initialFocus'] | FocusRef
-    finalFocus?: ContentProps['finalFocus'] | FocusRef
-    keepMounted?: boolean
-    container?: Element | null
-  }
->
+interface ContentOptions {
+  initialFocus?: ContentProps['initialFocus'] | FocusRef
+  finalFocus?: ContentProps['finalFocus'] | FocusRef
+  keepMounted?: boolean
+  container?: Element | null
+}
+
+export type DialogContentProps = PartElementProps<'div', ContentOptions>
 
 /** The components of one kind of dialog. */
 export function createDialogParts(definition: typeof dialog, name: string) {
@@ -51,10 +42,10 @@ export function createDialogParts(definition: typeof dialog, name: string) {
 
   return {
     Root: named('', (props: DialogProps) => <PopupRoot primitive={definition} {...props} />),
-    Trigger: named('Trigger', (props: WithElement<'button', PopupTriggerProps>) => (
+    Trigger: named('Trigger', (props: PartElementProps<'button', PopupTriggerProps>) => (
       <PopupTrigger primitive={definition} component={parts.Trigger} {...props} />
     )),
-    Backdrop: named('Backdrop', (props: WithElement<'div', Rendered>) => (
+    Backdrop: named('Backdrop', (props: PartElementProps<'div'>) => (
       <PopupBackdrop component={parts.Backdrop} {...props} />
     )),
     Content: named('Content', ({ initialFocus, finalFocus, ...props }: DialogContentProps) => (
@@ -68,7 +59,7 @@ export function createDialogParts(definition: typeof dialog, name: string) {
     Title: parts.Title,
     Description: parts.Description,
     Close: parts.Close,
-    Shortcut: named('Shortcut', (props: WithElement<'div', { shortcut?: string }>) => (
+    Shortcut: named('Shortcut', (props: PartElementProps<'span', { shortcut?: string }>) => (
       <PopupShortcut primitive={definition} component={parts.Shortcut} {...props} />
     )),
   }

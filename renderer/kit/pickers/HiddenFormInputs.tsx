@@ -1,13 +1,9 @@
 import { type ReactNode, useSyncExternalStore } from 'react'
-import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
 import type { PrimitiveHandle } from '#renderer/kit/core/react/handle.ts'
 import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
 
-/** React must not hold the value of this input: form reset and autofill write it too. */
-const uncontrolled = ({ value, ...props }: ElementProps) => <input {...props} defaultValue={value} />
-
 function FormInput({ handle }: { handle: PrimitiveHandle }): ReactNode {
-  return renderPart(handle, 'form-input', {}, { render: uncontrolled })
+  return renderPart(handle, 'form-input', {}, {}, 'input')
 }
 
 function ValueInput({ handle, value }: { handle: PrimitiveHandle; value: string }): ReactNode {
@@ -18,10 +14,12 @@ function ValueInput({ handle, value }: { handle: PrimitiveHandle; value: string 
 export function HiddenFormInputs({ handle }: { handle: PrimitiveHandle }): ReactNode {
   const { instance, api } = handle
   const keys = useSyncExternalStore<readonly string[]>(instance.subscribe.bind(instance), api.internal.serialized)
+  const { multiple, name } = handle.state
   return (
     <>
       <FormInput handle={handle} />
-      {handle.state.multiple && keys.map((key) => <ValueInput key={key} handle={handle} value={key} />)}
+      {/* Without a name, a form would pass over them. */}
+      {multiple && name && keys.map((key) => <ValueInput key={key} handle={handle} value={key} />)}
     </>
   )
 }

@@ -1,4 +1,5 @@
 import type { ReactElement, ReactNode } from 'react'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import type { ContentProps } from '#renderer/kit/popup/types.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import styles from './popover.module.css'
@@ -29,7 +30,7 @@ export function Popover({
     <PopoverRoot {...options}>
       <PopoverTrigger render={trigger} />
       <PopoverContentPart
-        className={`${classes.overlay} ${classes.anchored} ${styles.popover}`}
+        className={joinClasses(classes.overlay, classes.anchored, styles.popover)}
         side={side}
         align={align}
         sideOffset={8}

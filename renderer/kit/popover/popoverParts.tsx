@@ -1,6 +1,5 @@
-import type { ComponentPropsWithRef, ReactNode, RefObject } from 'react'
-import { createParts } from '#renderer/kit/core/react/createParts.ts'
-import type { RenderProp } from '#renderer/kit/core/react/elementProps.ts'
+import type { RefObject } from 'react'
+import { createParts, type PartElementProps } from '#renderer/kit/core/react/createParts.ts'
 import {
   focusOption,
   PopupContent,
@@ -10,7 +9,7 @@ import {
   type PopupTriggerProps,
 } from '#renderer/kit/popup/popupParts.tsx'
 import type { ContentProps } from '#renderer/kit/popup/types.ts'
-import { popover } from './popover.ts'
+import { popover } from './definition.ts'
 
 const Parts = createParts(popover, {
   trigger: 'button',
@@ -30,16 +29,11 @@ export const PopoverShortcut = Parts.Shortcut
 
 export const PopoverRoot = (props: PopupRootProps) => <PopupRoot primitive={popover} {...props} />
 
-type TriggerProps = PopupTriggerProps & Omit<ComponentPropsWithRef<'button'>, keyof PopupTriggerProps>
-
-export const PopoverTrigger = (props: TriggerProps) => (
+export const PopoverTrigger = (props: PartElementProps<'button', PopupTriggerProps>) => (
   <PopupTrigger primitive={popover} component={Parts.Trigger} {...props} />
 )
 
-type PartProps = ContentProps & {
-  children?: ReactNode
-  render?: RenderProp
-} & Omit<ComponentPropsWithRef<'div'>, keyof ContentProps>
+type PartProps = PartElementProps<'div', ContentProps>
 
 export const PopoverContentPart = (props: PartProps) => (
   <PopupContent primitive={popover} component={Parts.Content} {...props} />

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { attachPartElement } from '#renderer/kit/core/parts/attach.ts'
 import type { ChangeDetails, CloseResult } from '#renderer/kit/core/types.ts'
-import { popover } from '#renderer/kit/popover/popover.ts'
+import { popover } from '#renderer/kit/popover/definition.ts'
 import type { PopupOptions } from './types.ts'
 
 const ends: (() => void)[] = []

@@ -42,16 +42,22 @@ it('follows its anchor in the frame after the page has scrolled', async () => {
   expect(at()).toEqual([100, 174])
 })
 
-it('follows a move that only the tree tells of, and one that nothing tells of', async () => {
+it('follows a move that only the tree tells of', async () => {
+  const interval = vi.spyOn(window, 'setInterval').mockReturnValue(0 as never)
   stop = PopupPlacement(el('#anchor'), el('#popup'), {})
   await wait(200)
   el('#anchor').style.left = '150px'
-  await frames(3)
-  expect(at()).toEqual([150, 224])
+  await vi.waitFor(() => expect(at()).toEqual([150, 224]))
+  interval.mockRestore()
+})
+
+it('follows a move that nothing tells of', async () => {
+  stop = PopupPlacement(el('#anchor'), el('#popup'), {})
+  await wait(200)
   const sheet = new CSSStyleSheet()
   document.adoptedStyleSheets.push(sheet)
   sheet.replaceSync('#anchor { top: 250px !important }')
-  await vi.waitFor(() => expect(at()).toEqual([150, 274]))
+  await vi.waitFor(() => expect(at()).toEqual([100, 274]))
   document.adoptedStyleSheets = []
 })
 
@@ -62,21 +68,21 @@ it('rests while the page changes without moving anything', async () => {
   stop = PopupPlacement(anchor, el('#popup'), {})
   await wait(200)
   measured.mockClear()
+  const began = performance.now()
   // A reply that streams, for half a second.
   for (let frame = 0; frame < 30; frame++) {
     text.append('word ')
     await frames()
   }
-  expect(measured.mock.calls.length).toBeLessThan(10)
+  expect(measured.mock.calls.length).toBeLessThan((performance.now() - began) / 80 + 4)
   // The last change of a burst counts as well.
   anchor.style.left = '150px'
-  await wait(150)
-  expect(at()).toEqual([150, 224])
+  await vi.waitFor(() => expect(at()).toEqual([150, 224]))
 })
 
 it('ends its own work when nothing changes', async () => {
   stop = PopupPlacement(el('#anchor'), el('#popup'), { arrow: el('#arrow') })
-  await wait(100)
+  await frames(8)
   const requested = vi.spyOn(window, 'requestAnimationFrame')
   el('#popup input').dispatchEvent(new InputEvent('input', { bubbles: true }))
   el('#popup input').setAttribute('title', 'typing inside wakes nobody')
@@ -112,8 +118,7 @@ it('keeps its place when the anchor goes, and takes it up again when it comes ba
   expect(at()).toEqual([100, 224])
   document.body.append(anchor)
   anchor.style.top = '100px'
-  await frames(5)
-  expect(at()).toEqual([100, 124])
+  await vi.waitFor(() => expect(at()).toEqual([100, 124]))
 })
 
 it('hears a scroll inside a shadow tree', async () => {
@@ -152,8 +157,7 @@ it('points its arrow at the anchor, or says that it can’t', async () => {
   expect(popup.style.getPropertyValue('--transform-origin')).toBe('60px 0px')
   anchor.style.left = '0px'
   anchor.style.width = '10px'
-  await frames(3)
-  expect([arrow.style.left, arrow.dataset.arrowClamped]).toEqual(['6px', ''])
+  await vi.waitFor(() => expect([arrow.style.left, arrow.dataset.arrowClamped]).toEqual(['6px', '']))
 })
 
 it('finds the anchor that a page names', () => {

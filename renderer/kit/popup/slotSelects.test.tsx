@@ -21,7 +21,7 @@ const list = definePrimitive({
   options: {},
   state: (): ListState => ({ highlighted: null, values: [], counts: {}, query: '', title: '' }),
   api({ store }) {
-    set = store.set
+    set = (patch) => store.set(patch)
     return {}
   },
   slots: (slot) => ({
@@ -73,6 +73,7 @@ it('a part of a list looks again only for what concerns it', () => {
   expect(after({ query: 'x' })).toBe('')
   expect(after({ title: 'x' })).toBe('abc')
   expect(after({ counts: { b: 1 } })).toBe('b')
+  expect(after({ title: 'y' })).toBe('abc')
   expect(after({ counts: {} })).toBe('abc')
   root.unmount()
 })

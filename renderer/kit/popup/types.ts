@@ -4,7 +4,7 @@
  *     api: (ctx) => wirePopup(ctx, { preset: POPOVER_POPUP_PRESET }),
  *     slots: (slot) => ({ trigger: popupTriggerSlot(slot), content: popupContentSlot(slot), … }),
  *
- * What it does differently goes into `rules`. `popover/popover.ts` is the plainest example.
+ * What it does differently goes into `rules`. `popover/definition.ts` is the plainest example.
  */
 import type {
   Attributes,

@@ -13,20 +13,23 @@ export interface Starts {
   /** Begins it when its turn has come. */
   add(id: string, start: () => Promise<void>): void
   remove(id: string): void
-  /** In this order. What the person looks at doesn't wait. */
+  /** In this order. What the person looks at doesn't wait, and the others wait for it, even if it is still to come. */
   order(ids: readonly string[], open: string | null): void
 }
 
 export function createStarts(clock: Clock): Starts {
   const waiting = new Map<string, () => Promise<void>>()
+  const begun = new Set<string>()
   let places: ReadonlyMap<string, number> = new Map()
   let first: string | null = null
   let free = atOnce
+  let endPatience: Off | null = null
 
   function begin(id: string, takes: number) {
     const start = waiting.get(id)
     if (!start) return
     waiting.delete(id)
+    begun.add(id)
     free -= takes
     let cancel: Off = () => {}
     let isOver = false
@@ -42,7 +45,12 @@ export function createStarts(clock: Clock): Starts {
   }
 
   function next() {
-    if (first !== null) begin(first, atOnce)
+    if (first !== null) {
+      begin(first, atOnce)
+      if (!begun.has(first)) return waitForFirst()
+    }
+    endPatience?.()
+    endPatience = null
     const place = (id: string) => places.get(id) ?? places.size
     while (free > 0 && waiting.size > 0)
       begin(
@@ -51,9 +59,19 @@ export function createStarts(clock: Clock): Starts {
       )
   }
 
+  function waitForFirst() {
+    endPatience ??= clock.after(patienceMs, () => {
+      first = null
+      next()
+    })
+  }
+
   return {
     add: (id, start) => void waiting.set(id, start),
-    remove: (id) => void waiting.delete(id),
+    remove(id) {
+      waiting.delete(id)
+      begun.delete(id)
+    },
     order(ids, open) {
       first = open
       places = new Map([...new Set(ids)].map((id, place) => [id, place]))

@@ -82,3 +82,9 @@ export const browsePlugins = (browse = true, query?: string): void =>
   }))
 export const setPluginBrowseQuery = (browseQuery: string): void => plugins.setState({ browseQuery })
 export const usePluginSelection = (): PluginSelection => useStore(plugins)
+
+// Who works --------------------------------------------------------------------------------------------------------------
+
+/** The page about helpers with a name of their own, and the one about ways of working. */
+export const profilesTitleKey = (view: string) => (view === 'ossels' ? 'customize.ossels' : 'customize.profiles')
+export const profilesSubtitleKey = (view: string) => `${profilesTitleKey(view)}.subtitle` as const

@@ -23,6 +23,8 @@ export const message = (id: string, detail: string, more: Fields = {}) => ({
 export function createWorld() {
   const threads = new Map<string, FakeThread>()
   const world = {
+    /** What the host shows in the window. Who asks about another folder gets no answer. */
+    folder: '/work' as string | null,
     /** Shared conversations, as the platform lists them. */
     groups: [] as Fields[],
     /** Asked first; what it doesn't answer, the conversations do. */
@@ -108,6 +110,8 @@ export function createWorld() {
   const fake = createFakeHost((request, line) => {
     const own = world.answer(line, request)
     if (own) return own
+    const { expectedWorkspace = world.folder } = request
+    if (expectedWorkspace !== world.folder) return refusal(409, 'workspace_changed')
     if (request.target === 'engine') return answerEngine(request)
     if (request.path === '/v1/threads/summary') return ok(world.groups)
     const group = world.groups.find(({ id }) => request.path.startsWith(`/v1/threads/${id}`))

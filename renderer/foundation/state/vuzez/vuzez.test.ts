@@ -57,7 +57,7 @@ test('what ends before the person’s eyes is celebrated for a moment, and once'
   const { own, now, clock, presence } = start(false)
   presence.setPlace({ inView: 'a' })
   own(job('a', { state: 'running' }))
-  await clock.advance(2000)
+  await clock.advance(5000)
   own(job('a', ended('t1')))
   await clock.advance(450)
   expect([now().state, now().act]).toEqual(['ready', 'done'])

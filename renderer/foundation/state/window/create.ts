@@ -14,6 +14,8 @@ export interface Beginning {
   key: OperationKey
   /** Where it works; without one, where the window is. */
   folder: string | null
+  /** The window's folder. */
+  here: string | null
   /** The Vuzez's own: always the Engine's, whoever was chosen for others. */
   home?: boolean
   preset?: string | undefined
@@ -26,7 +28,7 @@ export type Begun = { id: string; hasAgent: boolean } | { id: null; problem: str
 const CreatedThread = record({ id: orAbsent(someWords), thread: orAbsent(record({ id: someWords })) })
 
 export async function beginConversation(host: Pick<HostApi, 'request'>, beginning: Beginning): Promise<Begun> {
-  const { key, folder, home = false, preset, executor } = beginning
+  const { key, folder, here, home = false, preset, executor } = beginning
   const isNamed = executor !== undefined
   const agent = home ? null : isNamed ? executor : agentExecutorBody()
   const pending = home || isNamed || agent ? null : modelChoice.pending()
@@ -38,7 +40,7 @@ export async function beginConversation(host: Pick<HostApi, 'request'>, beginnin
     ...(agent ?? (home || isNamed || exact ? {} : pendingModelBody())),
     ...(folder && { workspace: folder }),
   }
-  const { response, refusal } = await createThread(host, key, body, exact)
+  const { response, refusal } = await createThread(host, key, body, exact, { expectedWorkspace: here })
   const created = readAnswer(CreatedThread, response)
   const id = created?.thread?.id ?? created?.id
   if (!id) return { id: null, problem: refusal ? translate(refusal) : explain(response) }

@@ -12,6 +12,7 @@ import {
   createThreadListingLoader,
   loadGroupConversations,
   type LoadedThreads,
+  type ThreadListingLoader,
 } from '#renderer/foundation/state/list/listings.ts'
 import { markThreadRead } from './markRead.ts'
 
@@ -23,8 +24,11 @@ export interface ListsPlace {
   signedIn: boolean
   /** The Engine can be asked. */
   ready: boolean
+  /** What the person has opened, and their home. */
   active: string | null
   home: string | null
+  /** What is open, as far as it still exists. */
+  open: string | null
   /** What the person looks at; it is read as it comes. */
   inView: string | null
 }
@@ -47,13 +51,13 @@ const setUnread = (listings: Listings, id: string, unread: boolean): Listings =>
 
 export function createLists({ host, clock, roster, place, changed }: ListsNeeds) {
   const begin = latest()
-  let load = createThreadListingLoader(host, null)
+  let load: ThreadListingLoader | null = null
   /** Null until the Engine has answered; `early` is what may be shown before that. */
   let threads: Listings | null = null
   let early: Listings | null = null
   let groups: Listings | null = null
   /** The Engine has said something of this folder. */
-  let isRead = false
+  let isAnswered = false
   let endRetry: Off = () => {}
   /** Of the open and the home conversation: those of which nobody could say whether they exist. */
   let unsure: ReadonlySet<string> = new Set()
@@ -63,12 +67,14 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   const markedAt = new Map<string, string | null>()
   /** Waits for the lists. */
   let deferred: string | null = null
+  /** Something ended in these while the person looked. */
+  const seen = new Set<string>()
 
   const listed = (): Listings => threads ?? early ?? []
 
   function sync() {
-    const { person: me, active, home } = place()
-    roster.sync([...listed(), ...(groups ?? [])], { me, keep: [active, home] })
+    const { person: me, open, home } = place()
+    roster.sync([...listed(), ...(groups ?? [])], { me, keep: [open, home] })
     changed()
   }
 
@@ -80,12 +86,14 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     const kept = listed().filter(({ id }) => unsure.has(id))
     threads = withMarks([...listings, ...kept])
     early = null
-    isRead = true
+    isAnswered = true
     sync()
-    const { inView } = place()
-    if (deferred !== null && deferred === place().active) mark(deferred)
-    // It was answered before the person's eyes.
+    const { active, inView } = place()
+    if (deferred !== null && deferred === active) mark(deferred)
+    // What comes before the person's eyes is read.
     else if (inView !== null && markedAt.get(inView) !== updatedAt(inView)) mark(inView)
+    for (const id of seen) mark(id)
+    seen.clear()
   }
 
   const updatedAt = (id: string) => listed().find((one) => one.id === id)?.updatedAt ?? null
@@ -103,10 +111,11 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
       const onBasic = (listings: ConversationListing[]) => {
         if (!isCurrent() || threads) return
         early = withMarks(listings)
-        isRead = true
+        isAnswered = true
         sync()
       }
       const ids = [isShared ? null : active, home]
+      load ??= createThreadListingLoader(host, folder)
       const loaded = await load({ ids, force, ...(!threads && { onBasic }) })
       if (!isCurrent()) return
       if (loaded) takeThreads(loaded)
@@ -159,7 +168,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
 
     threads: () => threads,
     groups: () => groups,
-    isRead: () => isRead,
+    isAnswered: () => isAnswered,
     isThread: (id: string) => isIn(threads ?? early, id),
     /** False for what is gone for sure, or was never there. */
     has: (id: string) => isIn(threads ?? early, id) || isIn(groups, id) || unsure.has(id),
@@ -179,18 +188,24 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     closed() {
       deferred = null
     },
+    /** The person has seen how the work ended, even if they are gone before the list tells of it. */
+    ended(id: string) {
+      seen.add(id)
+      void refresh()
+    },
 
     /** `carried` comes along: the window goes where it works. */
-    enterFolder(folder: string | null, carried: string | null) {
+    enterFolder(carried: string | null) {
       begin()
       endRetry()
-      load = createThreadListingLoader(host, folder)
+      load = null
       const stays = listed().filter(({ id }) => id === carried)
       threads = null
       early = stays.length > 0 ? stays : null
-      isRead = false
+      isAnswered = false
       unsure = new Set()
       marking.clear()
+      seen.clear()
       deferred = null
     },
     enterPerson() {

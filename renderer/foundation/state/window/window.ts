@@ -41,7 +41,7 @@ import { isTrustSkipped, skipTrust } from '#renderer/foundation/state/workspace/
 import { createWorkspaceStatus } from '#renderer/foundation/state/workspace/workspace.ts'
 import { subscribeLocale, translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { type Beginning, beginConversation } from './create.ts'
+import { createBeginnings } from './beginnings.ts'
 import { loadEngineDefaults } from './defaults.ts'
 import { createLists } from './lists.ts'
 import { createNotices } from './notices.ts'
@@ -78,12 +78,14 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   /** The window goes to the folder of this conversation. */
   let carried: string | null = null
   let followed: { id: string; folder: string | null } | null = null
+  /** How the last turn had ended in each conversation that the person has looked at. */
+  const endings = new Map<string, string>()
   /** What the lists were last asked for. */
   let askedFor = ''
 
   // What is open ---------------------------------------------------------------------------------------------------------
 
-  const lists = createLists({ host: api, clock, roster, place: listsPlace, changed: show })
+  const lists = createLists({ host: api, clock, roster, place: listsPlace, changed: settle })
 
   const engine = () => host.getState().state.engine.state
   const isThere = (id: string) => roster.has(id) || lists.has(id)
@@ -102,7 +104,16 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   function listsPlace() {
     const { workspace: folder, account } = host.getState().state
     const person = account.person?.id ?? null
-    return { folder, person, signedIn: account.signedIn, ready: engine() === 'ready', active, home, inView: inView() }
+    return {
+      folder,
+      person,
+      signedIn: account.signedIn,
+      ready: engine() === 'ready',
+      active,
+      home,
+      open: openId(),
+      inView: inView(),
+    }
   }
 
   const presence = createVuzezPresence({
@@ -127,7 +138,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       homeFits: state.homeFolder === true,
       replay: state.replay,
       threads: all?.length ?? null,
-      localRead: lists.isRead(),
+      localRead: lists.isAnswered(),
       workspace: workspace.store.getState().info,
       changes: workspace.store.getState().changes,
       trustSkipped: isTrustSkipped(state.workspace),
@@ -140,6 +151,18 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     const before = app.getState()
     const isNew = (name: keyof typeof next) => next[name] !== before[name]
     if ((Object.keys(next) as (keyof typeof next)[]).some(isNew)) app.setState(next)
+  }
+
+  function hearRoster() {
+    const id = inView()
+    const row = id === null ? undefined : roster.snapshot().rows.find((one) => one.id === id)
+    if (row) {
+      const token = row.ended?.token ?? ''
+      const known = endings.get(row.id)
+      endings.set(row.id, token)
+      if (known !== undefined && token && token !== known) lists.ended(row.id)
+    }
+    show()
   }
 
   /** After whatever may have changed what the window is about. */
@@ -201,51 +224,22 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (!HOST_CAN.desktop && leads.includes(currentRoute().kind)) navigateTo({ kind: 'home' })
   }
 
-  // Beginning conversations ----------------------------------------------------------------------------------------------
-
-  async function begin(beginning: Beginning, opens = true, onFailure?: (message: string) => void) {
-    const { workspace: folder } = host.getState().state
-    const begun = await beginConversation(api, beginning)
-    if (begun.id === null) {
-      if (begun.problem) onFailure?.(begun.problem)
-      return null
-    }
-    const { id, hasAgent: agent } = begun
-    lists.add(newListing('thread', id, { agent, preset: agent ? null : (beginning.preset ?? null) }))
-    if (beginning.home) rememberHome(id)
-    // Whoever has gone to another folder meanwhile isn't called back.
-    if (opens && host.getState().state.workspace === folder) open(id)
-    else lists.sync()
-    return id
-  }
+  const { begin, ensureHome } = createBeginnings({
+    api,
+    lists,
+    open,
+    place: () => host.getState().state,
+    home: { chosen: () => home, known: homeId, remember: rememberHome },
+  })
 
   function rememberHome(id: string) {
     home = id
     writePref('vuzez-home-2', id)
   }
 
-  /** One at a time in all windows, so that there is only one home. */
-  const alone = <Result>(run: () => Promise<Result>): Promise<Result> =>
-    navigator.locks ? (navigator.locks.request('ridavuz.home', run) as Promise<Result>) : run()
-
-  function ensureHome(): Promise<string | null> {
-    const known = homeId()
-    if (known !== null) return Promise.resolve(known)
-    return alone(async () => {
-      const kept = readPref('vuzez-home-2')
-      if (kept !== null && kept !== home) {
-        home = kept
-        await lists.refresh()
-        if (homeId() !== null) return kept
-      }
-      const { scratchFolder, homeDir } = host.getState().state
-      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true })
-    })
-  }
-
   async function openHome() {
     const id = await ensureHome()
-    if (id !== null && id !== active) open(id)
+    if (id !== null) open(id)
   }
 
   /** Lists a conversation that no list has yet. */
@@ -266,9 +260,9 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       rememberHome(id)
       settle()
     },
-    openResumed(id, title, { sessionId = null as string | null } = {}) {
+    openResumed(id, title, options) {
       if (lists.isThread(id)) open(id)
-      else enter(newListing('thread', id, { title, sessionId }))
+      else enter(newListing('thread', id, { title, sessionId: options?.sessionId ?? null }))
       void lists.refresh()
     },
     adopt(id) {
@@ -320,22 +314,21 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     const next = viewScope(state.workspace, person)
     if (next !== scope) {
       const stays = staysOpen(isElsewhere, personBefore, next)
-      if (isElsewhere) lists.enterFolder(state.workspace, stays)
+      if (isElsewhere) lists.enterFolder(stays)
       carried = null
       scope = next
       if (stays === null) active = readPref(viewKeys(scope).active)
       else remember(stays)
       panels.enter(scope, active !== null, stays !== null)
+      lists.sync()
       if (isElsewhere) {
         app.setState({ config: null })
         closeVuzezFullView()
       }
-      lists.sync()
     }
-    if (state.engine.state === 'ready' && before.engine.state !== 'ready') {
-      roster.wake('thread')
-      void loadConfig()
-    }
+    const isBack = state.engine.state === 'ready' && before.engine.state !== 'ready'
+    if (isBack) roster.wake('thread')
+    if (isBack || isElsewhere) void loadConfig()
     if (state.account.signedIn && !before.account.signedIn) roster.wake('group')
     settle()
     presence.republish()
@@ -392,7 +385,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       const showTerminal = () => openWorkPane(panes.getState().openPane, 'terminal')
       addEventListener(SHOW_TERMINAL_EVENT, showTerminal)
       const ends = [
-        roster.subscribe(show),
+        roster.subscribe(hearRoster),
         workspace.store.subscribe(show),
         presence.status.subscribe(show),
         presence.start(),

@@ -186,7 +186,7 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
     }),
   )
 
-  const isSelectable = (key: string) => listbox.entries().some((entry) => entry.key === key && !entry.disabled)
+  const isSelectable = (key: string) => listbox.entry(key)?.disabled === false
 
   const range = rangeSelection<ChangeReason>({
     chosen: selection.keys,
@@ -204,7 +204,7 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
   /** Only who presses the chosen row again wants to be rid of it. */
   function choose(key: string, details: ChangeReason) {
     if (!isSelectable(key)) return
-    const entry = listbox.find(key)!
+    const entry = listbox.entry(key)!
     if (!selection.isSelected(key, entry.value)) changeValue(entry.value, details)
     else if (store.get().deselectable && details.reason === 'item-press') changeValue(null, details)
   }

@@ -1,0 +1,312 @@
+import { act, StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { createWindow } from './window.ts'
+
+beforeEach(() => {
+  localStorage.clear()
+  sessionStorage.clear()
+})
+
+const toasts = { add: () => '1', close: () => {} }
+const key = (folder: string, person: string | null = null) =>
+  `ridavuz.workspace-view.${JSON.stringify([folder, person])}.active`
+
+async function open(world: World, first: HostState = hostState()) {
+  const model = createWindow({ api: world.host as unknown as HostApi, toasts, first, clock: world.clock, board: null })
+  onTestFinished(model.start())
+  await world.settle(100)
+  const app = () => model.app.getState()
+  return {
+    ...{ model, app, world },
+    ids: () =>
+      app()
+        .conversations.map(({ id }) => id)
+        .join(' '),
+    unread: () =>
+      app()
+        .conversations.filter(({ unread }) => unread)
+        .map(({ id }) => id),
+    async say(state: HostState) {
+      world.folder = state.workspace
+      model.setHost(state)
+      await world.settle(100)
+    },
+  }
+}
+
+const threads = (...ids: string[]) => {
+  const world = createWorld()
+  for (const id of ids) world.thread(id, {}, [message(`${id}1`, id)])
+  return world
+}
+
+test('the open conversation is listed and open after the start, however old it is', async () => {
+  localStorage.setItem(key('/work'), 'old')
+  const world = threads('old', ...Array.from({ length: 60 }, (_, at) => `t${at}`))
+  const { app, ids } = await open(world)
+  expect([app().activeId, app().readThread, ids().split(' ').length]).toEqual(['old', 'old', 13])
+  expect(world.live()[0]).toBe('old')
+})
+
+test('one that no longer exists stays until the list is there', async () => {
+  localStorage.setItem(key('/work'), 'gone')
+  const world = threads('a')
+  const model = createWindow({ api: world.host as unknown as HostApi, toasts, first: hostState(), clock: world.clock })
+  onTestFinished(model.start())
+  expect(model.app.getState().activeId).toBe('gone')
+  await world.settle(100)
+  expect(model.app.getState().activeId).toBeNull()
+})
+
+test('another folder has nothing of the last one, whatever still arrives from there', async () => {
+  const world = threads('a', 'b')
+  const { app, model, ids, say } = await open(world)
+  expect(ids()).toBe('b a')
+  let late = () => {}
+  world.answer = (line) =>
+    line.includes('summary') && !late.name
+      ? new Promise(
+          (done) =>
+            (late = function end() {
+              done(ok([{ id: 'a' }]))
+            }),
+        )
+      : undefined
+  void app().refresh()
+  await world.settle()
+  const seen: string[] = []
+  model.app.subscribe(({ conversations }) => seen.push(conversations.map(({ id }) => id).join('')))
+  for (const id of ['a', 'b']) world.remove(id)
+  world.thread('c')
+  world.folder = '/other'
+  model.setHost(hostState({ workspace: '/other' }))
+  expect([ids(), app().activeId, app().threads]).toEqual(['', null, null])
+  late()
+  await world.settle(100)
+  await say(hostState({ workspace: '/other' }))
+  expect([ids(), seen.filter((one) => /[ab]/.test(one))]).toEqual(['c', []])
+})
+
+test('the conversation whose folder the window goes to stays open, and alive', async () => {
+  const world = threads('a', 'b')
+  const { app, model, say } = await open(world)
+  app().open('a')
+  const { conv } = model.roster.get('a')!
+  app().followFolder('a', '/other')
+  await say(hostState({ workspace: '/other' }))
+  expect([app().activeId, model.roster.get('a')?.conv === conv, localStorage.getItem(key('/other'))]).toEqual([
+    'a',
+    true,
+    'a',
+  ])
+  // The person goes somewhere else with it open: that is their choice.
+  app().followFolder('a', '/other')
+  await say(hostState({ workspace: '/third' }))
+  expect(app().activeId).toBeNull()
+})
+
+test('a service that is away takes nothing off the screen', async () => {
+  const world = threads('a')
+  world.groups = [{ id: 'g', role: 'owner' }]
+  const { app, ids, say } = await open(world, hostState({}, 'ann'))
+  app().open('a')
+  await world.settle(100)
+  const before = [ids(), app().activeId, app().config, app().workspace]
+  world.answer = () => refusal(503)
+  for (const engine of ['reconnecting', 'unavailable', 'ready']) await say(hostState({}, 'ann', engine))
+  const lapsed = hostState({}, 'ann')
+  await say({ ...lapsed, account: { ...lapsed.account, signedIn: false, expired: true } })
+  expect([ids(), app().activeId, app().config, app().workspace]).toEqual(before)
+})
+
+test('an unread conversation is read when it is opened, and again unread if that is refused', async () => {
+  const world = threads('a', 'b')
+  for (const id of ['a', 'b']) world.thread(id, { unread: true }, [message(`${id}1`, id)])
+  const { app, unread } = await open(world)
+  expect(unread()).toEqual(['b', 'a'])
+  app().open('a')
+  await world.settle(100)
+  expect(unread()).toEqual(['b'])
+  expect(
+    world.fake.asked('GET /v1/threads/a').filter(({ path }) => path.endsWith('/a')),
+    'read whole once',
+  ).toHaveLength(1)
+  let refuse = () => {}
+  world.answer = (line) =>
+    line.includes('/read') ? new Promise((done) => (refuse = () => done(refusal(500)))) : undefined
+  app().open('b')
+  await world.settle(100)
+  expect(unread()).toEqual([])
+  refuse()
+  await world.settle(100)
+  expect(unread()).toEqual(['b'])
+})
+
+test('what ends before the person’s eyes is read, even if they leave at once', async () => {
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  onTestFinished(() => focus.mockRestore())
+  const world = threads('a')
+  const { app, unread } = await open(world)
+  app().open('a')
+  await world.settle(100)
+  const turn = { id: 'turn', thread_id: 'a', status: 'completed' }
+  Object.assign(world.thread('a', { unread: true }, [message('a2', 'done')]), { seq: 1 })
+  world.tell('a', 'turn.completed', { turn })
+  await world.settle(17)
+  app().startNew()
+  await world.settle(100)
+  expect(unread()).toEqual([])
+})
+
+test('what nobody sees in the transcript doesn’t keep a conversation unread', async () => {
+  const world = threads()
+  const late = message('late', 'too late', { status: 'canceled' })
+  world.thread('a', { unread: true }, [message('a1', 'a'), late])
+  const { app, unread } = await open(world)
+  app().open('a')
+  await world.settle(100)
+  expect(unread()).toEqual([])
+})
+
+test('conversations begin where and how they were asked for', async () => {
+  const world = threads('a')
+  const { app, ids } = await open(world, hostState({ scratchFolder: '/scratch' }))
+  const id = await app().create('vl-key-1')
+  await world.settle(100)
+  expect([app().activeId, ids()]).toEqual([id, `${id} a`])
+  const other = await app().createIn('/elsewhere', { open: false, executor: null })
+  await world.settle(100)
+  expect([app().activeId, ids()]).toEqual([id, `${other} ${id} a`])
+  const home = await app().ensureHome()
+  await world.settle(100)
+  expect([app().homeId, app().activeId, await app().ensureHome()]).toEqual([home, home, home])
+  const made = world.fake.asked('POST /v1/threads').filter(({ path }) => path === '/v1/threads')
+  expect(made.map(({ body }) => (body as { workspace?: string }).workspace)).toEqual([
+    undefined,
+    '/elsewhere',
+    '/scratch',
+  ])
+  expect(made[0]).toMatchObject({ operationKey: 'vl-key-1' })
+})
+
+test('one that can’t begin says why', async () => {
+  const world = threads()
+  const { app } = await open(world)
+  const said: string[] = []
+  const answers = [
+    refusal(423, 'update_waiting'),
+    refusal(422, 'needs_sign_in', 'Sign in to Codex first'),
+    refusal(503),
+  ]
+  for (const answer of answers) {
+    world.answer = (line) => (line === 'POST /v1/threads' ? answer : undefined)
+    expect(await app().create(undefined, (message) => said.push(message))).toBeNull()
+  }
+  expect(said[1]).toBe('Sign in to Codex first')
+  expect(new Set(said).size).toBe(3)
+})
+
+test('two windows make one home', async () => {
+  const world = threads()
+  const [one, two] = [await open(world), await open(world)]
+  const homes = await Promise.all([one.app().ensureHome(), two.app().ensureHome()])
+  expect(homes[0]).toBe(homes[1])
+})
+
+test('a shared conversation that was refused is tried again after the next sign-in', async () => {
+  const world = threads()
+  world.groups = [{ id: 'g' }]
+  world.answer = (line) => (line.endsWith('/threads/g') ? refusal(401) : undefined)
+  const { app, say } = await open(world, hostState({}, 'ann'))
+  expect(app().conversations[0]?.row.state).toBe('blocked')
+  world.answer = () => undefined
+  const state = hostState({}, 'ann')
+  await say({ ...state, account: { ...state.account, signedIn: false } })
+  await say(hostState({ stateRevision: 2 }, 'ann'))
+  await world.settle(5000)
+  expect(app().conversations[0]?.row.state).toBe('resting')
+})
+
+// On the screen -----------------------------------------------------------------------------------------------------------
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+
+const drawn = { lists: [] as string[], replies: [] as string[] }
+
+function List() {
+  const folder = useHost(({ state }) => state.workspace)
+  drawn.lists.push(`${folder} ${useApp(({ conversations }) => conversations.map(({ id }) => id).join(''))}`)
+  return null
+}
+
+function Reply() {
+  const last = useConversationPart(({ view }) => view.transcript.at(-1))
+  drawn.replies.push(last?.kind === 'reply' ? last.text : '')
+  return null
+}
+
+test('components are drawn with what concerns them, and never with two folders at once', async () => {
+  localStorage.setItem(key('/work'), 'a')
+  const world = threads('a', 'b')
+  let push: (state: HostState) => void = () => {}
+  const api = {
+    ...world.host,
+    state: async () => hostState(),
+    onState: (heard: typeof push) => {
+      push = heard
+      return () => {}
+    },
+  } as unknown as HostApi
+  const root = createRoot(document.createElement('div'))
+  onTestFinished(() => act(async () => root.unmount()))
+  await act(async () =>
+    root.render(
+      <StrictMode>
+        <AppStateProvider api={api} toasts={toasts}>
+          <List />
+          <Reply />
+        </AppStateProvider>
+      </StrictMode>,
+    ),
+  )
+  const until = async (list: string) => {
+    for (let round = 0; round < 50 && drawn.lists.at(-1) !== list; round++) {
+      await act(async () => {
+        await world.settle()
+        await new Promise((done) => setTimeout(done, 20))
+      })
+    }
+    expect(drawn.lists.at(-1)).toBe(list)
+  }
+  await until('/work ba')
+
+  const reply = message('r', '', { kind: 'agent_message', status: 'in_progress' })
+  const before = drawn.lists.length
+  await act(async () => {
+    world.tell('a', 'item.started', { item: reply }, { item_id: 'r' })
+    for (let piece = 0; piece < 100; piece++) {
+      world.tell('a', 'item.delta', { delta: '.', kind: 'agent_message' }, { item_id: 'r' })
+    }
+    await new Promise((done) => setTimeout(done, 100))
+  })
+  expect([drawn.replies.at(-1), drawn.lists.length]).toEqual(['.'.repeat(100), before])
+  expect(
+    drawn.replies.filter((text) => text.startsWith('.')).length,
+    'once for a picture, not for a piece',
+  ).toBeLessThan(5)
+
+  for (const id of ['a', 'b']) world.remove(id)
+  world.thread('c')
+  world.folder = '/other'
+  await act(async () => push(hostState({ workspace: '/other', stateRevision: 1 })))
+  await until('/other c')
+  expect(drawn.lists.filter((one) => /other .*[ab]|work .*c/.test(one))).toEqual([])
+})

@@ -1,0 +1,36 @@
+/** What the pressable controls share: any element may be one, and a disabled `fieldset` around them counts. */
+import { bindFormDisabled, isDisabledState } from '#renderer/kit/collection/forms.ts'
+import type { Attributes, Cleanup, PrimitiveStore } from '#renderer/kit/core/types.ts'
+import {
+  buttonLikeKeydown,
+  buttonLikeKeyup,
+  buttonRoleSpec,
+  type ElementKind,
+  elementKind,
+} from '#renderer/kit/popup/buttonLike.ts'
+
+export interface PressElementState {
+  disabled: boolean
+  formDisabled: boolean
+  element: ElementKind
+}
+
+export const isDisabled = isDisabledState
+
+/** The role, for a root whose kind is in the state. */
+export const pressElementRole = buttonRoleSpec(({ element }: PressElementState) => element)
+
+export const flag = (on: boolean | undefined): string | null => (on ? '' : null)
+
+export const disabledFlag = (disabled: boolean): Attributes => ({ 'data-disabled': flag(disabled) })
+
+/** A native button is what everybody expects: nothing need be drawn anew for it unless it is disabled. */
+export function bindPressElement<S extends PressElementState>(el: HTMLElement, store: PrimitiveStore<S>): Cleanup {
+  store.set({ element: elementKind(el) } as Partial<S>)
+  return bindFormDisabled(el, store)
+}
+
+export const pressKeys = {
+  keydown: (event: KeyboardEvent, { el }: { el: HTMLElement }) => buttonLikeKeydown(event, el),
+  keyup: (event: KeyboardEvent, { el }: { el: HTMLElement }) => buttonLikeKeyup(event, el),
+}
