@@ -10,7 +10,13 @@ import {
 import { bindCheckInput, VISUALLY_HIDDEN_STYLE } from '#renderer/kit/collection/hiddenInputs.ts'
 import { checkedStateAttrs } from '#renderer/kit/core/page/attributes.ts'
 import { createControlledSetter } from '#renderer/kit/core/state/change.ts'
-import type { Attributes, ChangeDetails, ChangeReason, PrimitiveContext, SlotBuilder } from '#renderer/kit/core/types.ts'
+import type {
+  Attributes,
+  ChangeDetails,
+  ChangeReason,
+  PrimitiveContext,
+  SlotBuilder,
+} from '#renderer/kit/core/types.ts'
 import { elementKind } from '#renderer/kit/popup/buttonLike.ts'
 
 export type Checked = boolean | 'indeterminate'

@@ -23,7 +23,7 @@ import { bindIndicator } from './indicator.ts'
 export interface CheckboxOptions extends CheckableOptions {
   /** Stands for the whole group. */
   parent?: boolean
-  group?(): CheckboxGroupApi
+  group?: CheckboxGroupApi
 }
 
 export interface CheckboxState extends CheckableState {
@@ -41,7 +41,7 @@ const checkedIn = (group: CheckboxGroupApi, { parent, value = 'on' }: CheckboxOp
   parent ? group.parentChecked() : group.checked(value)
 
 function syncCheckbox(options: CheckboxOptions): Partial<CheckboxState> {
-  const group = options.group?.()
+  const { group } = options
   const own = syncCheckable(options)
   if (!group) return own
   return {
@@ -57,7 +57,7 @@ function syncCheckbox(options: CheckboxOptions): Partial<CheckboxState> {
 
 export function createCheckboxApi(ctx: PrimitiveContext<CheckboxOptions, CheckboxState>) {
   const { store, options } = ctx
-  const groupOf = () => options().group?.()
+  const groupOf = () => options().group
 
   /** Writes into the group's value, and then shows what that means for this one. */
   function ownerOf(setOwn: (checked: Checked, details: ChangeReason) => boolean): CheckableOwner | undefined {

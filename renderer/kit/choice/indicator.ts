@@ -14,7 +14,10 @@ interface Indicated {
   subscribe(listener: () => void): Cleanup
 }
 
-export function bindIndicator(el: HTMLElement, { checked, isChanged, leaves, finishExit, subscribe }: Indicated): Cleanup {
+export function bindIndicator(
+  el: HTMLElement,
+  { checked, isChanged, leaves, finishExit, subscribe }: Indicated,
+): Cleanup {
   const isShown = () => checked() !== false
   let shown = isShown()
   let stopTransition: Cleanup | undefined = shown && isChanged() ? startEnterTransition(el) : undefined

@@ -24,8 +24,6 @@ export interface FormValueApi {
 
 const slot: SlotBuilder<FormValueState, FormValueApi> = (given) => given
 
-const textOf = ({ internal }: FormValueApi) => internal.serialized().join(',')
-
 /**
  * One for the component. With several values, `valueInputSlot` carries them, and this one only says that there are any. Its
  * text isn't an attribute: React would hold on to it, while reset and autofill write it too.
@@ -45,9 +43,15 @@ export const formInputSlot = (name = 'form-input') =>
       style: VISUALLY_HIDDEN_STYLE,
     }),
     bind(el, { api, store }) {
-      const { reset, setFormDisabled, autofill } = api.internal
+      const { serialized, reset, setFormDisabled, autofill } = api.internal
+      let keys: readonly string[] = []
+      let text = ''
       return bindValueInput(el as HTMLInputElement, {
-        value: () => textOf(api),
+        value() {
+          // Asked at every change of the component, and there may be thousands of keys.
+          if (keys !== serialized()) text = (keys = serialized()).join(',')
+          return text
+        },
         subscribe: (listener) => store.subscribe(listener),
         focus: api.focus,
         disabled: setFormDisabled,

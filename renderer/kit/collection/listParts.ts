@@ -19,7 +19,6 @@ import { slotSelects } from '#renderer/kit/popup/slotSelects.ts'
 import { pushStoreListEntry } from '#renderer/kit/popup/storeBindings.ts'
 import type { CollectionEngine, ItemMeta, Listing } from './engine.ts'
 import type { CollectionItem } from './items.ts'
-import { listingMoved } from './listing.ts'
 import type { SelectionController } from './selection.ts'
 
 export interface ListState {
@@ -65,22 +64,13 @@ export const ignoreItemKeysBut = (...but: string[]): Record<string, readonly nev
 /** What no row depends on. Choosing and searching reach a row through its code in `listing`. */
 export const ITEM_IGNORED_KEYS = ignoreItemKeysBut()
 
-/** Each row looks again only when its own code or the highlight on it has changed. */
-export const itemSelects = slotSelects({
-  ...ITEM_IGNORED_KEYS,
-  highlighted: ({ key }) => [key],
-  listing: { values: ({ key }) => [key], moved: listingMoved },
-})
-
-/** For what lies inside a row. */
+/** For what lies inside a row and follows whether that is chosen. */
 export const insideItemSelects = slotSelects({
   ...ITEM_IGNORED_KEYS,
   highlighted: [],
-  listing: { values: ({ props }) => [props.item], moved: listingMoved },
+  stop: [],
+  listing: ({ props }) => [props.item],
 })
-
-/** Written to the element at once: in a long list, React would need far longer to compare all rows. */
-export const itemDirect = directAttrs(['hidden', 'aria-selected', 'aria-setsize', 'data-highlighted', 'data-selected'])
 
 export const optionIdOf = (id: string, key: string) => `${id}-option-${idFragment(key)}`
 
@@ -97,25 +87,33 @@ interface ItemView {
 
 const flag = (on: boolean) => (on ? '' : null)
 
-/** What all rows say of themselves. */
-export function itemAttrs(
+/** What often changes about a row: see `rowUpdates`. */
+export const ITEM_LIVE_NAMES = [
+  ...['hidden', 'aria-selected', 'data-selected', 'data-highlighted', 'aria-posinset', 'aria-setsize'],
+]
+
+export function itemLiveAttrs(
   { highlighted, listing }: ListState,
-  { id, key, props, api }: ItemView,
-  { selected, disabled }: { selected: boolean; disabled: boolean },
+  { key, props, api }: Omit<ItemView, 'id'>,
+  selected: boolean,
 ): Attributes {
   const { listbox } = api.internal
   const isShown = key in listing ? !listing[key]!.startsWith('-') : listbox.matches(key, props)
   return {
-    id: optionIdOf(id, key),
-    'aria-selected': String(selected),
-    'aria-disabled': disabled ? 'true' : null,
-    ...positionAttrs(props.index, listbox),
     hidden: flag(!isShown),
-    'data-highlighted': flag(highlighted === key),
+    'aria-selected': selected ? 'true' : 'false',
     'data-selected': flag(selected),
-    'data-disabled': flag(disabled),
+    'data-highlighted': flag(highlighted === key),
+    ...positionAttrs(props.index, listbox),
   }
 }
+
+/** What else all rows say of themselves. */
+export const itemAttrs = ({ id, key }: ItemView, disabled: boolean): Attributes => ({
+  id: optionIdOf(id, key),
+  'aria-disabled': disabled ? 'true' : null,
+  'data-disabled': flag(disabled),
+})
 
 /** Tells the engine of a row for as long as its element is there. */
 export const registerItem = (el: HTMLElement, part: PartRecord<Loose, ListApi>): Cleanup =>

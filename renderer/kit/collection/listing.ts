@@ -2,7 +2,6 @@
 import { deriveStateFromState } from '#renderer/kit/core/state/derivations.ts'
 import { sameValue } from '#renderer/kit/core/state/equality.ts'
 import type { Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
-import type { ChangeDetector } from '#renderer/kit/popup/slotSelects.ts'
 import type { CollectionEngine, Listing } from './engine.ts'
 
 interface ListingState {
@@ -41,10 +40,4 @@ export function deriveListing<S extends ListingState>(
     },
     { live: false },
   )
-}
-
-/** Having no code and having an empty one are the same. */
-export const listingMoved: ChangeDetector = (before: Listing, after: Listing, report) => {
-  for (const key in after) if ((before[key] ?? '') !== after[key]) report(key)
-  for (const key in before) if (before[key] && !(key in after)) report(key)
 }

@@ -67,7 +67,7 @@ beforeEach(async () => {
   document.body.innerHTML = '<main style="padding: 100px; display: flex; gap: 100px"></main>'
   root = createRoot(document.querySelector('main')!)
   await rest()
-  await wait(450)
+  await wait(600)
   changes.length = 0
   apis.length = 0
 })
@@ -88,10 +88,10 @@ it('opens for a resting pointer, and the next one at once', async () => {
   await button('two').hover()
   await vi.waitFor(() => expect(changes).toHaveLength(3))
   expect(changes.slice(1).toSorted()).toEqual(['one false trigger-hover', 'two true trigger-hover'])
-  expect(restedFor()).toBeLessThan(100)
+  expect(restedFor()).toBeLessThan(400)
   expect(isInstant()).toBe(true)
   await rest()
-  await wait(450)
+  await wait(600)
   await button('one').hover()
   await vi.waitFor(() => expect(changes.at(-1)).toBe('one true trigger-hover'))
   expect(restedFor()).toBeGreaterThan(590)

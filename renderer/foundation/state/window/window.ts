@@ -153,15 +153,19 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if ((Object.keys(next) as (keyof typeof next)[]).some(isNew)) app.setState(next)
   }
 
-  function hearRoster() {
+  /** What ends before the person's eyes is read. */
+  function watchEndings() {
     const id = inView()
     const row = id === null ? undefined : roster.snapshot().rows.find((one) => one.id === id)
-    if (row) {
-      const token = row.ended?.token ?? ''
-      const known = endings.get(row.id)
-      endings.set(row.id, token)
-      if (known !== undefined && token && token !== known) lists.ended(row.id)
-    }
+    if (!row) return
+    const token = row.ended?.token ?? ''
+    const known = endings.get(row.id)
+    endings.set(row.id, token)
+    if (known !== undefined && token && token !== known) lists.ended(row.id)
+  }
+
+  function hearRoster() {
+    watchEndings()
     show()
   }
 
@@ -179,6 +183,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       reconnecting: engine() === 'reconnecting',
       inView: viewed,
     })
+    watchEndings()
     show()
     const { folder, person, signedIn, ready } = listsPlace()
     const wanted = JSON.stringify([folder, person, signedIn, ready, active, home])

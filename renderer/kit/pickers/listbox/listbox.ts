@@ -3,26 +3,26 @@
  * its `activation`. With several values it works as the list of a file manager.
  */
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
-import { directAttrs } from '#renderer/kit/core/parts/liveAttributes.ts'
-import type { ChangeDetails, Loose, PartRecord } from '#renderer/kit/core/types.ts'
-import { NOTHING_LISTED } from '#renderer/kit/collection/engine.ts'
+import type { Attributes, ChangeDetails, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
+import { type ItemMeta, NOTHING_LISTED } from '#renderer/kit/collection/engine.ts'
 import { stateAttrs } from '#renderer/kit/collection/forms.ts'
 import { formInputSlot, valueInputSlot } from '#renderer/kit/collection/formSlots.ts'
 import { itemIconSlot, OPTION_SELECTORS } from '#renderer/kit/collection/itemIcon.ts'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
-import { listingMoved } from '#renderer/kit/collection/listing.ts'
 import {
   groupLabelledBy,
   groupLabelSlot,
+  ITEM_LIVE_NAMES,
   ignoreItemKeysBut,
   itemAttrs,
   itemIndicatorSlot,
+  itemLiveAttrs,
   registerItem,
 } from '#renderer/kit/collection/listParts.ts'
 import { parseOrientation } from '#renderer/kit/collection/navigation.ts'
+import { rowUpdates } from '#renderer/kit/collection/rowUpdates.ts'
 import { initialSelection, type SelectionOptions, syncSelection } from '#renderer/kit/collection/selection.ts'
 import { isOwnSlotEvent } from '#renderer/kit/overlay/popupAttributes.ts'
-import { slotSelects } from '#renderer/kit/popup/slotSelects.ts'
 import { createListboxController, type ListboxApi, type ListboxState } from './listboxController.ts'
 
 export interface ListboxOptions extends SelectionOptions {
@@ -60,8 +60,18 @@ function settingsOf(options: ListboxOptions) {
   }
 }
 
-const isRowDisabled = ({ disabled }: { disabled?: boolean }, { internal }: ListboxApi) =>
-  Boolean(disabled) || internal.isDisabled()
+type Row = Pick<PartView<ListboxApi, ItemMeta>, 'key' | 'props' | 'api'>
+
+const isRowDisabled = ({ props, api }: Row) => Boolean(props.disabled) || api.internal.isDisabled()
+
+const isRowSelected = ({ key, props, api }: Row) => api.internal.selection.isSelected(key, props.value)
+
+function liveAttrs(state: ListboxState, row: Row): Attributes {
+  const { internal } = row.api
+  const selected = isRowSelected(row)
+  const stops = internal.claim(row.key, { selected, disabled: isRowDisabled(row) })
+  return { ...itemLiveAttrs(state, row, selected), tabindex: internal.isDisabled() ? null : stops ? '0' : '-1' }
+}
 
 export const listbox = definePrimitive({
   name: 'listbox',
@@ -96,7 +106,7 @@ export const listbox = definePrimitive({
     groupLabels: [],
   }),
   sync: (options) => ({ ...syncSelection(options), ...settingsOf(options) }),
-  live: ['highlighted'],
+  live: ['highlighted', 'listing'],
   controlled: ['value'],
   agent: { actions: ['setValue', 'clear', 'selectAll'], closed: true },
   api: createListboxController,
@@ -140,28 +150,18 @@ export const listbox = definePrimitive({
       },
       role: 'option',
       focus: 'roving',
-      selects: slotSelects({
-        ...ignoreItemKeysBut('disabled', 'formDisabled'),
-        highlighted: ({ key }) => [key],
-        stop: ({ key }) => [key, null],
-        listing: { values: ({ key }) => [key], moved: listingMoved },
+      ...rowUpdates({
+        own: ['highlighted', 'stop', 'listing'],
+        ignored: ignoreItemKeysBut('disabled', 'formDisabled'),
+        names: [...ITEM_LIVE_NAMES, 'tabindex'],
+        attrs: liveAttrs,
       }),
-      state: ({ highlighted }, { key, props, api }) => ({
-        highlighted: highlighted === key,
-        selected: api.internal.selection.isSelected(key, props.value),
-        disabled: isRowDisabled(props, api),
+      state: ({ highlighted }, row) => ({
+        highlighted: highlighted === row.key,
+        selected: isRowSelected(row),
+        disabled: isRowDisabled(row),
       }),
-      attrs(state, part) {
-        const { key, props, api } = part
-        const selected = api.internal.selection.isSelected(key, props.value)
-        const disabled = isRowDisabled(props, api)
-        const stops = api.internal.claim(key, { selected, disabled })
-        return {
-          ...itemAttrs(state, part, { selected, disabled }),
-          tabindex: api.internal.isDisabled() ? null : stops ? '0' : '-1',
-        }
-      },
-      direct: directAttrs(['aria-selected', 'data-selected', 'data-highlighted', 'tabindex']),
+      attrs: (state, row) => ({ ...itemAttrs(row, isRowDisabled(row)), ...liveAttrs(state, row) }),
       on: {
         focusin: (_, { key, api }) => api.internal.focused(key),
         mousedown(event, { store }) {

@@ -82,6 +82,7 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
   // The row that Tab reaches ---------------------------------------------------------------------------------------------
 
   const isFirstClaim = firstValueLatch<string>()
+  let claimed: string | null = null
   let queued = false
   let wasShown = false
 
@@ -96,6 +97,8 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
 
   function updateStop() {
     const stop = findStop()
+    // The row that had claimed the place must hear that it is another's.
+    if (store.get().stop === null && claimed !== null) store.set({ stop: claimed })
     store.set({ stop })
     const el = stop === null ? undefined : listbox.element(stop)
     if (wasShown || !el?.isConnected) return
@@ -127,7 +130,9 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
   function claim(key: string, { selected, disabled }: { selected: boolean; disabled: boolean }): boolean {
     const { stop } = store.get()
     if (stop !== null) return stop === key
-    return isFirstClaim(key, selection.keys().length ? selected : !disabled)
+    const isFirst = isFirstClaim(key, selection.keys().length ? selected : !disabled)
+    if (isFirst) claimed = key
+    return isFirst
   }
 
   // Focus ----------------------------------------------------------------------------------------------------------------
