@@ -53,6 +53,8 @@ test('every channel that a page speaks on has its function, which sends what the
     }
     spoken.add(channel)
     if (channel === 'vl:subscribe') continue
+    // A page uses it as a listener, and it is given an event.
+    if (samples[channel as Invocation].length === 0) expect(sent[0]).toEqual([channel])
     const least = [...samples[channel as Invocation]] as unknown[]
     while (least.length > 0 && (least.at(-1) ?? null) === null) least.pop()
     sent.length = 0
@@ -134,6 +136,10 @@ test('300 events before the host has named their stream: 256 are heard, and the 
 
 test("an answer to the host's question about drafts always comes", async () => {
   const { ridavuz, push, sent } = start({ 'vl:drafts-checked': () => Promise.reject(new Error('too late')) })
+  // Nobody has begun to keep drafts, so there are none to lose.
+  push('vl:check-drafts', 'c0')
+  await wait()
+  expect(sent.splice(0)).toEqual([['vl:drafts-checked', 'c0', { saved: true, active: false }]])
   const offs = [
     ridavuz.onCheckDrafts(() => {
       throw new Error('broken')
@@ -146,11 +152,11 @@ test("an answer to the host's question about drafts always comes", async () => {
     ['vl:drafts-checked', 'c1', { saved: false, active: true }],
     ['vl:drafts-checked', 'c1', { saved: true, active: false }],
   ])
+  // A view that crashes takes its listeners along, and nobody can speak for what was written in it.
   for (const off of offs) off()
   push('vl:check-drafts', 'c2')
   await wait()
-  expect(sent[2]).toEqual(['vl:drafts-checked', 'c2', { saved: true, active: false }])
-  expect(sent).toHaveLength(3)
+  expect(sent.slice(2)).toEqual([['vl:drafts-checked', 'c2', { saved: false, active: true }]])
 })
 
 test('what the host says right after the page has loaded waits for the first who listens', async () => {

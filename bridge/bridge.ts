@@ -19,30 +19,30 @@ function frozen<Value extends object>(value: Value): Value {
 }
 
 export function createGlobals(port: HostPort, now = () => Date.now()): PageGlobals {
-  const { wire, ask, tell, hear, hearFromStart } = createWire(port)
+  const { wire, call, ask, tell, hear, hearFromStart } = createWire(port)
   return {
     ridavuz: { ...createStateAndRoad(), ...createPlainMethods() },
     ridavuzDisplay: createDisplay(),
     ridavuzFloating: {
-      state: ask('vl:floating-state'),
+      state: call('vl:floating-state'),
       setShown: ask('vl:floating-set'),
-      ask: ask('vl:floating-ask'),
+      ask: call('vl:floating-ask'),
       onChanged: hear('vl:floating-changed'),
       onRun: hear('vl:floating-run'),
       publish: tell('vl:floating-publish'),
       reply: tell('vl:floating-reply'),
-      ready: tell('vl:floating-ready'),
+      ready: () => wire.send('vl:floating-ready'),
       command: ask('vl:floating-command'),
       move: tell('vl:floating-move'),
       size: tell('vl:floating-size'),
-      hide: ask('vl:floating-hide'),
-      collapse: tell('vl:floating-collapse'),
+      hide: call('vl:floating-hide'),
+      collapse: () => wire.send('vl:floating-collapse'),
       onSnapshot: hear('vl:floating-snapshot'),
       onMode: hear('vl:floating-mode'),
     },
     ridavuzVuzez: {
       publish: ask('vl:vuzez-publish'),
-      state: ask('vl:vuzez-state'),
+      state: call('vl:vuzez-state'),
       open: ask('vl:vuzez-open'),
       onChanged: hear('vl:vuzez-changed'),
     },
@@ -68,10 +68,15 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
     }
     wire.listen('vl:state-changed', observe)
 
-    /** A page in which nobody keeps drafts (yet, or because it never loaded) has none to lose. */
+    /**
+     * A page in which nobody has kept drafts has none to lose. Where somebody did and is gone, as when a view has
+     * crashed, nobody can say that all is stored.
+     */
     let keepers = 0
+    let wereKept = false
     wire.listen('vl:check-drafts', (check) => {
-      if (keepers === 0) wire.invoke('vl:drafts-checked', check, { saved: true, active: false }).catch(() => {})
+      const status = { saved: !wereKept, active: wereKept }
+      if (keepers === 0) wire.invoke('vl:drafts-checked', check, status).catch(() => {})
     })
 
     /** So that the host can refuse what was asked for a person who has left since. */
@@ -92,6 +97,7 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
       onState: hear('vl:state-changed'),
       onCheckDrafts(listener) {
         keepers++
+        wereKept = true
         const off = wire.listen('vl:check-drafts', async (check) => {
           const status = await new Promise<Awaited<ReturnType<typeof listener>>>((done) => done(listener())).catch(
             () => ({ saved: false, active: true }),
@@ -147,40 +153,40 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
   /** One message each. */
   function createPlainMethods() {
     return {
-      cancelSignIn: ask('vl:sign-in-cancel'),
+      cancelSignIn: call('vl:sign-in-cancel'),
       exportAccountData: ask('vl:export-account-data'),
       changeAccountDeletion: ask('vl:change-account-deletion'),
       saveKeptArtifact: ask('vl:save-kept-artifact'),
       saveFileCopy: ask('vl:save-file-copy'),
       saveCloudFile: ask('vl:save-cloud-file'),
       saveCloudFiles: ask('vl:save-cloud-files'),
-      chooseFolder: ask('vl:choose-folder'),
-      pickFolder: ask('vl:pick-folder'),
-      recentFolders: ask('vl:recent-folders'),
+      chooseFolder: call('vl:choose-folder'),
+      pickFolder: call('vl:pick-folder'),
+      recentFolders: call('vl:recent-folders'),
       openFolder: ask('vl:open-folder'),
-      revealVuzezFolder: ask('vl:reveal-vuzez-folder'),
+      revealVuzezFolder: call('vl:reveal-vuzez-folder'),
       searchWorkspaceText: ask('vl:workspace-search-text'),
       providerSignIn: ask('vl:provider-sign-in'),
       mcpSignIn: ask('vl:mcp-sign-in'),
       connectorToken: ask('vl:connector-token'),
       externalSetups: ask('vl:external-setups'),
-      findPluginCatalogs: ask('vl:find-plugin-catalogs'),
-      ensureMarketplace: ask('vl:ensure-marketplace'),
+      findPluginCatalogs: call('vl:find-plugin-catalogs'),
+      ensureMarketplace: call('vl:ensure-marketplace'),
       onAskConnect: hear('vl:ask-connect'),
       onAskKey: hear('vl:ask-key'),
       liveVoiceSettings: ask('vl:live-voice-settings'),
-      startVoice: ask('vl:voice-start'),
-      stopVoice: ask('vl:voice-stop'),
-      appInfo: ask('vl:app-info'),
-      reload: ask('vl:reload'),
-      newWindow: ask('vl:new-window'),
+      startVoice: call('vl:voice-start'),
+      stopVoice: call('vl:voice-stop'),
+      appInfo: call('vl:app-info'),
+      reload: call('vl:reload'),
+      newWindow: call('vl:new-window'),
       openExternal: ask('vl:open-external'),
       onRunAction: hearFromStart('vl:run-action'),
       chromeTarget: ask('vl:chrome-target'),
       setActiveAutomations: ask('vl:tray-set-automations'),
-      copyDiagnostics: ask('vl:copy-diagnostics'),
-      dismissLastRun: ask('vl:dismiss-last-run'),
-      showSettingsFile: ask('vl:show-settings-file'),
+      copyDiagnostics: call('vl:copy-diagnostics'),
+      dismissLastRun: call('vl:dismiss-last-run'),
+      showSettingsFile: call('vl:show-settings-file'),
       noteFailure: ask('vl:note-failure'),
       pluginUi: {
         prepare: ask('vl:plugin-ui-prepare'),
@@ -191,56 +197,56 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
         onRetired: hear('vl:plugin-ui-retired'),
       },
       computerUse: {
-        get: ask('vl:computer-use-state'),
+        get: call('vl:computer-use-state'),
         onChange: hear('vl:computer-use-changed'),
         setEnabled: ask('vl:computer-use-set-enabled'),
         control: ask('vl:computer-use-control'),
         respondConsent: ask('vl:computer-use-consent'),
         openPermission: ask('vl:computer-use-open-permission'),
-        refresh: ask('vl:computer-use-refresh'),
+        refresh: call('vl:computer-use-refresh'),
       },
       simulators: {
-        list: ask('vl:simulators-list'),
+        list: call('vl:simulators-list'),
         frame: ask('vl:simulator-frame'),
         tap: ask('vl:simulator-tap'),
       },
       openIn: {
-        list: ask('vl:open-in-list'),
+        list: call('vl:open-in-list'),
         open: ask('vl:open-in-open', 2),
       },
       appPrefs: {
-        get: ask('vl:app-prefs-get'),
+        get: call('vl:app-prefs-get'),
         set: ask('vl:app-prefs-set'),
       },
       notificationPrefs: {
-        get: ask('vl:notification-prefs-get'),
+        get: call('vl:notification-prefs-get'),
         set: ask('vl:notification-prefs-set'),
-        openSystemSettings: ask('vl:notification-system-settings'),
+        openSystemSettings: call('vl:notification-system-settings'),
       },
       browserPrefs: {
-        get: ask('vl:browser-prefs-get'),
+        get: call('vl:browser-prefs-get'),
         set: ask('vl:browser-prefs-set'),
-        chooseDownloadDir: ask('vl:browser-choose-downloads'),
-        clearData: ask('vl:browser-data-clear'),
+        chooseDownloadDir: call('vl:browser-choose-downloads'),
+        clearData: call('vl:browser-data-clear'),
         revealDownload: ask('vl:browser-download-reveal'),
         onChange: hear('vl:browser-prefs-changed'),
       },
       shortcuts: {
-        get: ask('vl:shortcuts-get'),
+        get: call('vl:shortcuts-get'),
         set: ask('vl:shortcuts-set'),
         onChange: hear('vl:shortcuts-changed'),
       },
       keepAwake: {
-        get: ask('vl:keep-awake-get'),
+        get: call('vl:keep-awake-get'),
         set: ask('vl:keep-awake-set'),
       },
       floatingVuzez: {
-        get: ask('vl:floating-prefs-get'),
+        get: call('vl:floating-prefs-get'),
         setShown: ask('vl:floating-prefs-shown'),
         setShortcut: ask('vl:floating-prefs-shortcut', 1),
       },
       usageReporting: {
-        get: ask('vl:usage-reporting-get'),
+        get: call('vl:usage-reporting-get'),
         set: ask('vl:usage-reporting-set'),
       },
       voiceCall: {
@@ -265,8 +271,8 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
       },
       terminal: {
         open: ask('vl:terminal-open', 3),
-        profiles: ask('vl:terminal-profiles'),
-        list: ask('vl:terminal-list'),
+        profiles: call('vl:terminal-profiles'),
+        list: call('vl:terminal-list'),
         attach: ask('vl:terminal-attach'),
         detach: ask('vl:terminal-detach'),
         write: ask('vl:terminal-write'),

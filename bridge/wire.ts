@@ -1,16 +1,24 @@
 /** Turns lines of the channel table into functions. */
 import type { HostPort } from '#core/bridge/port.ts'
-import type { Ask, ChannelPort, Hear, Invocation, Message, Push, Tell, Values } from '#core/channels/types.ts'
+import type { Answer, Ask, ChannelPort, Hear, Invocation, Message, Push, Tell, Values } from '#core/channels/types.ts'
 
 const earlyPushes = 8
+
+/** Channels on which a page says nothing but their name. */
+type Bare = { [Name in Invocation]: Values<Name> extends [] ? Name : never }[Invocation]
 
 export function createWire(port: HostPort) {
   const wire = port as ChannelPort
   return {
     wire,
+    /** Pages use these as listeners, too: the event that they are given then is not for the host. */
+    call:
+      <Name extends Bare>(channel: Name): Ask<Name> =>
+      () =>
+        port.invoke(channel) as Promise<Answer<Name>>,
     /** The host wants to see the first `named` values: null stands for those that the page left out. */
     ask:
-      <Name extends Invocation>(channel: Name, named = 0): Ask<Name> =>
+      <Name extends Exclude<Invocation, Bare>>(channel: Name, named = 0): Ask<Name> =>
       (...given) => {
         const values: unknown[] = [...given]
         while (values.length < named) values.push(null)

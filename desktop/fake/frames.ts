@@ -73,6 +73,11 @@ export function createFakeFrames({ url, page, clock, network, uniqueId }: Frames
 
   return {
     main,
+    /** The page is closed. */
+    end() {
+      keep(() => false)
+      main.detached = true
+    },
     all: () => [main, ...inner],
     open,
     show,

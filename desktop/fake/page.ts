@@ -304,6 +304,7 @@ export function createFakePage(needs: PageNeeds) {
       loading = false
       document = null
       hung = null
+      frames.end()
       gone.tell()
     },
   }

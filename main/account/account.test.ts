@@ -245,12 +245,12 @@ test('while the Engine restarts nobody is signed out, and its old key is not use
   await signIn()
   changes.length = 0
   const holds = account.captureAccountFence(window.engine)
-  expect(holds()).toBe(true)
+  expect(holds(window.engine)).toBe(true)
   window.engine.becomes('reconnecting')
-  expect([holds(), view()]).toMatchObject([false, { signedIn: false, person: ada.person }])
+  expect([holds(window.engine), view()]).toMatchObject([false, { signedIn: false, person: ada.person }])
   window.engine.becomes('ready')
   await until(() => view().signedIn)
-  expect([holds(), changes]).toEqual([false, []])
+  expect([holds(window.engine), changes]).toEqual([true, []])
 })
 
 test.each([
@@ -366,10 +366,11 @@ test('one account for two Engines: the other one hears at once, and old keys are
   await until(() => view(other).signedIn)
   const token = await ends(account.platformToken(other))
   const holds = account.captureAccountFence(other)
+  expect([holds(other), holds(window.engine)]).toEqual([true, true])
   changes.length = 0
 
   await signIn('Ben')
-  expect(holds()).toBe(false)
+  expect([holds(other), holds(window.engine)]).toEqual([false, false])
   await until(() => view(other).person?.id === 'ben' && view(other).signedIn)
   expect(await ends(account.platformToken(other))).not.toBe(token)
   // Told once, for both.

@@ -13,7 +13,7 @@ import type { SignInResult, SignInService } from '#main/bridge/signIn.ts'
 import type { AccountFence, AccountView, StateAccount } from '#main/state/account.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import { createAsk } from './ask.ts'
-import type { AccountConnection } from './connection.ts'
+import { type AccountConnection, personIn } from './connection.ts'
 import { createConnections } from './connections.ts'
 import { createDevSessions } from './devSession.ts'
 import { createHeldSecrets } from './held.ts'
@@ -104,28 +104,23 @@ export function createAccount(needs: AccountNeeds) {
     return null
   }
 
-  function accountIdOf(engine: EngineSupervisor | null): string | null {
-    const development = devSessions.current()
-    if (development) return development.person.id
+  /** What an Engine surely says of somebody who is signed in there. */
+  function signedInAt(engine: EngineSupervisor | null) {
     const connection = connectionOf(engine)
     const status = connection && hasAccountAuthority(connection) ? connection.status : null
-    return status && isSignedIn(status) ? (status.accountId ?? null) : null
+    return status && isSignedIn(status) ? status : null
   }
+
+  const accountIdOf = (engine: EngineSupervisor | null): string | null =>
+    devSessions.current()?.person.id ?? signedInAt(engine)?.accountId ?? null
 
   function captureAccountFence(engine: EngineSupervisor | null): AccountFence {
-    const development = devSessions.current()
-    const connection = connectionOf(engine)
-    const holds = connection?.captureAuthority()
-    return () =>
-      devSessions.current() === development &&
-      (development !== null || (connection !== null && connectionOf(engine) === connection && holds!()))
-  }
-
-  /** The same for what may also be done without an account. */
-  function accountFence(engine: EngineSupervisor | null): AccountFence {
-    if (accountIdOf(engine) !== null) return captureAccountFence(engine)
-    const development = devSessions.current()
-    return () => devSessions.current() === development && accountIdOf(engine) === null
+    const signInAt = (at: EngineSupervisor | null) => {
+      const status = signedInAt(at)
+      return devSessions.current() ?? (status && personIn(status))
+    }
+    const before = signInAt(engine)
+    return (now) => before !== null && signInAt(now) === before
   }
 
   async function leaseFrom(engine: EngineSupervisor | null, rejected?: string): Promise<string | null> {
@@ -164,7 +159,6 @@ export function createAccount(needs: AccountNeeds) {
     accountView,
     accountIdOf,
     captureAccountFence,
-    accountFence,
     /** Whether a view without a person means that nobody is signed in, and not that nobody can tell. */
     isAccountKnown(engine: EngineSupervisor | null) {
       if (replay || !api || devSessions.current()) return true

@@ -3,9 +3,11 @@ import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { pause } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { createFakeShell } from '#desktop/fake/fakeShell.ts'
 import { usualPlatform } from '#engine/account/platform.ts'
+import { createPageBridge, type PageBridgeServices } from '#main/bridge/bridge.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
 import { createRealWorld } from '#main/engine/testing/world.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
@@ -74,6 +76,13 @@ async function createWorld() {
       retireInactiveGrants: () => {},
     },
   })
+  const { forwardRequest } = createPageBridge({
+    ...{ shell, clock, fetch, contexts, texts, engines, account, state },
+    uuid: randomUUID,
+    isAppUrl: () => true,
+    // No other service has a part in what is asked here.
+    services: { ...services, updateStateForPages: () => null } as Partial<PageBridgeServices> as PageBridgeServices,
+  })
   onTestFinished(async () => {
     await Promise.all(engines.allEngines().map((engine) => engine.stop()))
     await platform.stop()
@@ -119,6 +128,25 @@ async function createWorld() {
     }
   }
 
+  /** Goes on asking the platform who is there, by name and without one. The answer ends that once all is well. */
+  function keepAsking({ context }: Awaited<ReturnType<typeof openWindow>>, accountId: string) {
+    const me = { target: 'platform', method: 'GET', path: '/api/me' } as const
+    const heard: number[] = []
+    let ended = false
+    const asking = [me, { ...me, accountId }].map(async (envelope) => {
+      while (!ended) {
+        heard.push((await forwardRequest(context, envelope)).status)
+        await pause(clock, 10)
+      }
+    })
+    return async () => {
+      await vi.waitFor(() => expect(heard.at(-1)).toBe(200), { timeout: 10_000 })
+      ended = true
+      await Promise.all(asking)
+      return new Set(heard)
+    }
+  }
+
   async function signIn(window: Awaited<ReturnType<typeof openWindow>>, name: string) {
     const before = shell.seen.opened.length
     const result = account.beginSignIn({}, () => engines.ensureAccountEngine(window.context))
@@ -127,7 +155,7 @@ async function createWorld() {
     expect(await result).toBe('signed-in')
   }
 
-  return { ...{ folder, home, told, account, engines, openWindow, signIn, needs } }
+  return { folder, home, told, account, engines, openWindow, keepAsking, signIn }
 }
 
 test('host and Engine mean the same platform', () => {
@@ -135,13 +163,14 @@ test('host and Engine mean the same platform', () => {
 })
 
 test('a person stays through restarts, other folders and other windows, until they sign out', async () => {
-  const { folder, home, told, account, engines, openWindow, signIn } = await createWorld()
+  const { folder, home, told, account, engines, openWindow, keepAsking, signIn } = await createWorld()
   const first = await openWindow(folder)
   await first.hears({ signedIn: false, person: null })
   await signIn(first, 'Ada')
   const ada = { signedIn: true, person: { id: 'ada', name: 'Ada' } }
   await first.hears(ada)
   const since = first.accounts().length
+  const endAsking = keepAsking(first, 'ada')
 
   const lost = first.context.engine!
   process.kill(lost.pid!, 'SIGKILL')
@@ -151,6 +180,11 @@ test('a person stays through restarts, other folders and other windows, until th
   await first.hears(ada)
   const second = await openWindow(join(home, 'third'))
   await second.hears(ada)
+  // The Engine of this folder runs already, and knows the same person.
+  first.switchTo(join(home, 'third'))
+  await first.hears(ada)
+  // 401 would make pages end what belongs to the person.
+  expect(await endAsking()).toEqual(new Set([503, 200]))
   const all = [...first.accounts().slice(since), ...second.accounts()]
   expect(all.length).toBeGreaterThan(5)
   expect(new Set(all.map(({ person }) => person?.id))).toEqual(new Set(['ada']))

@@ -6,7 +6,6 @@
 import type { EngineSupervisor } from '#main/engine/engine.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
 import type { WindowContext } from '#main/windows/context.ts'
-import type { Fence } from './fence.ts'
 
 export interface PlatformAccount {
   accountIdOf(engine: EngineSupervisor | null): string | null
@@ -30,14 +29,16 @@ export function createPersonCheck({ accountEngineFor, account }: PersonNeeds) {
   /** Whether anybody can tell who is signed in, be it nobody. */
   async function isPersonKnown(window: WindowContext) {
     const engine = accountEngineFor(window)
-    return account.accountIdOf(engine) !== null || account.confirmAccount(engine)
+    if (account.accountIdOf(engine) !== null) return true
+    return (await account.confirmAccount(engine)) && accountEngineFor(window) === engine
   }
 
-  async function comparePerson(window: WindowContext, before: Fence): Promise<'same' | 'other' | 'unknown'> {
-    if (before.holds('person')) return 'same'
-    const known = await account.confirmAccount(accountEngineFor(window))
-    if (before.holds('person')) return 'same'
-    return known && before.accountEngine ? 'other' : 'unknown'
+  /** `isSame` compares with who was there before. It fails as well while nobody can tell, so then it is asked again. */
+  async function comparePerson(window: WindowContext, isSame: () => boolean): Promise<'same' | 'other' | 'unknown'> {
+    if (isSame()) return 'same'
+    const known = await isPersonKnown(window)
+    if (isSame()) return 'same'
+    return known ? 'other' : 'unknown'
   }
 
   return { isPersonKnown, comparePerson }

@@ -99,7 +99,7 @@ export function createPageBridge(needs: PageBridgeNeeds) {
     sharing.end('platform')
   }
   const { endSubscriptions, endPlatformStreams } = streams
-  const saving = { shell, fence, forwardRequest, logError }
+  const saving = { shell, fence, forwardRequest, isPersonKnown, logError }
 
   /** Binds the handlers of all channels, and begins to follow what ends a page's streams. Done once, before any page. */
   function registerMainIpc(handlers: Handlers<WindowContext>) {
@@ -141,7 +141,7 @@ export function createPageBridge(needs: PageBridgeNeeds) {
       ...requests.handlers,
       ...streams.handlers,
       ...signInHandlers({ account, engines, state, texts, endSubscriptions, logError }),
-      ...personalDataHandlers({ ...saving, texts, isPersonKnown, hostStateFor }),
+      ...personalDataHandlers({ ...saving, texts, hostStateFor }),
       ...createTransfers({ ...saving, accountIncarnation }).handlers,
       ...computerUseHandlers({
         shell,

@@ -13,7 +13,7 @@ test.each<[what: string, change: (window: WindowContext, world: World) => unknow
   ['another Engine', (window, { createEngine }) => (window.engine = createEngine(null)), ['engine', 'connection']],
   ['the Engine restarts', ({ engine }) => restart(engine), ['connection']],
   ['another person', (_, world) => (world.person = 'person-2'), ['person']],
-  ['the same person at another Engine', (_, world) => (world.accountEngine = world.createEngine(null)), ['person']],
+  ['the same person at another Engine', (_, world) => (world.accountEngine = world.createEngine(null)), []],
 ])('%s', async (_, change, lost) => {
   const world = createWorld()
   const window = await world.openWindow()

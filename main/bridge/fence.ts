@@ -13,7 +13,10 @@ import type { EngineSupervisor } from '#main/engine/engine.ts'
 import type { EngineConnection } from '#main/engine/view.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 
-/** `page` is the document that asked: a reload makes another one. */
+/**
+ * `page` is the document that asked: a reload makes another one. `person` may be served by another Engine by now, and
+ * doesn't hold while nobody can say who is signed in.
+ */
 export type Fenced = 'window' | 'page' | 'folder' | 'engine' | 'connection' | 'person'
 
 export interface Fence {
@@ -21,9 +24,7 @@ export interface Fence {
   readonly engine: EngineSupervisor | null
   /** How the window's Engine was reached; null when it wasn't ready. */
   readonly connection: EngineConnection | null
-  /** The Engine that holds the account. */
-  readonly accountEngine: EngineSupervisor | null
-  /** Who was signed in there; null when nobody was, or nobody could tell. */
+  /** Who was signed in; null when nobody was, or nobody could tell. */
   readonly person: string | null
   /** Whether these are as they were; without a name, all of them. A window holds as long as it is open. */
   holds(...things: Fenced[]): boolean
@@ -43,8 +44,8 @@ export function createFences({ accountEngineFor, accountIdOf }: FenceNeeds) {
     const { folder, engine } = window
     const { document } = window.window.page.mainFrame
     const connection = engine?.connection() ?? null
-    const accountEngine = accountEngineFor(window)
-    const person = accountIdOf(accountEngine)
+    const personNow = () => accountIdOf(accountEngineFor(window))
+    const person = personNow()
     const still: Record<Fenced, () => boolean> = {
       window: () => !window.window.closed,
       page: () => !window.window.closed && window.window.page.mainFrame.document === document,
@@ -54,13 +55,12 @@ export function createFences({ accountEngineFor, accountIdOf }: FenceNeeds) {
         const now = window.engine === engine ? engine?.connection() : null
         return now?.endpoint.href === connection?.endpoint.href && now?.token === connection?.token
       },
-      person: () => accountEngineFor(window) === accountEngine && accountIdOf(accountEngine) === person,
+      person: () => personNow() === person,
     }
     return {
       folder,
       engine,
       connection,
-      accountEngine,
       person,
       holds: (...things) => (things.length > 0 ? things : everything).every((thing) => still[thing]()),
     }

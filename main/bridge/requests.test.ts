@@ -21,6 +21,7 @@ const code = (result: RequestResult) =>
   `${result.status} ${(result.body as { error?: { code: string } } | null)?.error?.code ?? result.body}`
 
 const person = { target: 'platform', path: '/api/me', accountId: 'person-1' } as const
+const nobody = { ...person, accountId: undefined } as const
 const turn = { method: 'POST', path: '/v1/threads/t1/turns', body: { prompt: 'Hello' } } as const
 
 test('a request carries the key that the page has never seen, and its answer comes back as it is', async () => {
@@ -64,7 +65,11 @@ const cases: [what: string, asked: Asked, answer: string, given?: (world: World,
     ['an account that nobody can read now', person, '503 not_connected', (world) => (world.person = undefined)],
     ['an account without a key for now', person, '503 not_connected', (world) => (world.token = null)],
     ['an earlier sign-in', { ...person, accountIncarnation: crypto.randomUUID() }, '401 null'],
-    ['nobody in particular', { ...person, accountId: undefined }, 'sent', (world) => (world.token = null)],
+    ['an account that was read long ago', person, 'sent', (world) => (world.fresh = false)],
+    ['nobody in particular', nobody, 'sent', (world) => Object.assign(world, { person: null, token: null })],
+    ['whoever is signed in, read long ago', nobody, 'sent', (world) => (world.fresh = false)],
+    ['whoever it is that nobody can read now', nobody, '503 not_connected', (world) => (world.person = undefined)],
+    ['whoever is signed in, without a key for now', nobody, '503 not_connected', (world) => (world.token = null)],
     ['a turn while an update waits', turn, '423 update_waiting', (world) => (world.update = 'waiting')],
     [
       'a stop while an update waits',
@@ -160,6 +165,23 @@ test('an answer never reaches a window that shows another folder by then', async
   expect(code(await ask({ path: '/v1/workspace/status', expectedWorkspace: '/project' }))).toBe('409 workspace_changed')
 })
 
+test('an Engine that ends under a request, or comes back under another key, is no other folder', async () => {
+  const { world, window, ask } = await start()
+  const engine = window.engine as ReturnType<World['createEngine']>
+  const write = { ...file, expectedWorkspace: '/project' }
+  world.answers = () => {
+    engine.connected!.token = 'another'
+    return json({ written: true })
+  }
+  expect(await ask(write)).toEqual({ status: 200, body: { written: true } })
+  world.answers = () => {
+    engine.connected = null
+    throw new Error('connection lost')
+  }
+  expect(await ask(write)).toEqual({ status: 503, body: null })
+  expect(code(await ask(write))).toBe('503 not_connected')
+})
+
 test('an answer never reaches another person', async () => {
   const { world, ask } = await start()
   const body = openBody()
@@ -179,6 +201,35 @@ test('an answer never reaches another person', async () => {
     return json({})
   }
   expect(await ask(person)).toEqual({ status: 503, body: null })
+})
+
+test('a window that goes to another Engine of the same person keeps what it has asked for', async () => {
+  const { world, ask } = await start()
+  const asked = { ...person, method: 'POST', path: '/v1/threads', accountIncarnation: world.incarnation } as const
+  const moves = () => {
+    world.accountEngine = world.createEngine('/other')
+    world.fresh = false
+  }
+  world.answers = () => {
+    moves()
+    return json({}, 201)
+  }
+  expect((await ask(asked)).status).toBe(201)
+
+  // The key has ended too: the Engine that is there now has the next one.
+  world.renewed = 'token-2'
+  world.answers = ({ headers }) => {
+    moves()
+    return headers.authorization === 'Bearer token-2' ? json({}, 201) : json({}, 401)
+  }
+  expect((await ask(asked)).status).toBe(201)
+
+  // Nobody can tell whether the key was refused to somebody who has left. Surely nothing was done.
+  world.answers = () => {
+    world.person = undefined
+    return json({}, 401)
+  }
+  expect(code(await ask(asked))).toBe('503 not_connected')
 })
 
 test('a refused key is renewed once, and the change keeps its name', async () => {
@@ -240,7 +291,7 @@ test('equal questions of several windows share an answer until something has cha
   expect(await count(ask(list), from(other)(list), from(elsewhere)(list))).toBe(2)
   expect(await count(ask(whole), from(other)(whole))).toBe(1)
   expect(await count(ask(output), from(other)(output))).toBe(2)
-  expect(await count(ask({ ...person, accountId: undefined }), from(other)(person))).toBe(1)
+  expect(await count(ask(nobody), from(other)(person))).toBe(1)
 
   // A list serves for a second, a whole conversation only those who ask at the same time.
   expect(await count(ask(list), ask(whole))).toBe(1)

@@ -11,11 +11,11 @@ import type { HostTexts } from '#main/texts/texts.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createPersonCheck, type PersonNeeds, type PlatformAccount } from './account.ts'
 import { exchange, noAnswer, notSent, requestLimit, requestTimeoutFor } from './exchange.ts'
-import type { Fence, RaiseFence } from './fence.ts'
+import type { RaiseFence } from './fence.ts'
 import { isNewWorkRequest } from './newWork.ts'
 import { IpcRefusedError } from './sender.ts'
 import { canShare, type Sharing } from './sharing.ts'
-import { type ResolveTarget, reaches, type Target } from './targets.ts'
+import type { ResolveTarget, Target } from './targets.ts'
 
 export interface RequestNeeds extends PersonNeeds {
   clock: Clock
@@ -64,20 +64,26 @@ export function createRequests(needs: RequestNeeds) {
   const { isPersonKnown, comparePerson } = createPersonCheck(needs)
 
   const forwardRequest: ForwardRequest = async (window, envelope, expectedPerson) => {
-    const { target, method, path, accountId, expectedWorkspace } = envelope
+    const { target, method, path, accountId, accountIncarnation, expectedWorkspace } = envelope
     const toPlatform = target === 'platform'
     const mayPass = isRouteAllowed(target, method, path) || (expectedPerson !== undefined && isDeletion(envelope))
     if (!mayPass) throw new IpcRefusedError('Route not allowed')
 
-    const people = [accountId, expectedPerson].filter((id) => id !== undefined)
-    const forSomebody = people.length > 0
-    if (toPlatform && forSomebody && !(await isPersonKnown(window))) return notSent
+    // As long as nobody can, the platform would take the person for signed out, and pages would believe it.
+    if (toPlatform && !(await isPersonKnown(window))) return notSent
     const before = fence(window)
     const fenced = !toPlatform && expectedWorkspace !== undefined
     if (fenced ? expectedWorkspace !== before.folder : isFileWrite(envelope)) return workspaceChanged
-    if (people.some((id) => !toPlatform || id !== before.person)) return signedOut
-    const person = guardPerson(window, envelope, before)
-    if (!person.isSameSignIn()) return signedOut
+    const isFor = (id: string | undefined) => id === undefined || (toPlatform && id === before.person)
+    const isSameSignIn = () =>
+      accountIncarnation === undefined || needs.accountIncarnation(window) === accountIncarnation
+    if (!isFor(accountId) || !isFor(expectedPerson) || !isSameSignIn()) return signedOut
+    /** What to answer when somebody else is there by now, or (`unknown`) nobody can say; null when nothing changed. */
+    async function lost(unknown: RequestResult) {
+      const now = await comparePerson(window, () => before.holds('person') && isSameSignIn())
+      if (now === 'unknown') return unknown
+      return now === 'same' ? null : signedOut
+    }
 
     const isNewWork = isNewWorkRequest(envelope)
     if (isNewWork && services.updateIsHolding()) {
@@ -91,51 +97,26 @@ export function createRequests(needs: RequestNeeds) {
     const to = await resolveRequestTarget(window, target)
     if (!to) return notSent
     if (!toPlatform) {
-      const isInFolder = () => !fenced || before.holds('folder', 'engine', 'connection')
-      if (fenced && !(isInFolder() && reaches(to, before.connection))) return workspaceChanged
+      // An Engine that has ended or started again is still the one of this folder.
+      const isInFolder = () => !fenced || before.holds('folder', 'engine')
+      if (!isInFolder()) return workspaceChanged
       const result = await prepare(envelope, body, to)(to.token)
       return isInFolder() ? result : workspaceChanged
     }
-    const lost = await person.lost(notSent)
-    if (lost) return lost
+    const instead = await lost(notSent)
+    if (instead) return instead
     // Signed in, but the Engine has no key at the moment, as when it can't reach the platform to renew it.
-    if (forSomebody && to.token === null) return notSent
+    if (before.person !== null && to.token === null) return notSent
 
     const send = prepare(envelope, body, to, expectedPerson === undefined)
     let result = await send(to.token)
     if (result.status === 401 && to.token !== null && !saysItself.test(placeOf(envelope))) {
-      if (!person.isSameSignIn()) return signedOut
-      const mayRenew = accountEngineFor(window) === before.accountEngine
-      const renewed = mayRenew ? await account.refreshPlatformToken(before.accountEngine, to.token) : null
-      const lost = await person.lost(noAnswer)
-      if (lost) return lost
+      const renewed = await account.refreshPlatformToken(accountEngineFor(window), to.token)
+      const instead = await lost(notSent)
+      if (instead) return instead
       if (renewed !== null && renewed !== to.token) result = await send(renewed)
     }
-    return (await person.lost(noAnswer)) ?? result
-  }
-
-  /** Follows the person for whom a request is made, from before it leaves until its answer is there. */
-  function guardPerson(
-    window: WindowContext,
-    { target, accountId, accountIncarnation }: RequestEnvelope,
-    before: Fence,
-  ) {
-    const isSameSignIn = () =>
-      accountIncarnation === undefined ||
-      (target === 'platform' &&
-        before.person !== null &&
-        accountId === before.person &&
-        before.holds('window', 'person') &&
-        needs.accountIncarnation(window) === accountIncarnation)
-    return {
-      isSameSignIn,
-      /** What to answer when it is another one by now, or (`unknown`) nobody can say; null as long as it is the same. */
-      async lost(unknown: RequestResult) {
-        const now = await comparePerson(window, before)
-        if (now === 'unknown') return unknown
-        return now === 'same' && isSameSignIn() ? null : signedOut
-      },
-    }
+    return (await lost(noAnswer)) ?? result
   }
 
   /** Answers the function that sends a request with a key, each time within what is left of its time. */

@@ -177,6 +177,23 @@ test('a shared conversation is only for who is signed in, and a moment without a
   expect(frames().at(-1)).toEqual(later)
 })
 
+test('a shared conversation that is being opened comes along to another Engine of the same person', async () => {
+  const { world, subscribe, settle, frames } = await start()
+  let give: (token: string) => void = () => {}
+  world.token = new Promise((done) => {
+    give = done
+  })
+  const opened = subscribe(conversation)
+  await settle()
+  world.accountEngine = world.createEngine('/other')
+  world.fresh = false
+  world.answers = () => openBody().answer
+  give('token-1')
+  await opened
+  await settle()
+  expect(frames()).toEqual([{ kind: 'open' }])
+})
+
 test('conversations end with the sign-in that they belong to; others go on', async () => {
   const { world, window, subscribe, settle, frames } = await start()
   const second = await world.openWindow('/other')

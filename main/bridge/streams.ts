@@ -81,7 +81,7 @@ export function createStreams(needs: StreamNeeds) {
     if (!(await isPersonKnown(window))) return { last: later }
     const before = fence(window)
     const target = await resolveRequestTarget(window, 'platform')
-    const now = await comparePerson(window, before)
+    const now = await comparePerson(window, () => before.holds('person'))
     if (now === 'other' || before.person === null) return { last: signedOut }
     // Without a key, though somebody is signed in, the Engine can't reach the platform to renew it.
     if (now === 'unknown' || !target || target.token === null) return { last: later }
@@ -94,14 +94,11 @@ export function createStreams(needs: StreamNeeds) {
     return async (url, options) => {
       const first = await platformStreamFetch(url, options)
       if (first.status !== 401) return first
-      const isStillWanted = async () => {
-        const now = await comparePerson(window, before)
-        if (now === 'unknown') throw new Error('Nobody can say who is signed in')
-        return now === 'same' && !options?.signal?.aborted
-      }
-      const renewed = (await isStillWanted()) ? await refreshPlatformToken(before.accountEngine, token) : null
-      if (renewed === null || renewed === token || !(await isStillWanted())) return first
+      const renewed = await refreshPlatformToken(needs.accountEngineFor(window), token)
+      const now = await comparePerson(window, () => before.holds('person'))
+      if (now !== 'unknown' && (now === 'other' || renewed === null || renewed === token)) return first
       void discard(first)
+      if (now === 'unknown') throw new Error('Nobody can say who is signed in')
       const headers = { ...(options?.headers as Record<string, string>), authorization: `Bearer ${renewed}` }
       return platformStreamFetch(url, { ...options, headers })
     }

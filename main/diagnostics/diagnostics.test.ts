@@ -131,7 +131,8 @@ describe('the last run', () => {
 
 test('the whole text, without a secret in it', async () => {
   const world = createTestDiagnostics()
-  const { diagnostics, project, open, secrets, clock, folder } = world
+  const { shell, diagnostics, project, open, secrets, clock, folder } = world
+  Object.assign(shell.app, { crashDumps: folder })
   const bin = project('bin')
   writeFileSync(join(bin, 'ridavuz'), '', { mode: 0o755 })
   const { engine } = await open(project('quay'))
@@ -184,6 +185,11 @@ This problem (app):
 { password:'[redacted]', who: '[email]' }
 `)
   expect(readdirSync(join(folder, 'reports'))).toEqual(['report-2026-01-01T00-00-00-200Z-engine.txt'])
+
+  Object.assign(shell.app, { crashDumps: null })
+  const plain = await diagnostics.buildDiagnosticsText()
+  expect(plain).toMatch(/^Crash dumps: not collected$/m)
+  expect(plain).not.toContain('kept on this computer')
 })
 
 test.each<[what: string, answer: () => Response | Promise<Response>, line: string]>([

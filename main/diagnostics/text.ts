@@ -62,7 +62,8 @@ export function createDiagnosticsText(needs: DiagnosticsTextNeeds) {
   async function buildDiagnosticsText({ saved, models, error, source }: DiagnosticsTextOptions = {}) {
     const executable = await describeEngineExecutable()
     const { versions, crashDumps } = shell.app
-    const dumps = listCrashDumps(crashDumps)
+    // Nothing is claimed of dumps where the shell collects none.
+    const dumps = crashDumps === null ? null : listCrashDumps(crashDumps)
     const problems = needs.recentProblems()
     const lastRun = needs.lastRunRecord()
     const reporting = services.usageReportingOn() ? 'on' : 'off'
@@ -75,7 +76,7 @@ export function createDiagnosticsText(needs: DiagnosticsTextNeeds) {
       `System: ${system.platform} ${system.release} ${system.architecture}, language ${needs.texts.currentLocale()}, ` +
         `up ${Math.floor((clock.now() - startedAt) / 1000)} s`,
       `Updates: ${services.describeUpdates()}`,
-      `Settings: usage reporting ${reporting}; crash reports are kept on this computer and never sent`,
+      `Settings: usage reporting ${reporting}${dumps ? '; crash reports are kept on this computer and never sent' : ''}`,
       `Account: ${services.isSignedIn() ? 'signed in' : 'not signed in'}`,
       `Engine executable: ${executable}`,
       `Windows: ${shell.windows.all().length}`,
@@ -84,8 +85,12 @@ export function createDiagnosticsText(needs: DiagnosticsTextNeeds) {
         ? ["Model (each window's Engine; a session can choose another, shown with its failures):", ...models]
         : []),
       '',
-      `Crash dumps (${dumps.length}, kept on this computer):`,
-      ...orNone(dumps.map(({ name, bytes, time }) => `  ${name} · ${bytes} bytes · ${time}`)),
+      ...(dumps
+        ? [
+            `Crash dumps (${dumps.length}, kept on this computer):`,
+            ...orNone(dumps.map(({ name, bytes, time }) => `  ${name} · ${bytes} bytes · ${time}`)),
+          ]
+        : ['Crash dumps: not collected']),
       '',
       `Recent problems (${problems.length}):`,
       ...describeProblems(problems),

@@ -24,6 +24,7 @@ export interface AccountEngineNeeds extends EngineNeeds {
 const patienceMs = 15_000
 
 export function createAccountEngine(needs: AccountEngineNeeds) {
+  const folder = join(needs.userData, 'account', 'runtime')
   let own: EngineSupervisor | null = null
 
   /**
@@ -36,7 +37,6 @@ export function createAccountEngine(needs: AccountEngineNeeds) {
   }
 
   function create() {
-    const folder = join(needs.userData, 'account', 'runtime')
     makePrivateFolder(folder)
     const engine = createEngineSupervisor({ kind: 'launch', workspace: folder }, needs)
     engine.onChange(needs.broadcastHostState)
@@ -88,7 +88,13 @@ export function createAccountEngine(needs: AccountEngineNeeds) {
     })
 
   return {
+    folder,
     current: () => own,
+    /** Looks after the one that a killed run left. */
+    takeOver() {
+      own ??= create()
+      own.start('left')
+    },
     accountEngineFor,
     ensureAccountEngine,
     forget() {

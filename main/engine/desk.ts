@@ -39,6 +39,8 @@ export interface Desk {
   probes: EngineProbes
   rest: Rest
   stopping: AbortSignal
+  /** Somebody needs an Engine here: without one that was left, it is started. */
+  wanted(): boolean
   view(): EngineView
   /** Changes the view and tells everyone; does nothing once the supervisor was stopped. */
   set(patch: Partial<EngineView>): void

@@ -4,9 +4,10 @@
  */
 import type { ShellWindow } from '#desktop/shell.ts'
 import { createAccountEngine } from './account.ts'
-import { folderKey } from './folders.ts'
+import { folderKey, sameFolder } from './folders.ts'
 import { isEngineTokenShape, loopbackEngineUrl } from './handshake.ts'
 import { createIdleStops } from './idle.ts'
+import { findLeftEngines } from './left.ts'
 import type { EngineNeeds } from './needs.ts'
 import { createEngineSupervisor, type EngineSupervisor } from './supervisor.ts'
 
@@ -77,7 +78,10 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
   function folderEngine(folder: string | null): EngineSupervisor | null {
     const { engine, error } = configuredEngine()
     if (engine || error !== null) return engine
-    if (folder === null) return null
+    return folder === null ? null : ownEngine(folder)
+  }
+
+  function ownEngine(folder: string) {
     const key = folderKey(folder)
     const known = folders.get(key)
     idle.cancel(known?.engine ?? null)
@@ -86,6 +90,24 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     folders.delete(key)
     folders.set(key, { folder, engine: made })
     return made
+  }
+
+  /**
+   * What a killed run left at work in folders that no window shows now: it ends its work, and then like any other
+   * Engine that nobody uses. The account's stays, as it would have without the kill.
+   */
+  async function takeOverLeftEngines() {
+    const lookedAfter = allEngines().flatMap(({ mode }) => (mode.kind === 'launch' ? [mode.workspace] : []))
+    for (const folder of await findLeftEngines(lookedAfter, needs)) {
+      if (isQuitting()) return
+      if (!REPLAY_MODE && sameFolder(folder, account.folder)) account.takeOver()
+      else {
+        const engine = ownEngine(folder)
+        engine.start('left')
+        idle.schedule(engine)
+      }
+    }
+    updateHealthPauses()
   }
 
   const allEngines = () =>
@@ -183,6 +205,7 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     configuredEngine,
     allEngines,
     folderEngine,
+    takeOverLeftEngines,
     folderOfEngine,
     engineInUse,
     isWindowVisible,

@@ -91,13 +91,17 @@ function runsAs({ argv }: ProcessCommandLine, { executable }: EngineRecord, buil
 }
 
 /**
- * Whether the recorded process still runs an Engine, of whatever build: its number may belong to anything by now. True
- * as well where the system doesn't tell.
+ * Whether the recorded process still runs an Engine, of whatever build: its number may belong to anything by now.
+ * 'unknown' where the system doesn't tell.
  */
-export async function isRecordedEngine(record: EngineRecord, processes: ProcessReader, build: Build) {
+export async function isRecordedEngine(
+  record: EngineRecord,
+  processes: ProcessReader,
+  build: Build,
+): Promise<boolean | 'unknown'> {
   if (!processes.isProcessAlive(record.pid)) return false
   const line = await processes.readProcessCommandLine(record.pid, record.executable ?? '')
-  return line === 'unknown' || (line !== null && runsAs(line, record, build) !== null)
+  return line === 'unknown' ? line : line !== null && runsAs(line, record, build) !== null
 }
 
 /** Whether the recorded process is an Engine of this very build, so that this run may take it over. */

@@ -16,6 +16,9 @@ export interface HealthWatch {
 
 export const hungAfterMs = 10_000
 
+/** Silence is forgiven until it has lasted this long, and for as many questions. */
+export const isHung = (misses: number, silenceMs: number) => misses >= 4 && silenceMs >= hungAfterMs
+
 /**
  * Ends when the supervisor was stopped, the process has gone, or it has been silent for 10 s and 4 questions. With
  * `note` it also finds out whether anything still listens there, and says so.
@@ -59,7 +62,7 @@ export async function watchHealth(
     }
     if (misses === 2) silent()
     const silence = clock.now() - firstMiss
-    if (misses >= 4 && silence >= hungAfterMs) {
+    if (isHung(misses, silence)) {
       note?.(
         `Runtime info ${failure} after ${silence} ms; first-miss listener probe ${listener}; ${misses} missed probes`,
       )

@@ -1,6 +1,9 @@
 /** The pauses of a loop that must notice at once when something has happened. */
 import type { Clock } from '#core/clock.ts'
 
+/** Not everything that ends tells of it. */
+const lookMs = 5000
+
 export type Rest = ReturnType<typeof createRest>
 
 export function createRest(clock: Clock) {
@@ -10,14 +13,14 @@ export function createRest(clock: Clock) {
   const wakeUp = () => {
     for (const go of [...waiting]) go()
   }
-  const wait = (ms?: number) =>
+  const wait = (ms: number) =>
     new Promise<void>((done) => {
       const end = () => {
         waiting.delete(end)
-        cancel?.()
+        cancel()
         done()
       }
-      const cancel = ms === undefined ? null : clock.after(ms, end)
+      const cancel = clock.after(ms, end)
       waiting.add(end)
     })
 
@@ -34,7 +37,7 @@ export function createRest(clock: Clock) {
       wakeUp()
     },
     async whilePaused(over: () => boolean) {
-      while (paused && !over()) await wait()
+      while (paused && !over()) await wait(lookMs)
     },
   }
 }

@@ -1,6 +1,6 @@
 /** The life of one Engine of a folder: found or started, used, and lost or stopped. */
 import type { Exit } from '#main/run/run.ts'
-import { type AdoptedEngine, type AdoptionPlace, adoptEngine } from './adopt.ts'
+import { type AdoptedEngine, type AdoptionOrder, adoptEngine } from './adopt.ts'
 import { engineChildEnv } from './childEnvironment.ts'
 import type { Desk } from './desk.ts'
 import { executableIdentity, realPathOf } from './executable.ts'
@@ -22,11 +22,16 @@ import { sleep } from './wait.ts'
 
 const detailLimit = 4608
 
-/** 'lost' means that another one should take its place. Throws when there is none to be had. */
-export async function serveEngine(folder: string, desk: Desk): Promise<'stopped' | 'lost'> {
+/**
+ * 'lost' means that another one should take its place, 'none' that none was left and nobody wants one. Throws when
+ * there is none to be had.
+ */
+export async function serveEngine(folder: string, desk: Desk): Promise<'stopped' | 'lost' | 'none'> {
   const { held, needs, rest, set } = desk
   const place = preparePlace(folder, desk)
-  const found = (place && (await adoptEngine(place, needs, desk.stopping))) ?? (await launch(folder, place, desk))
+  const left = place && (await adoptEngine(place, needs))
+  if (!left && !desk.wanted()) return 'none'
+  const found = left ?? (await launch(folder, place, desk))
   const launched = 'program' in found ? found : null
   const identity = 'program' in found ? found.identity : await takeOver(found, place, desk)
   if (!identity) return 'lost'
@@ -59,8 +64,8 @@ export async function serveEngine(folder: string, desk: Desk): Promise<'stopped'
 }
 
 /** Where the folder's record lies, and who we are to the Engine that it may name. */
-function preparePlace(folder: string, { held, needs }: Desk): AdoptionPlace | null {
-  const { userData, services } = needs
+function preparePlace(folder: string, { held, needs, stopping }: Desk): AdoptionOrder | null {
+  const { userData, services, secrets } = needs
   held.env = engineChildEnv(needs)
   held.browserRecovery = false
   held.launch = null
@@ -69,10 +74,22 @@ function preparePlace(folder: string, { held, needs }: Desk): AdoptionPlace | nu
   const storeRecord = path ? claimStoreRecord(userData, store!, folder, path) : null
   const known = [path ? readEngineRecord(path) : null, storeRecord].find((record) => record?.store === store)
   held.browserIdentity = services.loadBrowserIdentity(path ?? folder, known?.browserOwner ?? null)
-  return path ? { path, store: store!, folder, storeRecord } : null
+  if (!path) return null
+  return {
+    path,
+    store: store!,
+    folder,
+    storeRecord,
+    stopped: stopping,
+    holds(left) {
+      if (left) secrets.registerSecret(left.token)
+      held.ownedPid = left?.pid ?? null
+      held.record = left && { path, token: left.token }
+    },
+  }
 }
 
-async function launch(folder: string, place: AdoptionPlace | null, desk: Desk) {
+async function launch(folder: string, place: AdoptionOrder | null, desk: Desk) {
   const { held, needs, stopping } = desk
   // Whatever this run had taken over before is gone by now.
   held.ownedPid = null
@@ -87,7 +104,7 @@ async function launch(folder: string, place: AdoptionPlace | null, desk: Desk) {
         if (started) keepRecord(started, folder, place, desk)
         else desk.forgetOwnRecord()
       },
-      adopt: async () => place && adoptEngine({ ...place, storeRecord: null }, needs, stopping),
+      adopt: async () => place && adoptEngine({ ...place, storeRecord: null }, needs),
     },
     needs,
   )
@@ -95,7 +112,7 @@ async function launch(folder: string, place: AdoptionPlace | null, desk: Desk) {
 }
 
 /** A failed write is no reason to do without the Engine. */
-function keepRecord(started: StartedEngine, folder: string, place: AdoptionPlace | null, { held, needs }: Desk) {
+function keepRecord(started: StartedEngine, folder: string, place: AdoptionOrder | null, { held, needs }: Desk) {
   const { program, token, endpoint, executable } = started
   if (!place || program.pid === null) return
   try {
@@ -116,14 +133,17 @@ function keepRecord(started: StartedEngine, folder: string, place: AdoptionPlace
 }
 
 /** Makes sure of an Engine that was found running. Null when it has gone meanwhile. */
-async function takeOver({ endpoint, token, owned }: AdoptedEngine, place: AdoptionPlace | null, desk: Desk) {
+async function takeOver({ endpoint, token, owned }: AdoptedEngine, place: AdoptionOrder | null, desk: Desk) {
   const { held, needs, probes, stopping } = desk
   held.ownedPid = owned?.pid ?? null
   held.record = owned && place ? { path: place.path, token } : null
   needs.secrets.registerSecret(token)
-  const identity = stopping.aborted ? null : await probes.checkEngineHandshake(endpoint, token).catch(() => null)
-  const answer = identity ? await probes.probeEngineToken(endpoint, token) : 'unavailable'
+  // One that this run must stop has just proved itself. Asked again, it may be busy, and that is no reason to lose it.
+  const ask = () => (stopping.aborted ? null : probes.checkEngineHandshake(endpoint, token).catch(() => null))
+  const identity = owned?.identity ?? (await ask())
+  const answer = owned ? 'accepted' : identity ? await probes.probeEngineToken(endpoint, token) : 'unavailable'
   if (stopping.aborted) {
+    held.ownedPid = null
     if (owned) await needs.processes.stopProcess(owned.pid)
     desk.forgetOwnRecord()
     throw new EngineStoppedError('Stopped while taking an Engine over')

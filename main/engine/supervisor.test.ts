@@ -5,7 +5,7 @@ import { spawnReady } from './launch.ts'
 import { engineRecordPath, engineStoreId, readEngineRecord, writeEngineRecord } from './records.ts'
 import { createEngineSupervisor, type EngineSupervisor } from './supervisor.ts'
 import { createStandIn, type Manners } from './testing/standIn.ts'
-import { createRealWorld, createStillWorld } from './testing/world.ts'
+import { createRealWorld, createStillWorld, deadOwner } from './testing/world.ts'
 import type { EngineView } from './view.ts'
 
 const reaches = (engine: EngineSupervisor, state: EngineView['state']) =>
@@ -30,16 +30,14 @@ function prepare(manners: Manners = {}) {
     const left = await spawnReady({ folder }, needs)
     const { endpoint, token, executable } = left
     const pid = left.program.pid!
-    // No process has ever had this number for an owner.
-    const owner = 2 ** 22 + 1
     writeEngineRecord(record, {
+      ...deadOwner,
       endpoint: endpoint.href,
       token,
       pid,
       workspace: folder,
       store,
       executable,
-      owner,
       ...more,
     })
     return { ...left, pid }
@@ -149,8 +147,9 @@ test('a folder that is gone is the reason, and trying again works once it is bac
 
 // In a world that stands still ----------------------------------------------------------------------------------------
 
-function prepareStill(mode?: Parameters<typeof createEngineSupervisor>[0], silent = false) {
+function prepareStill(mode?: Parameters<typeof createEngineSupervisor>[0], silent = false, left = false) {
   const still = createStillWorld()
+  if (left) still.leave(still.folder)
   still.world.silent = silent
   const engine = createEngineSupervisor(mode ?? { kind: 'launch', workspace: still.folder }, still.needs)
   const seen: string[] = []
@@ -184,6 +183,38 @@ test('silence is forgiven until it has lasted ten seconds and four questions', a
   await elapse(2000)
   expect(seen).toEqual(['ready', 'reconnecting', 'ready', 'reconnecting', 'ready'])
   expect(programs).toHaveLength(2)
+  await engine.stop()
+})
+
+test('an Engine that a killed host left at work is forgiven as much silence before it is taken over', async () => {
+  const { engine, world, elapse, programs, left } = prepareStill(undefined, true, true)
+  await elapse(9000)
+  expect([left.size, programs.length]).toEqual([1, 0])
+  // Who quits now is asked, because it may be at work.
+  expect([engine.launched, await engine.runningWork()]).toEqual([true, true])
+  world.silent = false
+  await elapse(1000)
+  expect(engine.view).toMatchObject({ state: 'ready', source: 'adopted' })
+
+  // Nobody tells of its end, and nobody asks it anything while its windows are hidden.
+  engine.setHealthPaused(true)
+  left.clear()
+  await elapse(7000)
+  expect(engine.view).toMatchObject({ state: 'ready', source: 'launched' })
+  await engine.stop()
+})
+
+test.each([
+  ['stays silent', 'launched'],
+  ['is silent when the next host ends', null],
+])('an Engine that a killed host left is ended when it %s', async (_, source) => {
+  const { engine, world, elapse, left, told } = prepareStill(undefined, true, true)
+  await elapse(source ? 12_000 : 2000)
+  world.silent = false
+  if (source) await elapse(1000)
+  else await engine.stop()
+  expect([left.size, engine.view.source]).toEqual([0, source])
+  expect(told.map(({ kind }) => kind)).toEqual(source ? ['Engine not responding'] : [])
   await engine.stop()
 })
 

@@ -37,8 +37,11 @@ export interface EngineSupervisor {
   readonly launched: boolean
   onChange(listener: (view: EngineView) => void): Off
   connection(): EngineConnection | null
-  /** Does nothing while it runs, and nothing ever again once it was stopped. */
-  start(): void
+  /**
+   * Does nothing while it runs, and nothing ever again once it was stopped. With 'left' it only takes over what a killed
+   * run left working here; when there is nothing, or no more, and nobody has started it properly by then, it stops.
+   */
+  start(only?: 'left'): void
   /** Tries again after it had given up. */
   retry(): void
   stop(): Promise<void>
@@ -78,6 +81,7 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
   }
   let view: EngineView = { state: 'starting', source: null, commit: null, version: null, message: null }
   let running: Promise<void> | null = null
+  let wanted = false
 
   if (mode.kind !== 'launch') secrets.registerSecret(mode.token)
 
@@ -114,6 +118,7 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
     probes: createEngineProbes(needs, stopping.signal),
     rest,
     stopping: stopping.signal,
+    wanted: () => wanted,
     view: () => view,
     set,
     readyMessage,
@@ -125,7 +130,14 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
     const losses: number[] = []
     while (!stopping.signal.aborted) {
       try {
-        if ((await serveEngine(workspace, desk)) === 'stopped') return
+        const end = await serveEngine(workspace, desk)
+        if (end === 'stopped') return
+        if (end === 'none') {
+          if (wanted) continue
+          beginStop()
+          set({ state: 'stopped' })
+          return
+        }
       } catch (error) {
         if (error instanceof EngineStoppedError) return
         const message = error instanceof Error ? error.message : texts.hostTranslate('engine.ridavuz_could_not_start')
@@ -150,7 +162,8 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
     }
   }
 
-  function start() {
+  function start(only?: 'left') {
+    wanted ||= only !== 'left'
     if (running || stopping.signal.aborted) return
     const loop = mode.kind === 'launch' ? supervise(mode.workspace) : watchAttached(mode, desk)
     running = loop

@@ -33,13 +33,18 @@ export function createGallery({ shell, texts, packaged, appEntryUrl, logError }:
     const forget = () => {
       gallery = null
     }
+    const title = texts.hostTranslate('menu.gallery')
     gallery = shell.windows.open({
       url: `${appEntryUrl}#/gallery`,
-      title: texts.hostTranslate('menu.gallery'),
+      title,
       bounds: bounds(),
       minimumSize: { width: 640, height: 420 },
       background: '#030508',
-      prepare: (window) => void window.onClosed(forget),
+      prepare(window) {
+        window.onClosed(forget)
+        // The document brings the application's name along.
+        window.page.onLoaded(() => window.setTitle(title))
+      },
     })
     gallery.catch(forget)
     await gallery

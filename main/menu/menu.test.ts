@@ -217,6 +217,15 @@ describe('a command', () => {
   })
 })
 
+test('the gallery has a name of its own, whatever its document says', async () => {
+  const { shell, clock } = createWorld()
+  await shell.person.choosesInMenu('Component gallery')
+  const [window] = shell.windows.all()
+  window!.setTitle('Ridavuz')
+  await clock.advance(1000)
+  expect(shell.seen.look(window!).title).toBe('Component gallery')
+})
+
 test('support is reached by e-mail', async () => {
   const { shell } = createWorld()
   await shell.person.choosesInMenu('Contact support')

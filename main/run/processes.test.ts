@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { build } from 'esbuild'
 import { expect, test } from 'vitest'
 import { createTestClock, systemClock } from '#core/clock.ts'
 import { createProcesses } from './processes.ts'
@@ -32,6 +33,33 @@ test('a program is told by its whole path, has a time limit, and may not be ther
   expect(await run('echo out; echo err >&2; exit 3')).toEqual({ code: 3, output: 'out\n' })
   expect(await run('exec sleep 60', 50)).toEqual({ code: null, output: '' })
   expect(await runToEnd('/none', [], { environment, limitMs: 5000 })).toEqual({ code: null, output: '' })
+})
+
+test('what the system can’t start has failed, and says why', async () => {
+  const tooLong = startProgram('/bin/true', ['x'.repeat(4_000_000)], { environment })
+  await tooLong.closed
+  expect(tooLong).toMatchObject({ pid: null, exit: null, failure: { code: 'E2BIG' } })
+
+  // Without a free file there isn't even output to listen to. Tried in a process that may have few.
+  const contents = `
+    import { openSync } from 'node:fs'
+    import { startProgram } from './run.ts'
+    try { for (;;) openSync('/dev/null') } catch {}
+    const program = startProgram('/bin/true', [], { environment: {} })
+    program.closed.then(() => console.log(program.pid, program.failure.code))`
+  const bundled = await build({
+    stdin: { contents, resolveDir: import.meta.dirname },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    write: false,
+  })
+  const limited = ['-c', 'ulimit -n 64; exec "$0" --input-type=module -e "$1"', process.execPath]
+  const { output } = await runToEnd('/bin/sh', [...limited, bundled.outputFiles[0]!.text], {
+    environment,
+    limitMs: 10_000,
+  })
+  expect(output).toBe('null EMFILE\n')
 })
 
 test('numbers that are the system’s or our own are never touched', async () => {

@@ -2,7 +2,7 @@
  * Starts programs. Nothing else in the host does, so that each gets exactly the environment that was meant for it and
  * nothing is found through the folder it runs in: a path here is always whole.
  */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { isAbsolute } from 'node:path'
 import { type Clock, systemClock } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
@@ -41,33 +41,40 @@ export interface StartOptions {
 
 export function startProgram(path: string, args: readonly string[], options: StartOptions): Program {
   if (!isAbsolute(path)) throw new Error(`Not a whole path: ${path}`)
-  const child = spawn(path, args, {
-    cwd: options.folder,
-    env: options.environment,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    detached: options.group === true && process.platform !== 'win32',
-    windowsHide: true,
-  })
   const output = createSignal<[Uint8Array]>()
   const errorOutput = createSignal<[Uint8Array]>()
   const exited = createSignal<[Exit]>()
   const failed = createSignal<[Error]>()
   let exit: Exit | null = null
   let failure: Error | null = null
-  child.stdout.on('data', output.tell)
-  child.stderr.on('data', errorOutput.tell)
-  child.on('exit', (code, signal) => {
+  let child: ChildProcess | null = null
+  try {
+    child = spawn(path, args, {
+      cwd: options.folder,
+      env: options.environment,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: options.group === true && process.platform !== 'win32',
+      windowsHide: true,
+    })
+  } catch (error) {
+    // Most refusals of the system are told by an event, a few at once.
+    failure = error as Error
+  }
+  // A program that can't be started for want of free files has no output at all.
+  child?.stdout?.on('data', output.tell)
+  child?.stderr?.on('data', errorOutput.tell)
+  child?.on('exit', (code, signal) => {
     exit = { code, signal }
     exited.tell(exit)
   })
-  const closed = new Promise<void>((done) => child.on('close', () => done()))
-  child.on('error', (error) => {
-    if (child.pid !== undefined) return
+  const closed = new Promise<void>((done) => (child ? child.on('close', () => done()) : done()))
+  child?.on('error', (error) => {
+    if (child?.pid !== undefined) return
     failure = error
     failed.tell(error)
   })
   return {
-    pid: child.pid ?? null,
+    pid: child?.pid ?? null,
     get failure() {
       return failure
     },
@@ -79,7 +86,7 @@ export function startProgram(path: string, args: readonly string[], options: Sta
     onExit: exited.on,
     closed,
     onFailed: failed.on,
-    kill: () => void child.kill('SIGKILL'),
+    kill: () => void child?.kill('SIGKILL'),
   }
 }
 

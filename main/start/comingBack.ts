@@ -1,6 +1,7 @@
 /**
  * The person turns to an application that runs already: by starting it again, or at the dock. They get the window that
- * they had, a new one when there is none, or what their link leads to.
+ * they had, a new one when there is none, or what their link leads to. Whoever comes while this run ends gets that from
+ * the next one.
  */
 import type { Clock } from '#core/clock.ts'
 import type { Shell, ShellWindow } from '#desktop/shell.ts'
@@ -10,7 +11,7 @@ import { comeForward } from '#main/windows/forward.ts'
 export interface ComingBackNeeds {
   shell: Pick<Shell, 'app'>
   clock: Clock
-  links: Pick<DeepLinks, 'takeDeepLinkArg'>
+  links: Pick<DeepLinks, 'initDeepLinks' | 'handleDeepLink' | 'takeDeepLinkArg'>
   quit: { isStopping(): boolean }
   /** The window that a command without a window of its own is meant for. */
   menuTargetWindow(): ShellWindow | null
@@ -20,14 +21,17 @@ export interface ComingBackNeeds {
 }
 
 const lookAgainMs = 500
+const mostLinks = 8
+const isLink = (word: string) => word.startsWith('ridavuz://')
 
 export function createComingBack(needs: ComingBackNeeds) {
   const { shell, clock, links, quit, menuTargetWindow, showAnyWindow, logError } = needs
   const { app } = shell
   let hasWindows = false
   let missed = false
-  /** The words of a start that came while this run was ending. */
-  let next: string[] | null = null
+  let over = false
+  /** The words of each start that came while this run was ending. */
+  let waiting: string[][] = []
 
   const show = (how: () => Promise<void>) => {
     if (hasWindows) how().catch((error) => logError('show window', error))
@@ -35,7 +39,7 @@ export function createComingBack(needs: ComingBackNeeds) {
   }
 
   function comeBack(words: string[]) {
-    if (quit.isStopping()) return wait(words)
+    if (over || quit.isStopping()) return wait(words)
     if (links.takeDeepLinkArg(words)) return
     show(async () => {
       const window = menuTargetWindow()
@@ -45,25 +49,39 @@ export function createComingBack(needs: ComingBackNeeds) {
 
   /** The next run takes it over, unless the person decides to stay in this one. */
   function wait(words: string[]) {
-    const first = next === null
-    next = words
-    if (first) clock.after(lookAgainMs, look)
+    waiting.push(words)
+    if (over) passOn()
+    else if (waiting.length === 1) clock.after(lookAgainMs, look)
   }
 
   function look() {
-    if (next === null) return
+    if (over) return
     if (quit.isStopping()) return void clock.after(lookAgainMs, look)
-    const words = next
-    next = null
-    comeBack(words)
+    const starts = waiting
+    waiting = []
+    for (const words of starts) comeBack(words)
+  }
+
+  /** All links, and what else the last start was told that was told anything. */
+  function passOn() {
+    const followed = waiting.flatMap((words) => words.find(isLink) ?? []).slice(0, mostLinks)
+    const others = waiting.map((words) => words.filter((word) => !isLink(word)))
+    app.relaunch({ arguments: [...(others.findLast((words) => words.length > 0) ?? []), ...followed] })
   }
 
   return {
+    /** What this start was for. A run that was ending may have passed on more than one link. */
+    begin(ownWords: readonly string[]) {
+      links.initDeepLinks(ownWords)
+      for (const link of ownWords.filter(isLink).slice(1)) links.handleDeepLink(link)
+    },
     listen() {
       app.onSecondInstance((start) => comeBack(start.arguments))
       app.onActivate(() => show(showAnyWindow))
+      // Until the browser has ended others may still come, and find this run holding the folder.
       app.onWillQuit(() => {
-        if (next !== null) app.relaunch({ arguments: next })
+        over = true
+        if (waiting.length > 0) passOn()
       })
     },
     /** From here on there are windows to show. */

@@ -22,6 +22,9 @@ const here = fileURLToPath(new URL('.', import.meta.url))
 const environment = process.env
 const words = process.argv.slice(2)
 
+// Who started us may stop reading what we say. That is no failure.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
 const build = readBuild(here)
 settleEnvironment(build, environment, console.warn)
 const userData = resolve(userDataFolder(environment))
@@ -41,7 +44,8 @@ const shellOptions = {
   name: build.name,
   version: build.version,
   arguments: words,
-  log: (line: string) => console.error(`[ridavuz] ${line}`),
+  // What a system lacks is worth a note; all else that the shell tells is a failure.
+  log: (line: string) => console[line.includes(': this system has no ') ? 'info' : 'error'](`[ridavuz] ${line}`),
   debugPort: build.packaged ? null : debugPort(environment),
 }
 const shell = createChromiumShell(shellOptions)
@@ -83,5 +87,5 @@ const host = createHost({
   pageFolder: join(here, 'renderer'),
   folder: build.packaged ? null : folderToOpen(words),
 })
-host.links.initDeepLinks(words)
+host.comingBack.begin(words)
 await runStartup(host)

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { pause } from '#core/clock.ts'
+import { createSignal } from '#core/signal.ts'
 import { createFakeShell, type Lack } from '#desktop/fake/fakeShell.ts'
 import { createComingBack } from './comingBack.ts'
 import { watchLastWindow } from './lastWindow.ts'
@@ -17,6 +18,11 @@ describe('the start', () => {
   test('opens what it was asked for, once there are windows', async () => {
     const { shell } = await startHost({ words: ['ridavuz://settings'] })
     expect(shell.windows.all().map(({ page }) => page.url)).toEqual(['app://ridavuz/index.html#/settings'])
+  })
+
+  test('follows all the links that an ending run has passed on', async () => {
+    const { shell } = await startHost({ words: ['ridavuz://settings', 'ridavuz://c/1', 'ridavuz://c/2'] })
+    expect(shell.windows.all().map(({ page }) => page.url)).toEqual(['app://ridavuz/index.html#/c/2'])
   })
 
   test('without a browser ends with an error, and with it the Engine that had begun before', async () => {
@@ -39,6 +45,15 @@ describe('the start', () => {
     const next = await startHost({ userData: first.userData })
     const folders = [...next.contexts.values()].map(({ folder }) => folder)
     expect([folders, next.programs.length]).toEqual([[one, two, one], 2])
+  })
+
+  test('looks after an Engine that a killed run left in a folder without a window', async () => {
+    const host = createTestHost()
+    host.leave(host.project('left'))
+    const started = host.begin()
+    await host.elapse(1000)
+    await started
+    expect(host.engines.allEngines().map(({ view }) => view.source)).toEqual(['launched', 'adopted'])
   })
 
   test('hears of another start meanwhile, and opens no window more for it', async () => {
@@ -69,28 +84,37 @@ describe('another start', () => {
 
   test('while this run ends is for the next one, or for this one after all when the person stays', async () => {
     const shell = createFakeShell()
+    const started = createSignal<[{ arguments: string[]; folder: string }]>()
+    const start = (...words: string[]) => started.tell({ arguments: words, folder: '/' })
     const heard: string[][] = []
     let stopping = true
     const comingBack = createComingBack({
-      shell,
+      shell: { app: Object.assign(Object.create(shell.app), { onSecondInstance: started.on }) },
       clock: shell.clock,
-      links: { takeDeepLinkArg: (words) => heard.push([...words]) > 0 },
+      links: { initDeepLinks() {}, handleDeepLink() {}, takeDeepLinkArg: (words) => heard.push([...words]) > 0 },
       quit: { isStopping: () => stopping },
       menuTargetWindow: () => null,
       showAnyWindow: async () => {},
       logError() {},
     })
     comingBack.listen()
-    await shell.person.startsAgain({ arguments: ['ridavuz://c/1'] })
+    start('ridavuz://c/1')
+    start('ridavuz://c/2')
     await shell.clock.advance(2_000)
     expect(heard).toEqual([])
     stopping = false
     await shell.clock.advance(500)
-    expect(heard).toEqual([['ridavuz://c/1']])
+    expect(heard).toEqual([['ridavuz://c/1'], ['ridavuz://c/2']])
+
     stopping = true
-    await shell.person.startsAgain({ arguments: ['ridavuz://c/2'] })
+    start('ridavuz://c/3')
+    start('/a/folder', 'ridavuz://c/4')
+    start()
+    // The shell still listens while it ends.
+    shell.app.onWillQuit(() => start('ridavuz://c/5'))
     await shell.app.exit(0)
-    expect(shell.seen.ending).toEqual({ code: 0, relaunch: { arguments: ['ridavuz://c/2'] } })
+    const links = ['ridavuz://c/3', 'ridavuz://c/4', 'ridavuz://c/5']
+    expect(shell.seen.ending).toEqual({ code: 0, relaunch: { arguments: ['/a/folder', ...links] } })
   })
 })
 

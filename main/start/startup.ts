@@ -64,6 +64,7 @@ export async function runStartup(host: Host) {
   }
   comingBack.windowsRestored()
   links.flushDeepLinks()
+  engines.takeOverLeftEngines().catch((error) => diagnostics.logError('engines left', error))
 
   /** There is nobody left to ask. */
   async function end(code: number) {

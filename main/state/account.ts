@@ -2,8 +2,11 @@
 import type { AccountPerson } from '#core/records/hostState.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
 
-/** Whether the account is still what it was when this was made. */
-export type AccountFence = () => boolean
+/**
+ * Whether an Engine says that the same person is signed in, by the same sign-in, as when this was made. All Engines share
+ * one account, so it need not be the Engine of then. False as well while it can't say.
+ */
+export type AccountFence = (engine: EngineSupervisor | null) => boolean
 
 export interface AccountView {
   signedIn: boolean

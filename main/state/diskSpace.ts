@@ -45,7 +45,16 @@ export function createDiskSpace({ clock, userData, folders, changed, statfs: loo
   }
 
   async function refreshDiskSpace(folder: string | null, force = false) {
-    if (folder !== null && (await readFreeSpace(folder, { force }))) changed(folder)
+    if (folder === null) return
+    // A window without a folder may have got its first one.
+    startDiskSpaceTimer()
+    if (await readFreeSpace(folder, { force })) changed(folder)
+  }
+
+  function startDiskSpaceTimer() {
+    if (ticking) return
+    ticking = true
+    clock.after(freshMs, tick)
   }
 
   function tick() {
@@ -60,10 +69,6 @@ export function createDiskSpace({ clock, userData, folders, changed, statfs: loo
     readFreeSpace,
     freeSpaceOf: (folder: string | null) => (folder === null ? null : (known.get(folder)?.free ?? null)),
     refreshDiskSpace,
-    startDiskSpaceTimer() {
-      if (ticking) return
-      ticking = true
-      clock.after(freshMs, tick)
-    },
+    startDiskSpaceTimer,
   }
 }

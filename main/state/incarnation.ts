@@ -1,6 +1,7 @@
 /**
- * A name for "this person, signed in like this, at this window's Engine". Work that began under one name must not end
- * under another, so whoever waits compares the names before and after.
+ * A name for "this person, by this sign-in, in this window". Work that began under one name must not end under another,
+ * so whoever waits compares the names before and after. That nobody can say for a moment who is signed in, or that the
+ * window goes to another Engine, changes no name: pages would learn of the new one too late.
  */
 import type { AccountFence } from './account.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
@@ -15,29 +16,18 @@ export interface IncarnationNeeds {
   uuid(): string
 }
 
-interface Incarnation {
-  engine: EngineSupervisor | null
-  person: string
-  holds: AccountFence
-  id: string
-}
-
 export function createIncarnations({ accountEngineFor, account, uuid }: IncarnationNeeds) {
-  const all = new WeakMap<WindowContext, Incarnation>()
+  const all = new WeakMap<WindowContext, { holds: AccountFence; id: string }>()
 
-  function accountIncarnation(window: WindowContext): string | null {
+  /** Null while nobody is signed in, or nobody can tell. */
+  return function accountIncarnation(window: WindowContext): string | null {
     const engine = accountEngineFor(window)
-    const person = account.accountIdOf(engine)
-    const old = all.get(window)
-    if (person !== null && old?.engine === engine && old.person === person && old.holds()) return old.id
-    all.delete(window)
-    if (person === null) return null
-    const holds = account.captureAccountFence(engine)
-    if (!holds()) return null
-    const id = uuid()
-    all.set(window, { engine, person, holds, id })
-    return id
+    if (account.accountIdOf(engine) === null) return null
+    let known = all.get(window)
+    if (!known?.holds(engine)) {
+      known = { holds: account.captureAccountFence(engine), id: uuid() }
+      all.set(window, known)
+    }
+    return known.id
   }
-
-  return { accountIncarnation, forget: (window: WindowContext) => void all.delete(window) }
 }

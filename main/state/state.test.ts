@@ -16,7 +16,7 @@ function createTestStates(options: FakeShellOptions & { root?: string } = {}) {
   /** What each Engine has read; undefined while it hasn't. */
   const read = new Map<EngineSupervisor | null, AccountPerson | null>()
   const free = { folder: 500, userData: 500 }
-  let authority = 0
+  let signIns = 0
   let ids = 0
   const states = createHostStates({
     ...all,
@@ -25,9 +25,10 @@ function createTestStates(options: FakeShellOptions & { root?: string } = {}) {
     account: {
       accountView: (engine) => ({ signedIn: !!read.get(engine), person: read.get(engine) ?? null }),
       accountIdOf: (engine) => read.get(engine)?.id ?? null,
-      captureAccountFence() {
-        const at = authority
-        return () => at === authority
+      captureAccountFence(engine) {
+        const signInAt = (at: EngineSupervisor | null) => `${read.get(at)?.id} ${signIns}`
+        const before = signInAt(engine)
+        return (now) => signInAt(now) === before
       },
       isAccountKnown: (engine) => read.has(engine),
     },
@@ -42,7 +43,7 @@ function createTestStates(options: FakeShellOptions & { root?: string } = {}) {
     ...all,
     states,
     free,
-    changesAuthority: () => void authority++,
+    signsInAgain: () => void signIns++,
     /** An Engine is ready, and later has read who is signed in. */
     ready: (folder: string) => all.engines.of(folder).becomes({ state: 'ready', source: 'launched' }),
     reads: (folder: string, person: AccountPerson | null) => void read.set(all.engines.of(folder), person),
@@ -85,21 +86,30 @@ describe('the person', () => {
 
   test('has another incarnation with each sign-in, and the same one until then', async () => {
     const all = createTestStates()
-    const folder = all.folder('one')
+    const [folder, other] = [all.folder('one'), all.folder('two')]
     const window = await all.open(folder)
     all.ready(folder)
     const incarnation = () => all.states.hostStateFor(window).account.incarnation
     all.reads(folder, ada)
     const first = incarnation()
     expect([incarnation(), all.states.accountIncarnation(window)]).toEqual([first, first])
-    all.reads(folder, bob)
+    // Whoever asks while nobody can tell (a hidden window tells of its work, say) must not end it.
+    all.forgets(folder)
+    expect([all.states.accountIncarnation(window), incarnation()]).toEqual([null, null])
+    all.reads(folder, ada)
+    expect(incarnation()).toBe(first)
+    all.windows.switchWindowFolder(window, other)
+    all.ready(other)
+    all.reads(other, ada)
+    expect(incarnation(), 'at another Engine').toBe(first)
+
+    all.reads(other, bob)
     const second = incarnation()
-    all.changesAuthority()
+    all.signsInAgain()
     const third = incarnation()
-    all.reads(folder, null)
+    all.reads(other, null)
     expect(incarnation()).toBeNull()
-    all.reads(folder, bob)
-    expect(new Set([first, second, third, incarnation(), null]).size).toBe(5)
+    expect(new Set([first, second, third, null]).size).toBe(4)
   })
 })
 

@@ -38,7 +38,7 @@ export function createHostStates(needs: HostStatesNeeds) {
   const { accountEngineFor, REPLAY_MODE } = engines
   const revisions = new WeakMap<WindowContext, number>()
   const lastPerson = createLastPerson(userData)
-  const { accountIncarnation, forget } = createIncarnations({ accountEngineFor, account, uuid: needs.uuid })
+  const accountIncarnation = createIncarnations({ accountEngineFor, account, uuid: needs.uuid })
   const disk = createDiskSpace({
     clock,
     userData,
@@ -69,13 +69,9 @@ export function createHostStates(needs: HostStatesNeeds) {
     const view = account.accountView(engine)
     const known = account.isAccountKnown(engine)
     const last = lastPerson.get()
-    if (view.person === null && !known && last) {
-      forget(window)
-      return { ...view, person: last, incarnation: null }
-    }
+    if (view.person === null && !known && last) return { ...view, person: last, incarnation: null }
     if (view.signedIn || (view.person === null && known)) lastPerson.set(view.person)
     const own = view.signedIn && view.person?.id === account.accountIdOf(engine)
-    if (!own) forget(window)
     return { ...view, incarnation: own ? accountIncarnation(window) : null }
   }
 

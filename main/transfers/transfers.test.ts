@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createWorld, json, type Sent } from '#main/bridge/testing/world.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 
@@ -150,7 +150,7 @@ test('a copy of a file is the whole file, or none', async () => {
 })
 
 test('a kept artifact is saved for the person and the run that it belongs to', async () => {
-  const { world, invoke, folder, person } = await start()
+  const { world, invoke, folder } = await start()
   const executionBinding = { workspaceId: 'w', capabilityVersion: 'v', executionAuthority: 'a' }
   const ref = { runId: 'run-1', artifactId: `artifact_${'0'.repeat(24)}`, executionBinding }
   const artifact = {
@@ -185,10 +185,16 @@ test('a kept artifact is saved for the person and the run that it belongs to', a
   }
   expect(world.shell.seen.dialogs).toEqual([])
 
+  // The window was out of sight, and is again while the person looks for a place.
   world.answers = () => answer()
+  world.fresh = false
   const path = join(folder, 'report.txt')
-  person.willAnswer(path)
-  expect(await save()).toBe('saved')
-  expect(world.shell.seen.dialogs[0]!.options).toEqual({ name: 'report.txt' })
+  const saved = save()
+  const { dialogs } = world.shell.seen
+  await vi.waitFor(() => expect(dialogs).toHaveLength(1))
+  world.fresh = false
+  await dialogs[0]!.answer(path)
+  expect(await saved).toBe('saved')
+  expect(dialogs[0]!.options).toEqual({ name: 'report.txt' })
   expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['hi', 0o600])
 })

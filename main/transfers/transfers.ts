@@ -20,13 +20,16 @@ export interface TransferNeeds {
   fence: RaiseFence
   forwardRequest: ForwardRequest
   accountIncarnation(window: WindowContext): string | null
+  /** Whether anybody can tell who is signed in; asks anew when that was long ago. */
+  isPersonKnown(window: WindowContext): Promise<boolean>
   logError(context: string, error: unknown): void
 }
 
 /** What one choice of a folder may write. */
 const budgetBytes = 134_217_728
 
-export function createTransfers({ shell, fence, forwardRequest, accountIncarnation, logError }: TransferNeeds) {
+export function createTransfers(needs: TransferNeeds) {
+  const { shell, fence, forwardRequest, accountIncarnation, isPersonKnown, logError } = needs
   const ask = ({ window }: WindowContext, name: string) => shell.dialogs.save(window, { name })
 
   /** A failure to write is an answer; the log has the reason. */
@@ -104,6 +107,7 @@ export function createTransfers({ shell, fence, forwardRequest, accountIncarnati
   return {
     handlers: {
       async 'vl:save-kept-artifact'(context, artifact, person, incarnation) {
+        await isPersonKnown(context)
         const before = fence(context)
         const guard = () =>
           before.person === person && before.holds('window', 'person') && accountIncarnation(context) === incarnation
@@ -113,6 +117,7 @@ export function createTransfers({ shell, fence, forwardRequest, accountIncarnati
         if (!found || !guard()) return 'failed'
         const path = await ask(context, found.name)
         if (path === null) return 'cancelled'
+        await isPersonKnown(context)
         return attempt('save kept artifact', () => writeExportFile(path, found.bytes, guard))
       },
       'vl:save-file-copy': saveFileCopy,

@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { createTestWindows } from './testing/windows.ts'
 import { readWindowState } from './windowFile.ts'
@@ -104,6 +105,29 @@ describe('the next start', () => {
     expect(fresh.windows.restorableWindows()).toEqual([{ workspace: fresh.folders.scratchFolder() }])
   })
 
+  test('finds a window again whose folder was away for one run, and forgets it once it was back and closed', async () => {
+    const all = createTestWindows()
+    const [one, two] = [all.folder('one'), all.folder('two')]
+    await all.open(one)
+    const { window } = await all.open(null)
+    all.windows.switchWindowFolder(all.contextOf(window), two)
+    const before = kept(all)
+    renameSync(two, `${two} away`)
+
+    const next = createTestWindows({ root: all.root })
+    const opened = next.windows.restoreWindows(next.windows.startFirstEngine())
+    await next.clock.advance(1_000)
+    expect(await opened).toHaveLength(1)
+    const other = await next.open(null)
+    expect([other.slot, kept(next)]).toEqual(['slot:1', [before[0], ['slot:1', null], before[1]]])
+    await next.shell.person.closes(other.window)
+    expect(kept(next)).toEqual(before)
+
+    renameSync(`${two} away`, two)
+    await next.shell.person.closes((await next.open(two)).window)
+    expect(kept(next)).toEqual([before[0]])
+  })
+
   test('puts the folder first that it was given', async () => {
     const all = createTestWindows()
     const [one, two, three] = [all.folder('one'), all.folder('two'), all.folder('three')]
@@ -129,6 +153,35 @@ describe('the next start', () => {
     expect(next.shell.windows.all()).toHaveLength(3)
   })
 })
+
+test.each([
+  ['the theme that a page has just stored', () => 'light', '#f4f7fc'],
+  ['the colours of the system when the page follows them', () => 'none', '#f4f7fc'],
+  ['what the files say when the page is slow', () => new Promise(() => {}), '#05070b'],
+])('a new window begins in %s', async (_, getItem, background) => {
+  const all = createTestWindows()
+  const folder = all.shell.app.pageStorage.folder
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, '1.log'), storedDark)
+  const { window } = await all.open(null)
+  expect(all.shell.seen.look(window).background).toBe('#05070b')
+  all.shell.pageOf(window).globals.localStorage = { getItem }
+  const opened = all.windows.createAppWindow(null)
+  await all.clock.advance(300)
+  expect(all.shell.seen.look(await opened).background).toBe(background)
+})
+
+/** The log of a browser's storage in which the theme is "dark". */
+const storedDark = (() => {
+  const key = '_app://ridavuz\0\x01ridavuz.theme'
+  const change = Buffer.from(`\x01${String.fromCharCode(key.length)}${key}\x05\x01dark`, 'latin1')
+  const head = Buffer.alloc(7 + 12)
+  head.writeUInt16LE(12 + change.length, 4)
+  head[6] = 1
+  head[7] = 1
+  head[15] = 1
+  return Buffer.concat([head, change])
+})()
 
 describe('a window that the browser refuses', () => {
   test('takes no other with it, and none at all is an error', async () => {

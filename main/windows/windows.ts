@@ -71,6 +71,8 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   /** For each window the moment in which the person sees it. */
   const seen = new WeakMap<ShellWindow, Promise<void>>()
   let restoring = false
+  /** Windows of the last run whose folder is away, on a disk that isn't plugged in, say. They may come back next time. */
+  let away: Required<OpenWindowEntry>[] = []
 
   shell.app.onWillQuit(() => {
     for (const context of contexts.values()) saveBounds(context)
@@ -78,6 +80,13 @@ export function createAppWindows(needs: AppWindowsNeeds) {
 
   const slotsInUse = (but?: WindowContext) =>
     new Set([...coming.keys(), ...liveContexts(contexts).flatMap((one) => (one === but ? [] : [one.slot]))])
+
+  /** A place for a window on this folder: one that waits for the folder, or else a free one. */
+  function freePlace(folder: string | null, taken: ReadonlySet<string>) {
+    const back = away.find(({ workspace }) => workspace === folder)
+    away = away.filter((entry) => entry !== back)
+    return freeSlotKey(folder, new Set([...taken, ...away.map(({ slot }) => slot)]))
+  }
 
   const otherWindowContexts = (context: WindowContext | null) =>
     liveContexts(contexts).filter((other) => other !== context)
@@ -89,7 +98,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     options: NewWindowOptions = {},
   ): Promise<ShellWindow> {
     const taken = slotsInUse()
-    const slot = options.slot && !taken.has(options.slot) ? options.slot : freeSlotKey(folder, taken)
+    const slot = options.slot && !taken.has(options.slot) ? options.slot : freePlace(folder, taken)
     const saved = readWindowState(userData)
     const own = saved.slots[slot]
     const source = own ?? (taken.size === 0 ? saved.primary : null)
@@ -99,13 +108,15 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     const { maximized, ...bounds } = own ? fitted : cascadeWindowBounds(fitted, others, areas)
     coming.set(slot, bounds)
     try {
+      const pages = liveContexts(contexts).map(({ window }) => window.page)
+      const background = await windowBackgroundColor(shell.app, pages, clock)
       return await shell.windows.open({
         url: `${needs.appEntryUrl}${hash}`,
         title: 'Ridavuz',
         bounds,
         maximized,
         minimumSize,
-        background: windowBackgroundColor(shell.app),
+        background,
         zoom: clampZoom(source?.zoomFactor),
         focus: options.focus ?? true,
         prepare(window) {
@@ -201,7 +212,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     if (restoring || quit.isQuitting()) return
     const open = new Map(liveContexts(contexts).map(({ slot, folder }) => [slot, { slot, workspace: folder }]))
     try {
-      saveOpenWindowList(userData, [...open.values()])
+      saveOpenWindowList(userData, [...open.values(), ...away])
     } catch {
       // The next start opens what was remembered before.
     }
@@ -228,7 +239,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     endWindowStreams(context)
     if (folder !== oldFolder) {
       context.folder = folder
-      if (oldFolder !== null) context.slot = freeSlotKey(folder, slotsInUse(context))
+      if (oldFolder !== null) context.slot = freePlace(folder, slotsInUse(context))
       saveOpenWindows()
     }
     services.resetBrowserScope(context, folder)
@@ -263,9 +274,12 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   /** The windows of the last run that can come back; `first` is a folder that this start was given. */
   function restorableWindows(first: string | null = null): OpenWindowEntry[] {
     const found = new Map<string, OpenWindowEntry>()
+    away = []
     for (const { slot = '', workspace } of readWindowState(userData).openWindows) {
+      if (found.has(slot)) continue
       const folder = workspace === null ? null : history.canonicalFolder(workspace)
-      if (!found.has(slot) && (folder !== null || workspace === null)) found.set(slot, { slot, workspace: folder })
+      if (folder !== null || workspace === null) found.set(slot, { slot, workspace: folder })
+      else away.push({ slot, workspace })
     }
     const entries = [...found.values()]
     if (first === null) return entries.length > 0 ? entries : [{ workspace: folders.defaultWindowFolder() }]

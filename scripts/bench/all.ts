@@ -1,6 +1,7 @@
 /** Measures everything in one run and prints a table that grows as it goes, each figure beside its bound. */
 import { virtualDisplay } from '../setup/display.mjs'
 import { measureApplication } from './application.ts'
+import { measureButtons } from './buttons.ts'
 import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
 import { measurePageBridge } from './pageBridge.ts'
@@ -16,6 +17,7 @@ const measures: (() => Promise<Figure[]>)[] = [
   () => measurePageBridge(10),
   measureConversation,
   measureView,
+  measureButtons,
 ]
 
 let over = 0

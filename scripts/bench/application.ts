@@ -34,12 +34,7 @@ async function measure(place: Place, display: string): Promise<Figure[]> {
   engine.end()
   return [
     { what: 'an event from the Engine to a page', value: median(delays), most: 5, unit: 'ms' },
-    {
-      what: 'one more window',
-      value: median(sizes.slice(1).map((size, at) => size - sizes[at]!)),
-      most: 40,
-      unit: 'MB',
-    },
+    { what: 'one more window', value: (sizes.at(-1)! - sizes[0]!) / (sizes.length - 1), most: 40, unit: 'MB' },
   ]
 }
 

@@ -12,22 +12,23 @@ export async function measureBridge(): Promise<Figure[]> {
   const started = await shell.app.start()
   if (started.kind === 'failed') throw new Error(started.message)
   const { page } = await open()
-  const times = (times: number, channel: string, ...values: unknown[]) =>
+  /** Milliseconds for one call. The page's clock is coarse: short ones are timed together, one after the other. */
+  const times = (rounds: number, together: number, channel: string, ...values: unknown[]) =>
     page.call(
-      `async (times, channel, values) => {
+      `async (rounds, together, channel, values) => {
         const taken = []
-        for (let round = 0; round < times; round++) {
+        for (let round = 0; round < rounds; round++) {
           const began = performance.now()
-          await port.invoke(channel, ...values)
-          taken.push(performance.now() - began)
+          for (let call = 0; call < together; call++) await port.invoke(channel, ...values)
+          taken.push((performance.now() - began) / together)
         }
         return taken
       }`,
-      [times, channel, values],
+      [rounds, together, channel, values],
     ) as Promise<number[]>
-  await times(100, 'echo', kilobyte)
-  const small = await times(500, 'echo', kilobyte)
-  const large = await times(30, 'large')
+  await times(10, 10, 'echo', kilobyte)
+  const small = await times(50, 10, 'echo', kilobyte)
+  const large = await times(30, 1, 'large')
   await end()
   return [
     { what: '1 KB from a page to the host and back', value: median(small), most: 2, unit: 'ms' },

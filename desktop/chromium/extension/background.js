@@ -15,7 +15,9 @@ chrome.windows.onFocusChanged.addListener(() => {
   }, 40)
 })
 
-chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => say('zoom', tabId, newZoomFactor))
+chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor, zoomSettings }) =>
+  say('zoom', tabId, newZoomFactor, zoomSettings.scope),
+)
 
 // Before this line its interfaces may be missing.
 say('began')

@@ -103,6 +103,9 @@ export function createFrames(page: Session, url: string): Frames {
   }
 
   join(page)
+  page.onEnded(() => {
+    for (const frame of frames.values()) frame.detached = true
+  })
   return {
     main,
     all: () => [...frames.values()],

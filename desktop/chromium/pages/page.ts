@@ -39,6 +39,8 @@ export interface PageNeeds {
   parked: Parked
   id: number
   url: string
+  /** How large it shows (1 by itself). */
+  zoom?: number
   window: () => ShellWindow | null
   ids: Promise<WindowIds>
   /** The text of the first script, for a page with this binding and secret. */
@@ -77,7 +79,12 @@ export function createPage(needs: PageNeeds): HeldPage {
   const wire = createWire({ clock, session, binding, secret, parked: needs.parked, page: frames, isMain })
   const worlds = createWorlds(session, frames, wire)
   const onConsole = hearConsole(session, secret)
-  const zoom = createZoom(needs.extension, needs.ids)
+  const zoom = createZoom({
+    extension: needs.extension,
+    ids: needs.ids,
+    factor: needs.zoom ?? 1,
+    onDocument: (hear) => frames.onDocument((frame) => frame === frames.main && hear()),
+  })
   const health = watchHealth(session, root, clock, () => crashed)
   const source = needs.firstScript(binding, secret)
   session.tell('Runtime.addBinding', { name: binding })

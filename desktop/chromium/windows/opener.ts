@@ -2,6 +2,7 @@
 import type { Protocol } from 'devtools-protocol'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
+import { unseenPage } from '#desktop/chromium/addresses.ts'
 import type { Extension } from '#desktop/chromium/browser/extension.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Rectangle } from '#desktop/shell.ts'
@@ -42,12 +43,15 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
   const unasked = createSignal<[Protocol.Target.TargetInfo]>()
   let expected: ((session: Session) => void) | null = null
   let turn: Promise<unknown> = Promise.resolve()
+  /** The page that nobody sees; it goes when there is one to see. */
+  let warming: string | null = null
 
   root.onAttached((session) => {
     const { type, url, openerId, targetId } = session.target!
     if (type !== 'page') return
     const take = expected
-    if (url.startsWith('devtools://')) session.tell('Runtime.runIfWaitingForDebugger')
+    if (url === unseenPage) warming = targetId
+    if (url.startsWith('devtools://') || url === unseenPage) session.tell('Runtime.runIfWaitingForDebugger')
     else if (take && !openerId) {
       expected = null
       try {
@@ -83,6 +87,8 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
       const made = Promise.all([extension.call(create, url, bounds, focus), came])
       const [found] = await Promise.race([made, late])
       known(found as WindowIds)
+      if (warming) root.tell('Target.closeTarget', { targetId: warming })
+      warming = null
       return found as WindowIds
     } catch (error) {
       expected = null

@@ -19,6 +19,7 @@ export function createOwnWindows({ running, clock, parked, firstScript }: Window
   async function open({ document, title, bounds, background, over }: OwnWindowOptions): Promise<OwnWindow> {
     const { root, extension, opener } = running()
     const closed = createSignal()
+    let gone = false
     const heard = createSignal<[unknown]>()
     const early: unknown[] = []
     const unsent: unknown[] = []
@@ -71,7 +72,9 @@ export function createOwnWindows({ running, clock, parked, firstScript }: Window
         session.onEnded(() => {
           off?.()
           pages.delete(held)
-          if (!closing) closed.tell()
+          if (closing) return
+          gone = true
+          closed.tell()
         })
         own = {
           send: (message) => (there ? held.wire.push('own', [message]) : void unsent.push(message)),
@@ -82,7 +85,12 @@ export function createOwnWindows({ running, clock, parked, firstScript }: Window
           },
           setBounds: placement.setBounds,
           focus: placement.focus,
-          onClosed: closed.on,
+          onClosed(hear) {
+            // The person may be faster than whoever opened it.
+            const told = gone ? createSignal() : closed
+            if (gone) queueMicrotask(told.tell)
+            return told.on(hear)
+          },
           async close() {
             closing = true
             if (session.ended) return

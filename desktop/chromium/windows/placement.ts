@@ -89,9 +89,10 @@ export function createPlacement(needs: PlacementNeeds): Placement {
     const { window: windowId } = await needs.ids
     if (!needs.closed()) await root.send('Browser.setWindowBounds', { windowId, bounds })
   }
-  async function setBounds({ x, y, width, height }: Partial<Rectangle>) {
+  async function setBounds(bounds: Partial<Rectangle>) {
     const whole = (value: number | undefined) => (value === undefined ? undefined : Math.round(value))
-    // Only a window in its normal state can be placed.
+    // Only a window in its normal state can be placed. What it isn't told is where it stood, not what it fills now.
+    const { x, y, width, height } = state === 'normal' ? bounds : { ...normal, ...bounds }
     if (state !== 'normal') await set({ windowState: 'normal' })
     await set({ left: whole(x), top: whole(y), width: whole(width), height: whole(height) })
   }

@@ -54,6 +54,7 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
             parked,
             id,
             url: options.url,
+            zoom: options.zoom,
             window: () => window,
             ids,
             firstScript: (binding, secret) => needs.firstScript(binding, secret, options.title),
@@ -82,8 +83,6 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
         },
       })
       if (options.maximized) await window!.maximize()
-      // Pages share their size, so a window without a wish of its own takes what the others have.
-      if (options.zoom && options.zoom !== 1) await window!.page.setZoom(options.zoom)
       return window!
     },
     all: () => [...open],

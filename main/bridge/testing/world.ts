@@ -60,6 +60,8 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
     answers: (_: Sent): object | Promise<object> => json({}),
     /** Who is signed in, as the Engine says; undefined while it can't say. */
     person: 'person-1' as string | null | undefined,
+    /** What was read of the account still counts. Otherwise it must be read again before anybody can tell. */
+    fresh: true,
     incarnation: randomUUID() as string,
     token: 'token-1' as string | null | Promise<string>,
     /** What a refused token is exchanged for. */
@@ -101,6 +103,12 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
       return Promise.race([world.answers(request) as Response, ended])
     }
 
+  const readAccount = () => {
+    world.fresh = world.person !== undefined
+    return world.fresh
+  }
+  const personNow = () => (world.fresh && world.person) || null
+
   const hostStateFor = (window: WindowContext): HostState => ({
     replay: false,
     engine: window.engine?.view ?? { state: 'stopped', source: null, commit: null, version: null, message: null },
@@ -129,10 +137,10 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
       ensureAccountEngine: async () => world.accountEngine,
     },
     account: {
-      accountIdOf: (engine) => (engine === world.accountEngine ? (world.person ?? null) : null),
-      confirmAccount: async () => world.person !== undefined,
+      accountIdOf: (engine) => (engine === world.accountEngine ? personNow() : null),
+      confirmAccount: async () => readAccount(),
       platformBaseUrl: () => new URL('https://platform.test'),
-      platformToken: async () => world.token,
+      platformToken: async () => (readAccount() ? world.token : null),
       refreshPlatformToken: async () => world.renewed,
       platformFetch: record('platform'),
       platformStreamFetch: record('platform'),
@@ -146,7 +154,7 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
     state: {
       hostStateFor,
       broadcastHostState: note('broadcastHostState', () => {}),
-      accountIncarnation: () => (world.person ? world.incarnation : null),
+      accountIncarnation: () => (personNow() ? world.incarnation : null),
       refreshDiskSpaceNow: async () => note('refreshDiskSpaceNow', () => {})(),
     },
     services: {

@@ -1,5 +1,5 @@
 /** What a supervisor needs, for tests: real processes with stand-ins, or a world in which nothing moves by itself. */
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { createTestClock, systemClock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
@@ -8,6 +8,7 @@ import { createRedaction } from '#main/secrets/redaction.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { type EngineNeeds, noEngineServices, systemEngineNeeds } from '#main/engine/needs.ts'
+import { engineRecordPath, engineStoreId, writeEngineRecord } from '#main/engine/records.ts'
 
 /** Problems that were reported, with all that was said about them. */
 export interface Told {
@@ -42,6 +43,9 @@ export function createRealWorld(executable: string, more: Partial<EngineNeeds> =
   })
   return { needs, folder, home, userData, told, secrets }
 }
+
+/** No process has ever had this number. */
+export const deadOwner = { owner: 2 ** 22 + 1 }
 
 export interface FakeProgram extends Program {
   ends(exit: Partial<Exit>): void
@@ -89,8 +93,16 @@ export function createStillWorld() {
     },
   })
   const ended = async (program: Program) => (program as FakeProgram).ends({ signal: 'SIGTERM' })
+  const { processes, environment } = real.needs
+  const executable = realpathSync(environment.RIDAVUZ_ENGINE_BIN!)
+  /** Processes of Engines that a killed host left working. */
+  const left = new Set<number>()
   real.needs.processes = {
-    ...real.needs.processes,
+    ...processes,
+    isProcessAlive: (pid) => left.has(pid) || processes.isProcessAlive(pid),
+    readProcessCommandLine: async (pid, path) =>
+      left.has(pid) ? { exe: null, argv: [executable, 'app-server'] } : processes.readProcessCommandLine(pid, path),
+    stopProcess: async (pid) => void left.delete(pid!),
     killEngineChild: ended,
     killProcessGroupNow: () => {},
     killNow: () => {},
@@ -101,6 +113,24 @@ export function createStillWorld() {
     clock,
     world,
     programs,
+    left,
+    /** An Engine that works on in a folder although its host was killed. */
+    leave(folder: string, pid = 800_000 + left.size) {
+      left.add(pid)
+      const store = engineStoreId(folder, environment)!
+      const path = engineRecordPath(real.userData, store, folder)
+      const endpoint = `http://127.0.0.1:${(pid % 10_000) + 1000}/`
+      writeEngineRecord(path, {
+        ...deadOwner,
+        endpoint,
+        token: `left ${pid}`,
+        pid,
+        workspace: folder,
+        store,
+        executable,
+      })
+      return path
+    },
     /** Moves time on in small steps; whatever waits for the machine itself gets its turn in each. */
     async elapse(ms: number, step = 50) {
       for (let gone = 0; gone <= ms; gone += step) {

@@ -48,6 +48,7 @@ export function createTestHost({ folder = null, words = [], ...options }: TestHo
     ...host,
     shell,
     programs: still.programs,
+    leave: still.leave,
     /** A real folder to work in. */
     project(name: string) {
       const path = join(still.home, name)
@@ -55,7 +56,7 @@ export function createTestHost({ folder = null, words = [], ...options }: TestHo
       return realpathSync(path)
     },
     begin() {
-      host.links.initDeepLinks(words)
+      host.comingBack.begin(words)
       return runStartup(host)
     },
     /** Moves time on; what waits for the machine itself gets its turn as well. */

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { snappyDecompress } from './snappy.ts'
 import { readStoredTheme, windowBackgroundColor } from './storedTheme.ts'
@@ -80,10 +81,12 @@ describe('the theme that the person chose', () => {
   })
 })
 
-test('without a chosen theme a window begins in the colours of the system, dark when that says nothing', () => {
+test('without a chosen theme a window begins in the colours of the system, dark when that says nothing', async () => {
   const pageStorage = { folder: '/nowhere', origin }
-  const colours = ([true, false, 'unsupported'] as const).map((dark) => windowBackgroundColor({ pageStorage, dark }))
-  expect(colours).toEqual(['#05070b', '#f4f7fc', '#05070b'])
+  const colours = ([true, false, 'unsupported'] as const).map((dark) =>
+    windowBackgroundColor({ pageStorage, dark }, [], createTestClock()),
+  )
+  expect(await Promise.all(colours)).toEqual(['#05070b', '#f4f7fc', '#05070b'])
 })
 
 test.each([

@@ -4,7 +4,8 @@
  */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AppLife } from '#desktop/shell.ts'
+import type { Clock } from '#core/clock.ts'
+import type { AppLife, Page } from '#desktop/shell.ts'
 import { readLevelDbLog, readLevelDbTable, type Visit } from './levelDb.ts'
 
 type Theme = 'light' | 'dark'
@@ -12,8 +13,29 @@ type Theme = 'light' | 'dark'
 const colours = { dark: '#05070b', light: '#f4f7fc' }
 const key = 'ridavuz.theme'
 
-export function windowBackgroundColor({ pageStorage, dark }: Pick<AppLife, 'pageStorage' | 'dark'>) {
-  return colours[readStoredTheme(pageStorage) ?? (dark === false ? 'light' : 'dark')]
+const patienceMs = 200
+
+/** `pages` are those that are open, if any. */
+export async function windowBackgroundColor(
+  { pageStorage, dark }: Pick<AppLife, 'pageStorage' | 'dark'>,
+  pages: readonly Page[],
+  clock: Clock,
+) {
+  const chosen = (await askTheme(pages, clock)) ?? readStoredTheme(pageStorage) ?? 'system'
+  return colours[chosen === 'system' ? (dark === false ? 'light' : 'dark') : chosen]
+}
+
+/** What a page has stored it knows at once; the files are up to a minute behind. Null when none can say. */
+async function askTheme(pages: readonly Page[], clock: Clock): Promise<Theme | 'system' | null> {
+  const page = pages.find(({ loading, crashed, closed }) => !loading && !crashed && !closed)
+  if (!page) return null
+  const answer = page.call('(key) => localStorage.getItem(key) ?? "none"', [key])
+  const found = await new Promise<unknown>((done) => {
+    const cancel = clock.after(patienceMs, () => done(null))
+    answer.then(done, () => done(null)).finally(cancel)
+  })
+  if (found === 'light' || found === 'dark') return found
+  return found === null ? null : 'system'
 }
 
 /** Null when the person has chosen none, or it can't be read. */

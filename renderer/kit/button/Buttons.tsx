@@ -10,25 +10,55 @@ import { type TooltipSide, withTooltip } from './withTooltip.tsx'
 
 type Click = (event: MouseEvent<HTMLButtonElement>) => void
 
-/** Whoever wants the button to wait for an answer says so with `loading`: here the answer counts for nothing. */
-const pressOnly = (onClick: Click | undefined) =>
-  onClick &&
-  ((event: MouseEvent<HTMLButtonElement>) => {
+interface PressProps extends Omit<ButtonPrimitiveProps, 'onClick' | 'pendingAnnouncement'> {
+  /** Whoever wants the button to wait for an answer says so with `loading`: what this returns counts for nothing. */
+  onClick?: Click
+}
+
+/**
+ * A page carries thousands of buttons. The browser's own, whose press nobody waits for, needs nothing of the kit but its
+ * attributes.
+ */
+function PressButton({ render, ...props }: PressProps): ReactNode {
+  return render ? <DrawnButton render={render} {...props} /> : <NativeButton {...props} />
+}
+
+function NativeButton({ disabled, focusableWhenDisabled, type = 'button', onClick, ...props }: PressProps): ReactNode {
+  const press: Click = (event) => {
+    if (disabled) event.preventDefault()
+    else onClick?.(event)
+  }
+  return (
+    <button
+      {...props}
+      data-slot="button"
+      data-disabled={disabled ? '' : undefined}
+      type={type}
+      disabled={disabled && !focusableWhenDisabled}
+      aria-disabled={(disabled && focusableWhenDisabled) || undefined}
+      onClick={press}
+    />
+  )
+}
+
+function DrawnButton({ onClick, ...props }: PressProps): ReactNode {
+  const press: Click = (event) => {
     try {
-      onClick(event)
+      onClick?.(event)
     } catch (error) {
-      // Nobody shows what the button itself would keep.
+      // Nobody shows what the button would keep.
       reportError(error)
     }
-  })
+  }
+  return <ButtonPrimitive {...props} onClick={press} />
+}
 
-export interface ButtonProps extends Omit<ButtonPrimitiveProps, 'onClick'> {
+export interface ButtonProps extends PressProps {
   /** One primary a view at most: the step the page is there for. */
   variant?: 'glass' | 'primary' | 'ghost' | 'danger'
   /** A spinner takes the icon's place, and the button can't be pressed. It keeps the focus. */
   loading?: boolean
   icon?: ReactNode
-  onClick?: Click
 }
 
 export function Button({
@@ -38,7 +68,6 @@ export function Button({
   disabled,
   className,
   children,
-  onClick,
   autoFocus,
   ref,
   ...props
@@ -50,7 +79,7 @@ export function Button({
   }, [takesFocus])
 
   return (
-    <ButtonPrimitive
+    <PressButton
       aria-busy={loading || undefined}
       {...props}
       ref={mergeRefs(own, ref)}
@@ -59,48 +88,33 @@ export function Button({
       data-loading={loading ? '' : undefined}
       disabled={disabled || loading}
       focusableWhenDisabled={loading}
-      onClick={pressOnly(onClick)}
     >
       {loading ? <span aria-hidden className={joinClasses(classes.spinner, styles.lead)} /> : null}
       {icon && !loading ? <span className={styles.lead}>{icon}</span> : null}
       {children}
-    </ButtonPrimitive>
+    </PressButton>
   )
 }
 
-export interface IconButtonProps extends Omit<ButtonPrimitiveProps, 'onClick' | 'children'> {
+export interface IconButtonProps extends Omit<PressProps, 'children'> {
   /** What it does, for the tooltip and for who can't see the icon. */
   label: string
   /** Its keys, as the tooltip shows them. */
   shortcut?: string
   icon: ReactNode
   tooltipSide?: TooltipSide
-  onClick?: Click
 }
 
-export function IconButton({
-  label,
-  shortcut,
-  icon,
-  tooltipSide,
-  className,
-  onClick,
-  ...props
-}: IconButtonProps): ReactNode {
+export function IconButton({ label, shortcut, icon, tooltipSide, className, ...props }: IconButtonProps): ReactNode {
   return withTooltip(
     label,
     true,
     undefined,
     shortcut,
     tooltipSide,
-    <ButtonPrimitive
-      {...props}
-      aria-label={label}
-      className={joinClasses(styles.iconButton, className)}
-      onClick={pressOnly(onClick)}
-    >
+    <PressButton {...props} aria-label={label} className={joinClasses(styles.iconButton, className)}>
       {icon}
-    </ButtonPrimitive>,
+    </PressButton>,
   )
 }
 

@@ -1,19 +1,8 @@
-import { Fragment, type ReactElement, type ReactNode } from 'react'
+import type { ReactElement } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Tooltip, type TooltipSide } from '#renderer/kit/tooltip/Tooltip.tsx'
 
-export type TooltipSide = 'top' | 'right' | 'bottom' | 'left'
-
-interface TooltipProps {
-  label: ReactNode
-  shortcut?: string
-  side?: TooltipSide
-  children: ReactElement
-}
-
-/** Holds the place of the tooltip until there is one. */
-function Tooltip({ children }: TooltipProps) {
-  return <Fragment>{children}</Fragment>
-}
+export type { TooltipSide }
 
 /** Says what an icon means, and why a control can't be used. What says both by itself gets none. */
 export function withTooltip(

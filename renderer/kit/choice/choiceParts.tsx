@@ -13,11 +13,11 @@ import {
 import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
 import { usePrimitive } from '#renderer/kit/core/react/usePrimitive.ts'
 import { splitRootProps } from '#renderer/kit/pickers/rootProps.ts'
-import { checkbox, type CheckboxOptions } from './checkbox.ts'
+import { checkbox, type CheckboxOptions } from './checkboxDefinition.ts'
 import { checkboxGroup, type CheckboxGroupOptions } from './checkboxGroup.ts'
-import { radio } from './radio.ts'
-import type { RadioGroupOptions, RadioProps as RadioOwnProps } from './radioGroup.ts'
-import { switchDefinition, type SwitchOptions } from './switch.ts'
+import { radio } from './radioDefinition.ts'
+import type { RadioGroupOptions, RadioProps as RadioOwnProps } from './radioController.ts'
+import { switchDefinition, type SwitchOptions } from './switchDefinition.ts'
 
 interface HiddenInputProps {
   handle: PrimitiveHandle

@@ -32,6 +32,8 @@ export const isSameCell = (a: GridCell | null, b: GridCell | null) => !!a && !!b
 
 const place = ({ row, col }: GridCell) => `${row}:${col}`
 
+export type GridFocus = ReturnType<typeof createGridFocus>
+
 export function createGridFocus<S extends object>(
   { store }: Pick<PrimitiveContext<Loose, S>, 'store'>,
   config: GridFocusConfig<S>,

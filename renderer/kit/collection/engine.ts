@@ -70,10 +70,9 @@ export interface VisibleData {
   readonly flat: readonly CollectionEntry[]
 }
 
-/** By key. Without a prototype: a row may well be called "constructor". */
-export type Listing = Readonly<Record<string, string>>
+export type Listing = ReadonlyMap<string, string>
 
-export const NOTHING_LISTED: Listing = Object.freeze(Object.create(null))
+export const NOTHING_LISTED: Listing = new Map()
 
 export type CollectionEngine = ReturnType<typeof createCollectionEngine>
 
@@ -325,13 +324,13 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
     const all = entries()
     const hiding = hides()
     const shown = byKey(all)
-    const codes: Record<string, string> = Object.create(null)
+    const codes = new Map<string, string>()
     const add = (key: string, value: Loose) => {
       const item = rendered.get(key)
       const isShown = !hiding || shown.has(key) || (!item?.el.isConnected && matches(key, memory.get(key) ?? { value }))
       const setSize = item?.meta().index === undefined ? '' : all.length
       const code = `${isShown ? '' : '-'}${setSize}${codeOf(key, value)}`
-      if (code || hiding) codes[key] = code
+      if (code || hiding) codes.set(key, code)
     }
     for (const [key, { value }] of memory) add(key, value)
     for (const items of [config.items(), config.emptyItems?.()]) {

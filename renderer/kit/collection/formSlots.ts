@@ -88,4 +88,3 @@ export const rootSlot = ({ focusOnSelfClick }: RootOptions) =>
       if (focusOnSelfClick && event.target === el) api.focus()
     },
   })
-

@@ -1,6 +1,6 @@
 /** What is in the browser's own text inputs, whoever puts it there: the person, the page's code, or a form reset. */
 import { listen } from '#renderer/kit/core/page/dom.ts'
-import type { Cleanup } from '#renderer/kit/core/types.ts'
+import type { Cleanup, PrimitiveStore } from '#renderer/kit/core/types.ts'
 import { afterFormReset } from './forms.ts'
 
 export type TextInput = HTMLInputElement | HTMLTextAreaElement
@@ -64,4 +64,20 @@ export function writeInputValue(input: TextInput, value: string, { asUser = fals
     nativeValue(input).set!.call(input, value)
     input.dispatchEvent(new Event('input', { bubbles: true, composed: true }))
   } else if (input.value !== value) input.value = value
+}
+
+/**
+ * Keeps the search text of a component in its field. What the person has just typed is left alone until the page, which may
+ * hold the text, has had its say.
+ */
+export function bindQueryInput(el: HTMLElement, store: PrimitiveStore<{ query: string }>): Cleanup {
+  let shown: string | undefined
+  const write = () => {
+    const { query } = store.get()
+    if (query === shown) return
+    shown = query
+    writeInputValue(el as HTMLInputElement, query)
+  }
+  write()
+  return store.subscribe(write)
 }

@@ -19,6 +19,7 @@ import { slotSelects } from '#renderer/kit/popup/slotSelects.ts'
 import { pushStoreListEntry } from '#renderer/kit/popup/storeBindings.ts'
 import type { CollectionEngine, ItemMeta, Listing } from './engine.ts'
 import type { CollectionItem } from './items.ts'
+import { diffListings } from './listing.ts'
 import type { SelectionController } from './selection.ts'
 
 export interface ListState {
@@ -69,7 +70,7 @@ export const insideItemSelects = slotSelects({
   ...ITEM_IGNORED_KEYS,
   highlighted: [],
   stop: [],
-  listing: ({ props }) => [props.item],
+  listing: { values: ({ props }) => [props.item], moved: diffListings },
 })
 
 export const optionIdOf = (id: string, key: string) => `${id}-option-${idFragment(key)}`
@@ -98,7 +99,8 @@ export function itemLiveAttrs(
   selected: boolean,
 ): Attributes {
   const { listbox } = api.internal
-  const isShown = key in listing ? !listing[key]!.startsWith('-') : listbox.matches(key, props)
+  const code = listing.get(key)
+  const isShown = code === undefined ? listbox.matches(key, props) : !code.startsWith('-')
   return {
     hidden: flag(!isShown),
     'aria-selected': selected ? 'true' : 'false',

@@ -2,6 +2,7 @@
 import { deriveStateFromState } from '#renderer/kit/core/state/derivations.ts'
 import { sameValue } from '#renderer/kit/core/state/equality.ts'
 import type { Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
+import type { ChangeDetector } from '#renderer/kit/popup/slotSelects.ts'
 import type { CollectionEngine, Listing } from './engine.ts'
 
 interface ListingState {
@@ -16,8 +17,9 @@ interface ListingOptions {
 }
 
 function isSameListing(a: Listing, b: Listing): boolean {
-  const keys = Object.keys(a)
-  return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key])
+  if (a.size !== b.size) return false
+  for (const [key, code] of a) if (b.get(key) !== code) return false
+  return true
 }
 
 /** Keeps the state's `listing` current: a code for each row. It stays the same object while no code differs. */
@@ -40,4 +42,10 @@ export function deriveListing<S extends ListingState>(
     },
     { live: false },
   )
+}
+
+/** Having no code and having an empty one are the same. */
+export const diffListings: ChangeDetector = (before: Listing, after: Listing, report) => {
+  for (const [key, code] of after) if ((before.get(key) ?? '') !== code) report(key)
+  for (const [key, code] of before) if (code && !after.has(key)) report(key)
 }

@@ -3,81 +3,86 @@
  * written straight to its element, and a row draws itself anew only when the page has read its state and that has changed.
  *
  * It does for rows what `slotSelects` and `directAttrs` do for any part, in one step for all rows of a list: with thousands
- * of them, the person would notice the difference.
+ * of them, a person notices the difference.
  */
 import { leasePart } from '#renderer/kit/core/parts/registry.ts'
 import { rawState } from '#renderer/kit/core/state/store.ts'
-import type {
-  Attributes,
-  Cleanup,
-  DirectAttributes,
-  Loose,
-  PartRecord,
-  PrimitiveStore,
-  SlotSelection,
-  StoreListener,
-} from '#renderer/kit/core/types.ts'
-import { type ChangeDetector, diffEntries } from '#renderer/kit/popup/slotSelects.ts'
-import type { Listing } from './engine.ts'
+import type { Attributes, Cleanup, Loose, PartRecord, PartView, StoreListener } from '#renderer/kit/core/types.ts'
+import { diffEntries } from '#renderer/kit/popup/slotSelects.ts'
+import { diffListings } from './listing.ts'
 
-interface RowSpec {
+type RowView = PartView<Loose>
+
+interface RowSpec<S extends object, View> {
   /** Keys of the state whose entries are rows: a row hears of its own. */
-  own: readonly string[]
+  own: readonly (keyof S & string)[]
   /** Keys that no row depends on. All others concern every row. */
   ignored: Readonly<Record<string, unknown>>
+  /** The attributes that follow the `own` keys, all of them. */
   names: readonly string[]
-  /** The attributes of these names. */
-  attrs(state: Loose, part: PartRecord): Attributes
+  attrs(state: S, row: View): Attributes
+  /** What a page may draw the row from. */
+  state(state: S, row: View): object
 }
 
-/** Having no code and having an empty one are the same. */
-const diffListings: ChangeDetector = (before: Listing, after: Listing, report) => {
-  for (const key in after) if ((before[key] ?? '') !== after[key]) report(key)
-  for (const key in before) if (before[key] && !(key in after)) report(key)
+/** The rows of one list, by key. */
+interface Rows {
+  writers: Map<string, StoreListener>
+  renderers: Map<string, Set<StoreListener>>
+  /** Rows whose state a page has read. */
+  read: Set<string>
 }
 
-const detectorOf = (key: string) => (key === 'listing' ? diffListings : diffEntries)
+export function rowUpdates<S extends object, View>(spec: RowSpec<S, View>) {
+  const { own, ignored, names } = spec
+  const attrsOf = (state: object, row: RowView) => spec.attrs(state as S, row as View)
+  const lists = new WeakMap<object, Rows>()
 
-export function rowUpdates({ own, ignored, names, attrs }: RowSpec): {
-  selects: SlotSelection
-  direct: DirectAttributes
-} {
-  const lists = new WeakMap<PrimitiveStore, Map<string, Set<StoreListener>>>()
+  function rowsOf(api: object): Rows {
+    let rows = lists.get(api)
+    if (!rows) lists.set(api, (rows = { writers: new Map(), renderers: new Map(), read: new Set() }))
+    return rows
+  }
 
-  /** The rows of one list, by key. */
-  function rowsOf(store: PrimitiveStore) {
-    const known = lists.get(store)
-    if (known) return known
-    const rows = new Map<string, Set<StoreListener>>()
-    lists.set(store, rows)
+  const followed = new WeakSet<Rows>()
+
+  function follow({ api, store }: PartRecord): Rows {
+    const rows = rowsOf(api)
+    if (followed.has(rows)) return rows
+    followed.add(rows)
+    const { writers, renderers, read } = rows
     let seen = rawState(store)
-    store.subscribe((liveOnly, internal, changed) => {
-      const [before, after] = [seen, rawState(store)]
+    store.subscribe((...change) => {
+      const [before, after, changed] = [seen, rawState(store), change[2]]
       seen = after
-      const notify = (listeners: Set<StoreListener> | undefined) => {
-        for (const listener of listeners ?? []) listener(liveOnly, internal, changed)
+      const render = (key: string) => {
+        for (const listener of [...(renderers.get(key) ?? [])]) listener(...change)
       }
-      if (!changed.length || changed.some((key) => !own.includes(key) && !(key in ignored))) {
-        for (const listeners of [...rows.values()]) notify(listeners)
+      if (!changed.length || changed.some((key) => !own.includes(key as never) && !(key in ignored))) {
+        for (const write of [...writers.values()]) write(...change)
+        for (const key of [...renderers.keys()]) render(key)
         return
       }
+      const look = (entry: unknown) => {
+        const key = entry as string
+        writers.get(key)?.(...change)
+        if (read.has(key)) render(key)
+      }
       for (const key of own) {
-        if (before[key] === after[key]) continue
-        detectorOf(key)(before[key], after[key], (row) => notify(rows.get(row as string)))
+        if (before[key] !== after[key]) (key === 'listing' ? diffListings : diffEntries)(before[key], after[key], look)
       }
     })
     return rows
   }
 
-  function subscribe({ store, key }: PartRecord, listener: StoreListener): Cleanup {
-    const rows = rowsOf(store)
-    const listeners = rows.get(key)
-    if (listeners) listeners.add(listener)
-    else rows.set(key, new Set([listener]))
+  function subscribe(part: PartRecord, listener: StoreListener): Cleanup {
+    const { renderers } = follow(part)
+    const { key } = part
+    const listeners = renderers.get(key) ?? new Set()
+    renderers.set(key, listeners.add(listener))
     return () => {
-      const left = rows.get(key)
-      left?.delete(listener)
-      if (!left?.size) rows.delete(key)
+      listeners.delete(listener)
+      if (!listeners.size && renderers.get(key) === listeners) renderers.delete(key)
     }
   }
 
@@ -85,9 +90,11 @@ export function rowUpdates({ own, ignored, names, attrs }: RowSpec): {
   const written = new WeakMap<HTMLElement, Attributes>()
 
   function attach(part: PartRecord, el: HTMLElement): Cleanup {
-    let before = written.get(el) ?? attrs(rawState(part.store), part)
+    const { key, store } = part
+    const { writers } = follow(part)
+    let before = written.get(el) ?? attrsOf(rawState(store), part)
     const write = () => {
-      const now = attrs(rawState(part.store), part)
+      const now = attrsOf(rawState(store), part)
       for (const name of names) {
         const value = now[name] ?? null
         if (value === (before[name] ?? null)) continue
@@ -98,13 +105,25 @@ export function rowUpdates({ own, ignored, names, attrs }: RowSpec): {
     }
     // The element was another row's.
     if (written.has(el)) write()
+    writers.set(key, write)
     const release = leasePart(part)
-    const stop = subscribe(part, write)
     return () => {
-      stop()
+      if (writers.get(key) === write) writers.delete(key)
       release()
     }
   }
 
-  return { selects: { selection: () => '', subscribe }, direct: { names, attach } }
+  return {
+    selects: { selection: () => '', subscribe },
+    direct: { names, attach },
+    state: (state: S, row: View): object => {
+      const { api, key } = row as RowView
+      return new Proxy<Loose>(spec.state(state, row), {
+        get(values, name) {
+          rowsOf(api).read.add(key)
+          return values[name]
+        },
+      })
+    },
+  }
 }

@@ -4,6 +4,7 @@ import { sameValue } from '#renderer/kit/core/state/equality.ts'
 import type { Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import type { CollectionEngine } from './engine.ts'
 import type { ItemToValue } from './items.ts'
+import { oncePerTask } from './once.ts'
 
 export interface SelectionOptions {
   value?: Loose
@@ -126,17 +127,8 @@ export function createSelectionController<O extends SelectionOptions, S extends 
     return known
   }
 
-  let queued = false
-
   /** Who shows the chosen labels looks again. */
-  function queueLabels() {
-    if (queued) return
-    queued = true
-    queueMicrotask(() => {
-      queued = false
-      store.set({ labels: listbox.labelsVersion() } as Partial<S>)
-    })
-  }
+  const queueLabels = oncePerTask(() => store.set({ labels: listbox.labelsVersion() } as Partial<S>))
 
   const isNamed = (key: string) => Boolean(listbox.labelOf(key))
 

@@ -4,7 +4,7 @@ import { publishControllerHandle } from '#renderer/kit/core/react/controllers.ts
 import { createParts, type PartElementProps } from '#renderer/kit/core/react/createParts.ts'
 import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
 import { usePrimitive } from '#renderer/kit/core/react/usePrimitive.ts'
-import { input, type InputOptions } from './input.ts'
+import { input, type InputOptions } from './inputElement.ts'
 import { inputGroup } from './inputGroup.ts'
 
 export type InputProps = PartElementProps<'input', InputOptions>

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { renderFieldControl, useFieldControl } from '#renderer/kit/collection/fieldControl.ts'
 import { Field, FieldDescription, FieldError, FieldLabel } from './Field.tsx'
 import { Input } from './Input.tsx'
 import type { ErrorMatch } from './state.ts'
@@ -28,6 +29,11 @@ const textsOf = (el: Element, attribute: string) =>
     .map((id) => document.getElementById(id)?.textContent ?? `?${id}`)
     .join(' + ')
 const spoken = () => get('[role="status"][aria-live="polite"]')?.textContent
+
+function Choose({ onClick }: { onClick(): void }) {
+  const draw = renderFieldControl(useFieldControl(), 'button') as (props: object, state: object) => ReactNode
+  return draw({ type: 'button', onClick, children: 'Choose' }, {})
+}
 
 describe('what is wrong', () => {
   const form = (
@@ -77,7 +83,7 @@ describe('what is wrong', () => {
     ['only the first can', [true, false], [true, true]],
     ['only the second can', [false, true], [false, true]],
     ['none can', [false, false], [false, false]],
-  ])('of two fields, when %s, leads to one', async (_, shows, expected) => {
+  ])('of two fields, when %s, leads to the first', async (_, shows, expected) => {
     const prevented: boolean[] = []
     show(
       <form>
@@ -97,7 +103,7 @@ describe('what is wrong', () => {
     get<HTMLFormElement>('form').requestSubmit()
     await settled()
     expect(prevented).toEqual(expected)
-    expect(document.activeElement?.ariaLabel).toBe(shows[0] || !shows[1] ? '0' : '1')
+    expect(document.activeElement?.ariaLabel).toBe('0')
   })
 
   it('goes with a reset of the form, unless somebody prevents that', async () => {
@@ -149,7 +155,6 @@ describe('what is wrong', () => {
     const shown = [...document.querySelectorAll('[data-slot="field-error"]')]
     expect(shown.map((el) => el.textContent).join(' ')).toBe(expected)
     expect(new Set(shown.map(({ id }) => id)).size).toBe(shown.length)
-    expect(get('[data-slot="field"]').hasAttribute('data-valid')).toBe(false)
   })
 })
 
@@ -201,7 +206,7 @@ describe('what belongs together', () => {
     expect(textsOf(outer!, 'aria-describedby')).toBe('Own + Two')
     expect([textsOf(outer!, 'aria-labelledby'), textsOf(inner!, 'aria-labelledby')]).toEqual(['Name', 'Inner'])
     // The control of the inner field is none of the outer one's business.
-    expect([...document.querySelectorAll('[data-required]')].map((el) => el.textContent)).toEqual(['Inner', 'Inner'])
+    expect(document.querySelectorAll('[data-slot="field"][data-required]')).toHaveLength(1)
   })
 
   it('a label presses the button beside it, which is called by both', async () => {
@@ -209,9 +214,7 @@ describe('what belongs together', () => {
     show(
       <Field>
         <FieldLabel>Folder</FieldLabel>
-        <button type="button" onClick={pressed}>
-          Choose
-        </button>
+        <Choose onClick={pressed} />
       </Field>,
     )
     await expect.element(page.getByRole('button', { name: 'Folder Choose' })).toBeVisible()

@@ -4,7 +4,7 @@ import { type TextInput, watchInputValue, writeInputValue } from '#renderer/kit/
 import { ensureModalityTracking } from '#renderer/kit/core/focus/modality.ts'
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import type { Cleanup, PrimitiveContext } from '#renderer/kit/core/types.ts'
-import { inputApiOf, inputAttrs } from './input.ts'
+import { inputApiOf, inputAttrs } from './inputElement.ts'
 
 interface GroupState {
   filled: boolean

@@ -31,6 +31,7 @@ function DataItems({ items, ...parts }: DataItemListProps): ReactNode {
         </Item>
       )
     }
+    // biome-ignore lint/suspicious/noArrayIndexKey: a separator is nothing but its place
     if (item.type === 'separator') return <Separator key={`separator-${at}`} />
     if (item.type === 'group') {
       return (

@@ -2,7 +2,7 @@
 import type { ComponentType } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { IconButton } from '#renderer/kit/button/IconButton.tsx'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { SearchIcon } from '#renderer/kit/icons/icons.ts'
 
 const Plain = ({ label }: { label: string }) => (

@@ -11,7 +11,7 @@ import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
 import { HiddenFormInputs } from '#renderer/kit/pickers/HiddenFormInputs.tsx'
 import { splitRootProps } from '#renderer/kit/pickers/rootProps.ts'
-import { listbox, type ListboxOptions } from './listbox.ts'
+import { listbox, type ListboxOptions } from './listboxDefinition.ts'
 
 export const {
   Item: ListboxItem,

@@ -50,6 +50,27 @@ const List = (props: ListboxProps) => (
   </>
 )
 
+const many = { multiple: true, items: items('a b c! d e f'), activation: 'automatic' as const }
+
+const ChoosingPage = () => {
+  const [value, setValue] = useState<string[]>([])
+  return (
+    <>
+      <List {...many} value={value} onValueChange={setValue} />
+      <button type="button" onClick={() => setValue(['f'])}>
+        Last
+      </button>
+    </>
+  )
+}
+
+const LetterForm = (props: ListboxProps) => (
+  <form>
+    <List items={items('a b c')} name="letter" {...props} />
+    <button type="reset">Reset</button>
+  </form>
+)
+
 describe('the focus', () => {
   it('comes in at the chosen row, moves over disabled ones, and comes back to where it was', async () => {
     show(<List items={items('a b! c d e')} defaultValue="c" activation="manual" />)
@@ -150,8 +171,6 @@ describe('one value', () => {
 })
 
 describe('several values', () => {
-  const many = { multiple: true, items: items('a b c! d e f'), activation: 'automatic' as const }
-
   it.each([
     ['{Shift>}{ArrowDown}{ArrowDown}{ArrowDown}{/Shift}', 'a b d e'],
     ['{Shift>}{ArrowDown}{ArrowDown}{ArrowUp}{/Shift}', 'a b'],
@@ -187,18 +206,7 @@ describe('several values', () => {
   })
 
   it('begins a range anew when the page has chosen', async () => {
-    const Page = () => {
-      const [value, setValue] = useState<string[]>([])
-      return (
-        <>
-          <List {...many} value={value} onValueChange={setValue} />
-          <button type="button" onClick={() => setValue(['f'])}>
-            Last
-          </button>
-        </>
-      )
-    }
-    show(<Page />)
+    show(<ChoosingPage />)
     await option('a').click()
     await page.getByRole('button', { name: 'Last' }).click()
     await option('d').click({ modifiers: ['Shift'] })
@@ -220,20 +228,14 @@ it('leaves to the page the keys that are none of its own', async () => {
 })
 
 it('goes with its form, one field for each value', async () => {
-  const Form = (props: ListboxProps) => (
-    <form>
-      <List items={items('a b c')} name="letter" {...props} />
-      <button type="reset">Reset</button>
-    </form>
-  )
   const sent = () => [...new FormData(document.querySelector('form')!)].map((field) => field.join('=')).join()
-  show(<Form defaultValue="b" />)
+  show(<LetterForm defaultValue="b" />)
   expect(sent()).toBe('letter=b')
   await option('c').click()
   expect(sent()).toBe('letter=c')
   await page.getByRole('button', { name: 'Reset' }).click()
   await vi.waitFor(() => expect([sent(), chosen()]).toEqual(['letter=b', 'b']))
-  show(<Form key="many" multiple defaultValue={['c', 'a']} />)
+  show(<LetterForm key="many" multiple defaultValue={['c', 'a']} />)
   expect(sent()).toBe('letter=c,letter=a')
 })
 

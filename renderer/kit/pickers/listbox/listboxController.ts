@@ -10,6 +10,7 @@ import { deriveListing } from '#renderer/kit/collection/listing.ts'
 import { clickLink } from '#renderer/kit/collection/listKeys.ts'
 import { EVERYTHING_MATCHES } from '#renderer/kit/collection/matching.ts'
 import { arrowKeyStep, firstValueLatch } from '#renderer/kit/collection/navigation.ts'
+import { oncePerTask } from '#renderer/kit/collection/once.ts'
 import { scrollIntoNearestView } from '#renderer/kit/collection/scrolling.ts'
 import {
   createSelectionController,
@@ -17,7 +18,7 @@ import {
   type SelectionState,
 } from '#renderer/kit/collection/selection.ts'
 import { isTypeaheadKey } from '#renderer/kit/overlay/typeahead.ts'
-import type { ListboxOptions } from './listbox.ts'
+import type { ListboxOptions } from './listboxDefinition.ts'
 import { rangeSelection } from './rangeSelection.ts'
 
 export interface ListboxState extends SelectionState, FormState {
@@ -45,14 +46,15 @@ type Details = Partial<ChangeReason>
 export function createListboxController(ctx: PrimitiveContext<ListboxOptions, ListboxState>) {
   const { store, options } = ctx
   const set = createControlledSetter(ctx)
-  const root = () => ctx.element('root')
-  const formElement = () => ctx.element('form-input')
+  const root = () => ctx.element('root', '')
+  const formElement = () => ctx.element('form-input', '')
   const isDisabled = () => isDisabledState(store.get())
   const toKey = (value: Loose) => itemKeyOf(value, options().itemToValue)
 
   /** Whether the focus is inside. */
   let active = false
   let lastFocused: string | null = null
+  const queueStop = oncePerTask(() => updateStop())
 
   const listbox = createCollectionEngine(
     {
@@ -83,17 +85,7 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
 
   const isFirstClaim = firstValueLatch<string>()
   let claimed: string | null = null
-  let queued = false
   let wasShown = false
-
-  function queueStop() {
-    if (queued) return
-    queued = true
-    queueMicrotask(() => {
-      queued = false
-      updateStop()
-    })
-  }
 
   function updateStop() {
     const stop = findStop()
@@ -301,7 +293,9 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
     /** Adds what can be chosen and isn't yet. */
     selectAll(details?: Details): boolean {
       if (!store.get().multiple) return false
-      const missing = listbox.entries().filter((entry) => !entry.disabled && !selection.isSelected(entry.key, entry.value))
+      const missing = listbox
+        .entries()
+        .filter((entry) => !entry.disabled && !selection.isSelected(entry.key, entry.value))
       if (!missing.length) return false
       return changeValue([...selection.values(), ...missing.map((entry) => entry.value)], details)
     },

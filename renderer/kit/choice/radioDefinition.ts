@@ -13,7 +13,7 @@ import {
   type RadioGroupState,
   radioStateAttrs,
   radioView,
-} from './radioGroup.ts'
+} from './radioController.ts'
 
 const settingsOf = ({ disabled, readOnly, required, name, form }: RadioGroupOptions) => ({
   disabled: Boolean(disabled),
@@ -147,3 +147,5 @@ export const radio = definePrimitive({
     }),
   }),
 })
+
+export const radioSlots = radio.slots

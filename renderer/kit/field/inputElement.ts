@@ -34,14 +34,18 @@ export function createInputApi(ctx: PrimitiveContext<InputOptions, InputState>) 
   /** What the kit itself writes is no news. */
   let writing = false
 
-  function write(value: string, { asUser = false } = {}) {
-    if (!element || element.value === value) return
+  function quietly(run: () => void) {
     writing = true
     try {
-      writeInputValue(element, value, { asUser })
+      run()
     } finally {
       writing = false
     }
+  }
+
+  function write(value: string, { asUser = false } = {}) {
+    const el = element
+    if (el && el.value !== value) quietly(() => writeInputValue(el, value, { asUser }))
   }
 
   function setValue(value: string, { reason = 'imperative', event }: Partial<ChangeReason> = {}): boolean {
@@ -54,8 +58,9 @@ export function createInputApi(ctx: PrimitiveContext<InputOptions, InputState>) 
     const before = store.get().value
     if (writing || el.value === before || set('value', el.value, { reason: 'input-change', event })) return
     if ((event as InputEvent).isComposing) {
-      // The text is the input method's until it is done. React, which would put it back, takes it as its own this way.
-      write(el.value)
+      // The text is the input method's until it is done. React would put it back, had it not written it itself.
+      const text = el.value
+      quietly(() => (el.value = text))
       return
     }
     const caret = el.selectionStart

@@ -155,11 +155,11 @@ export const listbox = definePrimitive({
         ignored: ignoreItemKeysBut('disabled', 'formDisabled'),
         names: [...ITEM_LIVE_NAMES, 'tabindex'],
         attrs: liveAttrs,
-      }),
-      state: ({ highlighted }, row) => ({
-        highlighted: highlighted === row.key,
-        selected: isRowSelected(row),
-        disabled: isRowDisabled(row),
+        state: ({ highlighted }, row) => ({
+          highlighted: highlighted === row.key,
+          selected: isRowSelected(row),
+          disabled: isRowDisabled(row),
+        }),
       }),
       attrs: (state, row) => ({ ...itemAttrs(row, isRowDisabled(row)), ...liveAttrs(state, row) }),
       on: {

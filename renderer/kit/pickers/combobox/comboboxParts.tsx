@@ -1,0 +1,83 @@
+/** The parts of a combobox, for pages that lay it out themselves. */
+import type { ReactNode } from 'react'
+import { createParts, type PartElementProps } from '#renderer/kit/core/react/createParts.ts'
+import { useRootHandle } from '#renderer/kit/core/react/handle.ts'
+import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
+import { renderFieldControl, useFieldControl } from '#renderer/kit/collection/fieldControl.ts'
+import type { CollectionItem } from '#renderer/kit/collection/items.ts'
+import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
+import { ListPopup, type ListPopupProps, PopupListRoot } from '#renderer/kit/pickers/popupList/popupListParts.tsx'
+import { type ComboboxOptions, combobox } from './comboboxDefinition.ts'
+
+export const {
+  Label: ComboboxLabel,
+  Trigger: ComboboxTrigger,
+  Item: ComboboxItem,
+  ItemIndicator: ComboboxItemIndicator,
+  Group: ComboboxGroup,
+  GroupLabel: ComboboxGroupLabel,
+  Separator: ComboboxSeparator,
+  Status: ComboboxStatus,
+  Clear: ComboboxClear,
+  Arrow: ComboboxArrow,
+} = createParts(combobox, {
+  label: 'label',
+  trigger: 'button',
+  item: 'div',
+  'item-indicator': 'span',
+  group: 'div',
+  'group-label': 'div',
+  separator: 'div',
+  status: 'div',
+  clear: 'button',
+  arrow: 'div',
+})
+
+export interface ComboboxRootProps extends ComboboxOptions {
+  children?: ReactNode
+}
+
+const notInLabels = new Set([ComboboxItemIndicator])
+
+export const ComboboxRoot = (props: ComboboxRootProps): ReactNode => (
+  <PopupListRoot {...props} primitive={combobox} popup={ComboboxPopup} notInLabels={notInLabels} />
+)
+
+export function ComboboxInput({ render, ...props }: PartElementProps<'input'>): ReactNode {
+  const field = useFieldControl()
+  return renderPart(combobox, 'input', {}, { ...props, render: renderFieldControl(field, 'input', render) }, 'input')
+}
+
+/** Without children: the rows that were given as data. */
+export const ComboboxPopup = ({ children = drawList, ...props }: ListPopupProps): ReactNode => (
+  <ListPopup {...props} primitive={combobox}>
+    {children}
+  </ListPopup>
+)
+
+const drawList = ({ items }: { items: readonly CollectionItem[] }) => items.length > 0 && <ComboboxList />
+
+export function ComboboxList({ children, ...props }: PartElementProps<'div'>): ReactNode {
+  return renderPart(combobox, 'list', {}, { ...props, children: children ?? drawItems })
+}
+
+const drawItems = ({ items }: { items: readonly CollectionItem[] }) => <ComboboxItems items={items} />
+
+const parts = {
+  Item: ComboboxItem,
+  Group: ComboboxGroup,
+  GroupLabel: ComboboxGroupLabel,
+  Separator: ComboboxSeparator,
+}
+
+export function ComboboxItems({ items }: { items: readonly CollectionItem[] }): ReactNode {
+  const { api } = useRootHandle(combobox)
+  return <DataItemList items={items} keyOf={api.internal.keyOf} {...parts} />
+}
+
+/** What is said in place of rows. A function is called whether there are any or not. */
+export function ComboboxEmpty({ children, ...props }: PartElementProps<'div'>): ReactNode {
+  const whenEmpty = ({ empty }: { empty: boolean }) => empty && (children as ReactNode)
+  const drawn = typeof children === 'function' ? children : whenEmpty
+  return renderPart(combobox, 'empty', {}, { ...props, children: drawn })
+}

@@ -1,0 +1,120 @@
+import { cloneElement, type ReactElement, type ReactNode, useLayoutEffect, useState } from 'react'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
+import { type PrimitiveHandle, PrimitiveProvider } from '#renderer/kit/core/react/handle.ts'
+import { portalTo, usePortalContainer } from '#renderer/kit/core/react/portal.ts'
+import { partAttributes } from '#renderer/kit/core/react/renderPart.ts'
+import { usePrimitive } from '#renderer/kit/core/react/usePrimitive.ts'
+import type { PopupApi } from '#renderer/kit/popup/types.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
+import { tooltip } from './definition.ts'
+import { tooltipContentId, tooltipIsLabel } from './naming.ts'
+import styles from './tooltip.module.css'
+import type { TooltipOptions, TooltipState } from './tooltipBehavior.ts'
+import { TooltipContent } from './tooltipParts.tsx'
+import { watchPlace } from './watchPlace.ts'
+
+type Handle = PrimitiveHandle<TooltipOptions, TooltipState, PopupApi>
+
+export type TooltipSide = 'top' | 'right' | 'bottom' | 'left'
+
+export interface TooltipProps {
+  label: ReactNode
+  /** Keys, as a person reads them. */
+  shortcut?: string
+  side?: TooltipSide
+  /** Asked each time: false keeps it closed. */
+  shouldOpen?(): boolean
+  /** What it is about: one element that takes a ref. */
+  children: ReactElement
+}
+
+/**
+ * Says what an icon means, or what there was no room for. Every icon button has one, so one that is closed must cost next
+ * to nothing: its popup is made when it opens, and nothing here listens to its state.
+ */
+export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children }: TooltipProps): ReactNode {
+  const [shows, setShows] = useState(false)
+  const [, setNames] = useState(false)
+  const handle: Handle = usePrimitive<TooltipOptions, TooltipState, PopupApi>(tooltip, {
+    onOpenChange(open, details) {
+      if (open && shouldOpen?.() === false) details.cancel()
+      else if (open) setShows(true)
+    },
+    onOpenChangeComplete(open) {
+      if (!open) setShows(false)
+    },
+  })
+  const control = children as ReactElement<ElementProps>
+  const { props } = control
+  const trigger = partAttributes(handle, 'trigger', {}, props)
+  // Who has heard the name of a button needn't hear it again.
+  const repeats = props['aria-label'] === label && !shortcut
+  const description = repeats ? undefined : trigger['aria-describedby']
+  const words = (
+    <>
+      {label}
+      {shortcut ? (
+        <kbd className="key" data-cap="">
+          {shortcut}
+        </kbd>
+      ) : null}
+    </>
+  )
+  return (
+    <>
+      {cloneElement(control, {
+        ...trigger,
+        'aria-describedby': joinClasses(props['aria-describedby'], description) || undefined,
+      })}
+      {shows ? (
+        <OpenTooltip handle={handle} side={side}>
+          {words}
+        </OpenTooltip>
+      ) : repeats ? null : (
+        <ClosedTooltip handle={handle} onNames={setNames}>
+          {words}
+        </ClosedTooltip>
+      )}
+    </>
+  )
+}
+
+interface ClosedTooltipProps {
+  handle: Handle
+  /** Whether the control is called by these words, for want of a name of its own. */
+  onNames(names: boolean): void
+  children: ReactNode
+}
+
+/** The words alone: the control refers to them, so that they are heard where they aren't seen. */
+function ClosedTooltip({ handle, onNames, children }: ClosedTooltipProps) {
+  const { instance } = handle
+  useLayoutEffect(() => instance.subscribe(() => onNames(tooltipIsLabel(instance.get()))), [instance, onNames])
+  const words = (
+    <div hidden role="tooltip" id={tooltipContentId(instance.id)}>
+      {children}
+    </div>
+  )
+  return portalTo(words, usePortalContainer())
+}
+
+interface OpenTooltipProps {
+  handle: Handle
+  side: TooltipSide
+  children: ReactNode
+}
+
+function OpenTooltip({ handle, side, children }: OpenTooltipProps) {
+  useLayoutEffect(() => {
+    const trigger = handle.api.internal.triggerElement()
+    return trigger ? watchPlace(trigger, () => handle.api.close({ focus: false })) : undefined
+  }, [handle])
+  return (
+    <PrimitiveProvider handle={handle}>
+      <TooltipContent className={joinClasses(classes.overlay, styles.tooltip)} side={side} sideOffset={6}>
+        {children}
+      </TooltipContent>
+    </PrimitiveProvider>
+  )
+}
