@@ -36,7 +36,7 @@ export function createRunning() {
           root,
           extension,
           opener,
-          policy: applyPolicy(root, extension),
+          policy: applyPolicy(root, extension, needs.log),
           ground: createGround(root, needs.profileFolder),
         }
       },

@@ -91,6 +91,26 @@ test('knows its place and state, whoever changes them', async () => {
   await poll(() => [window.visible, window.minimized, window.focused]).toEqual([true, false, true])
 })
 
+test('placed anew while it is maximised, it keeps what it was not told from where it stood', async () => {
+  const window = await desktop.open({ bounds: { x: 100, y: 110, width: 700, height: 500 }, maximized: true })
+  await poll(() => window.maximized).toBe(true)
+  await window.setBounds({ x: 200, width: 750 })
+  await poll(() => [window.maximized, window.normalBounds]).toEqual([false, { x: 200, y: 110, width: 750, height: 500 }])
+})
+
+test('shows its page in a size of its own, which stays through new documents', async () => {
+  const [large, plain] = [await desktop.open({ zoom: 1.5 }), await desktop.open()]
+  const sizes = () => Promise.all([large, plain].map(({ page }) => page.call('() => devicePixelRatio')))
+  await poll(sizes).toEqual([1.5, 1])
+  const heard: number[] = []
+  plain.page.onZoom((factor) => void heard.push(factor))
+  await Promise.all([1.1, 1.2, 0.8].map(plain.page.setZoom))
+  expect(await sizes()).toEqual([1.5, expect.closeTo(0.8)])
+  for (const { page } of [large, plain]) await page.reload()
+  await poll(sizes).toEqual([1.5, expect.closeTo(0.8)])
+  expect([large.page.zoom, plain.page.zoom, heard]).toEqual([1.5, 0.8, [1.1, 1.2, 0.8]])
+})
+
 test('is never smaller than its page can be', async () => {
   const window = await desktop.open({ minimumSize: { width: 600, height: 400 } })
   person('wmctrl', '-r', 'First', '-e', '0,-1,-1,300,450')

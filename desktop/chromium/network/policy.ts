@@ -11,22 +11,30 @@ export interface Policy {
   setMicrophone(allowed: boolean): Promise<void>
 }
 
-export function applyPolicy(root: Session, extension: Extension): Policy {
-  // The profile is known as soon as the extension runs in it; no page is there before.
-  void extension.ready.then(() => {
-    const browserContextId = extension.profile
-    root.tell('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true, browserContextId })
-    // Naming those that are granted refuses all others.
-    root.tell('Browser.grantPermissions', { origin: pageOrigin, permissions: ['durableStorage'], browserContextId })
-  })
+export function applyPolicy(root: Session, extension: Extension, log: (line: string) => void): Policy {
+  /** Some versions don't know the profile that they started with by its name; to them it is the one without a name. */
+  async function order(
+    method: 'Browser.setDownloadBehavior' | 'Browser.grantPermissions' | 'Browser.setPermission',
+    what: object,
+  ) {
+    await extension.ready
+    try {
+      await root.send(method, { ...what, browserContextId: extension.profile } as never)
+    } catch {
+      await root.send(method, what as never)
+    }
+  }
+  const refused = (error: Error) => log(`desktop: the browser doesn't take our rules for pages: ${error.message}`)
+  // No page is there before these.
+  void order('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }).catch(refused)
+  // Naming those that are granted refuses all others.
+  void order('Browser.grantPermissions', { origin: pageOrigin, permissions: ['durableStorage'] }).catch(refused)
   return {
-    async setMicrophone(allowed) {
-      await root.send('Browser.setPermission', {
+    setMicrophone: (allowed) =>
+      order('Browser.setPermission', {
         permission: { name: 'microphone' },
         setting: allowed ? 'granted' : 'denied',
         origin: pageOrigin,
-        browserContextId: extension.profile,
-      })
-    },
+      }),
   }
 }

@@ -19,10 +19,6 @@ interface PressProps extends Omit<ButtonPrimitiveProps, 'onClick' | 'pendingAnno
  * A page carries thousands of buttons. The browser's own, whose press nobody waits for, needs nothing of the kit but its
  * attributes.
  */
-function PressButton({ render, ...props }: PressProps): ReactNode {
-  return render ? <DrawnButton render={render} {...props} /> : <NativeButton {...props} />
-}
-
 function NativeButton({ disabled, focusableWhenDisabled, type = 'button', onClick, ...props }: PressProps): ReactNode {
   const press: Click = (event) => {
     if (disabled) event.preventDefault()
@@ -53,6 +49,8 @@ function DrawnButton({ onClick, ...props }: PressProps): ReactNode {
   return <ButtonPrimitive {...props} onClick={press} />
 }
 
+const pressable = ({ render }: PressProps) => (render ? DrawnButton : NativeButton)
+
 export interface ButtonProps extends PressProps {
   /** One primary a view at most: the step the page is there for. */
   variant?: 'glass' | 'primary' | 'ghost' | 'danger'
@@ -78,8 +76,9 @@ export function Button({
     if (takesFocus && own.current) focusQuietly(own.current)
   }, [takesFocus])
 
+  const Pressable = pressable(props)
   return (
-    <PressButton
+    <Pressable
       aria-busy={loading || undefined}
       {...props}
       ref={mergeRefs(own, ref)}
@@ -92,7 +91,7 @@ export function Button({
       {loading ? <span aria-hidden className={joinClasses(classes.spinner, styles.lead)} /> : null}
       {icon && !loading ? <span className={styles.lead}>{icon}</span> : null}
       {children}
-    </PressButton>
+    </Pressable>
   )
 }
 
@@ -106,15 +105,16 @@ export interface IconButtonProps extends Omit<PressProps, 'children'> {
 }
 
 export function IconButton({ label, shortcut, icon, tooltipSide, className, ...props }: IconButtonProps): ReactNode {
+  const Pressable = pressable(props)
   return withTooltip(
     label,
     true,
     undefined,
     shortcut,
     tooltipSide,
-    <PressButton {...props} aria-label={label} className={joinClasses(styles.iconButton, className)}>
+    <Pressable {...props} aria-label={label} className={joinClasses(styles.iconButton, className)}>
       {icon}
-    </PressButton>,
+    </Pressable>,
   )
 }
 

@@ -145,31 +145,33 @@ describe('the styled button', () => {
       <form onSubmit={submitted}>
         <Button>Plain</Button>
         <Button type="submit">Save</Button>
+        <IconButton label="Search" type="submit" icon={<SearchIcon />} />
       </form>,
     )
-    await page.getByRole('button', { name: 'Plain' }).click()
-    expect(submitted).not.toHaveBeenCalled()
-    await page.getByRole('button', { name: 'Save' }).click()
-    expect(submitted).toHaveBeenCalledTimes(1)
+    const counts: number[] = []
+    for (const name of ['Plain', 'Save', 'Search']) {
+      await page.getByRole('button', { name }).click()
+      counts.push(submitted.mock.calls.length)
+    }
+    expect(counts).toEqual([0, 1, 2])
   })
 
-  it('never turns busy by itself, and lets a fault in the page be heard', async () => {
+  it.each([
+    ['a button', undefined],
+    ['another element', <div key="1" />],
+  ])('as %s is never busy by itself, and lets a fault of the page be heard', async (_, render) => {
     const heard = vi.fn((event: ErrorEvent) => event.preventDefault())
     window.addEventListener('error', heard)
-    show(<IconButton label="Search" icon={<SearchIcon />} onClick={() => new Promise(() => {}) as never} />)
-    const search = page.getByRole('button', { name: 'Search' })
-    await search.click()
+    const search = (onClick: () => unknown) =>
+      show(<IconButton label="Search" icon={<SearchIcon />} render={render} onClick={onClick as () => void} />)
+    search(() => new Promise(() => {}))
+    element().click()
+    await settled()
     expect(element().ariaBusy).toBe(null)
-    show(
-      <IconButton
-        label="Search"
-        icon={<SearchIcon />}
-        onClick={() => {
-          throw new Error('no')
-        }}
-      />,
-    )
-    await search.click()
+    search(() => {
+      throw new Error('no')
+    })
+    element().click()
     window.removeEventListener('error', heard)
     expect(heard.mock.calls[0]![0].message).toContain('no')
   })

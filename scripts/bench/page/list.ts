@@ -1,0 +1,97 @@
+/** Runs in a page: long lists of the kit beside rows that React alone draws and remembers, with keys pressed in each. */
+import { createElement as h, memo, type ReactNode, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { flushSync } from 'react-dom'
+import { Command, CommandInput, CommandItem, CommandList } from '#renderer/kit/pickers/command/Command.tsx'
+import { Listbox } from '#renderer/kit/pickers/listbox/Listbox.tsx'
+
+const rows = Array.from({ length: 5000 }, (_, at) => ({ value: `row-${at}`, label: `Row ${at.toString(2)}` }))
+
+interface PlainRowProps {
+  id: string
+  label: string
+  selected?: boolean
+  hidden?: boolean
+}
+
+/** The attributes that a row of the kit changes, and nothing else. */
+const PlainRow = memo(({ id, label, selected = false, hidden = false }: PlainRowProps) =>
+  h(
+    'div',
+    { role: 'option', id, hidden, 'aria-selected': selected, 'data-selected': selected ? '' : undefined, tabIndex: -1 },
+    label,
+  ),
+)
+
+function PlainChoice(): ReactNode {
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
+  const toggleAll = () => setChosen(chosen.size ? new Set() : new Set(rows.map(({ value }) => value)))
+  const drawn = rows.map(({ value, label }) => h(PlainRow, { key: value, id: value, label, selected: chosen.has(value) }))
+  return h('div', { role: 'listbox', tabIndex: 0, onKeyDown: toggleAll }, drawn)
+}
+
+function PlainSearch(): ReactNode {
+  const [query, setQuery] = useState('')
+  const drawn = rows.map(({ value, label }) =>
+    h(PlainRow, { key: value, id: value, label, hidden: !label.toLowerCase().includes(query) }),
+  )
+  const field = h('input', { value: query, onChange: ({ target }) => setQuery(target.value) })
+  return h('div', {}, field, h('div', { role: 'listbox' }, drawn))
+}
+
+/** Outside, so that the page's own part of the work is the same: none. */
+const commandRows = rows.map(({ value, label }) => h(CommandItem, { key: value, value, label }, label))
+
+const lists = {
+  choice: () => h(Listbox, { items: rows, multiple: true }),
+  plainChoice: () => h(PlainChoice),
+  search: () => h(Command, { filter: 'contains' }, h(CommandInput), h(CommandList, {}, commandRows)),
+  plainSearch: () => h(PlainSearch),
+}
+
+/** Milliseconds that the next picture takes, without the wait for its turn. */
+const drawFrame = () =>
+  new Promise<number>((done) =>
+    requestAnimationFrame(() => {
+      const began = performance.now()
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => done(performance.now() - began)
+      port2.postMessage(null)
+    }),
+  )
+
+async function time(run: () => void): Promise<number> {
+  await drawFrame()
+  const began = performance.now()
+  flushSync(run)
+  await null
+  const worked = performance.now() - began
+  return worked + (await drawFrame())
+}
+
+/** As if typed: a letter replaces what the field holds. */
+function press(key: string) {
+  const target = document.activeElement!
+  const [name, ctrlKey] = key === 'all' ? ['a', true] : [key, false]
+  target.dispatchEvent(new KeyboardEvent('keydown', { key: name, ctrlKey, bubbles: true, cancelable: true }))
+  if (!(target instanceof HTMLInputElement) || name.length > 1) return
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(target, name)
+  target.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+/** Milliseconds of work from each key to the picture that shows what it has changed. */
+export async function measure(list: keyof typeof lists, keys: string[]): Promise<number[]> {
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.cssText = 'height: 300px; overflow: auto'
+  const root = createRoot(host)
+  await time(() => root.render(lists[list]()))
+  await new Promise((done) => setTimeout(done, 300))
+  host.querySelector<HTMLElement>('input:not([aria-hidden]), [tabindex="0"]')!.focus()
+  const times: number[] = []
+  for (const key of keys) times.push(await time(() => press(key)))
+  root.unmount()
+  host.remove()
+  return times
+}
+
+Object.assign(globalThis, { measure })
