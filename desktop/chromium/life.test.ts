@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readlinkSync } from 'node:fs'
+import { readdirSync, readlinkSync } from 'node:fs'
 import { afterEach, expect, test } from 'vitest'
 import type { ChromiumShellOptions } from './shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
@@ -103,6 +103,9 @@ test('a crashed page comes back, a hung one can be crashed or closed', async () 
   await expect.poll(() => [page.crashed, page.closed, crashes]).toEqual([true, false, ['crashed']])
   await page.reload()
   expect([page.crashed, await page.call("() => port.invoke('here')")]).toEqual([false, true])
+  // What is left of it stays on this computer, apart from the person's own browser.
+  const dumps = () => readdirSync(desktop.shell.app.crashDumps!, { recursive: true }).map(String)
+  await expect.poll(dumps).toContainEqual(expect.stringMatching(/\.dmp$/))
 
   hang()
   expect(await page.hasGesture()).toBe(false)

@@ -8,6 +8,7 @@ import { watchForWake } from '#desktop/system/wake.ts'
 import { pageOrigin } from './addresses.ts'
 import type { Browser } from './browser/browser.ts'
 import type { HelperLoss } from './browser/failures.ts'
+import { crashDumpFolder } from './browser/flags.ts'
 import { startAfter } from './relaunch.ts'
 
 export interface LifeNeeds {
@@ -96,7 +97,7 @@ export function createLife(needs: LifeNeeds): Life {
       return needs.unsupported('telling whether a screen reader runs')
     },
     onAssistiveTechChange: never,
-    crashDumps: null,
+    crashDumps: crashDumpFolder(needs.profileFolder),
     pageStorage: { folder: join(needs.profileFolder, 'Default', 'Local Storage', 'leveldb'), origin: pageOrigin },
     async claimSingleInstance() {
       claim = await claimSingleInstance({

@@ -8,7 +8,7 @@ import { connect, type Session } from '#desktop/chromium/pipe/connection.ts'
 import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import { createExtension, type Extension } from './extension.ts'
 import { controlFailure, goneReason, type HelperLoss, helperLosses, noBrowser, startFailure } from './failures.ts'
-import { browserFlags, type FlagNeeds } from './flags.ts'
+import { browserEnvironment, browserFlags, type FlagNeeds } from './flags.ts'
 import { holding } from './hold.ts'
 import { startProcess } from './process.ts'
 import { prepareProfile } from './profile.ts'
@@ -61,7 +61,7 @@ export function startBrowser(needs: BrowserNeeds): Promise<Started> {
 async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
   const { clock, profileFolder } = needs
   prepareProfile(profileFolder)
-  const process = startProcess(needs.browser, browserFlags(needs), needs.environment, clock)
+  const process = startProcess(needs.browser, browserFlags(needs), browserEnvironment(needs), clock)
   try {
     await process.started
   } catch (error) {

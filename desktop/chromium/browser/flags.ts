@@ -1,4 +1,5 @@
 /** How the browser is started: as the application's own window maker, without its own life on the network. */
+import { join } from 'node:path'
 import type { StartSwitches } from '#desktop/shell.ts'
 
 const nowhere = 'http://127.0.0.1:9/'
@@ -13,7 +14,6 @@ const always = [
   '--noerrdialogs',
   '--hide-crash-restore-bubble',
   '--disable-hang-monitor',
-  '--disable-breakpad',
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
   '--password-store=basic',
@@ -78,3 +78,14 @@ export function browserFlags(needs: FlagNeeds): string[] {
   if (needs.drawCovered) flags.push('--disable-backgrounding-occluded-windows')
   return flags
 }
+
+/** Where the browser leaves the dumps of its crashed processes. */
+export const crashDumpFolder = (profileFolder: string) => join(profileFolder, 'Crashpad')
+
+/** Without a place of their own, the dumps lie among those of the browser that the person uses. */
+export const browserEnvironment = ({ environment, profileFolder }: FlagNeeds) => ({
+  ...environment,
+  BREAKPAD_DUMP_LOCATION: crashDumpFolder(profileFolder),
+  // A browser that nobody attends to never sends a dump, whatever the person has allowed their own one.
+  CHROME_HEADLESS: '1',
+})

@@ -2,6 +2,7 @@ import { definePrimitive, devWarning } from '#renderer/kit/core/parts/definition
 import { ensureModalityTracking } from '#renderer/kit/core/focus/modality.ts'
 import { normalizeChord } from '#renderer/kit/core/page/chords.ts'
 import { isApplePlatform } from '#renderer/kit/core/page/dom.ts'
+import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import type { Cleanup, PartRecord } from '#renderer/kit/core/types.ts'
 import { popupContentAttrs } from '#renderer/kit/overlay/popupAttributes.ts'
 import { initialPopupState } from '#renderer/kit/popup/popupState.ts'
@@ -27,7 +28,16 @@ function bindTrigger(el: HTMLElement, part: PartRecord<TooltipState>): Cleanup {
       { component: 'tooltip', id: part.id },
     )
   }
-  return release
+  return () => {
+    release()
+    afterTask(() => closeWithout(part))
+  }
+}
+
+/** Nobody hears the pointer leave an element that has gone. */
+function closeWithout(part: PartRecord<TooltipState>) {
+  const { open, trigger } = part.store.get()
+  if (open && trigger === part.key && !part.el) part.api.close({ reason: 'imperative', focus: false })
 }
 
 /**
