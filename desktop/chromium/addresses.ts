@@ -4,8 +4,6 @@
  */
 export const pageOrigin = 'https://ridavuz.invalid'
 export const ownOrigin = 'https://shell.ridavuz.invalid'
-/** The page with which the browser begins, before any window. */
-export const unseenPage = 'about:blank#unseen'
 const hostOrigin = 'app://ridavuz'
 
 const rename = (url: string, from: string, to: string) =>

@@ -48,6 +48,7 @@ export function createRunning() {
     browser.onGone(() => {
       running = null
     })
+    running?.opener.warmUp()
     await Promise.all(first.map((run) => runFirst(run, needs.log)))
     return browser
   }

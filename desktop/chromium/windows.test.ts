@@ -95,7 +95,10 @@ test('placed anew while it is maximised, it keeps what it was not told from wher
   const window = await desktop.open({ bounds: { x: 100, y: 110, width: 700, height: 500 }, maximized: true })
   await poll(() => window.maximized).toBe(true)
   await window.setBounds({ x: 200, width: 750 })
-  await poll(() => [window.maximized, window.normalBounds]).toEqual([false, { x: 200, y: 110, width: 750, height: 500 }])
+  await poll(() => [window.maximized, window.normalBounds]).toEqual([
+    false,
+    { x: 200, y: 110, width: 750, height: 500 },
+  ])
 })
 
 test('shows its page in a size of its own, which stays through new documents', async () => {

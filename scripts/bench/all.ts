@@ -4,6 +4,7 @@ import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
 import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
+import { measureLists } from './list.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
 import { measureStart } from './start.ts'
@@ -18,6 +19,7 @@ const measures: (() => Promise<Figure[]>)[] = [
   measureConversation,
   measureView,
   measureButtons,
+  measureLists,
 ]
 
 let over = 0

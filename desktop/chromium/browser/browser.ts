@@ -3,7 +3,6 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
-import { unseenPage } from '#desktop/chromium/addresses.ts'
 import { connect, type Session } from '#desktop/chromium/pipe/connection.ts'
 import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import { createExtension, type Extension } from './extension.ts'
@@ -103,9 +102,6 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
     root.send('Extensions.loadUnpacked', { path: needs.extensionFolder }),
     extension.ready,
   ])
-  // The browser takes a while over its first page, and a person would look into a white window meanwhile. So it draws one
-  // that nobody sees, while the host gets ready.
-  root.tell('Target.createTarget', { url: unseenPage, hidden: true })
   const outcome = await Promise.race([
     answers.then(
       ([version]) => ({ version }),

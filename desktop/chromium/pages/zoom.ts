@@ -70,8 +70,11 @@ export function createZoom({ extension, ids, onDocument, ...needs }: ZoomNeeds):
 
   onDocument(() => void apply())
   extension.onEvent((event, tab, now, scope) => {
-    // The person turns the wheel. All else comes from our own orders, or is the browser falling back between documents.
-    if (event === 'zoom' && tab === own && scope === 'per-tab' && !busy) saw(now as number)
+    if (event !== 'zoom' || tab !== own) return
+    // A new document has fallen back to the size that all share. While an order is under way, what is heard may be old;
+    // else the person turns the wheel.
+    if (scope !== 'per-tab') void apply()
+    else if (!busy) saw(now as number)
   })
   return {
     get factor() {

@@ -2,7 +2,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
-import { unseenPage } from '#desktop/chromium/addresses.ts'
 import type { Extension } from '#desktop/chromium/browser/extension.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Rectangle } from '#desktop/shell.ts'
@@ -24,6 +23,11 @@ export interface WindowIds {
 
 export interface Opener {
   open(opening: Opening): Promise<WindowIds>
+  /**
+   * The browser takes a while over its first page, and the person would look into a white window meanwhile. So it draws
+   * one that nobody sees, as soon as it runs.
+   */
+  warmUp(): void
   /** A window that a page tried to open; it is closed already. */
   readonly onUnasked: Listen<[target: Protocol.Target.TargetInfo]>
 }
@@ -43,15 +47,14 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
   const unasked = createSignal<[Protocol.Target.TargetInfo]>()
   let expected: ((session: Session) => void) | null = null
   let turn: Promise<unknown> = Promise.resolve()
-  /** The page that nobody sees; it goes when there is one to see. */
-  let warming: string | null = null
+  /** The page that nobody sees, until there is one to see. */
+  let unseen: Promise<string | null> | null = null
 
   root.onAttached((session) => {
     const { type, url, openerId, targetId } = session.target!
     if (type !== 'page') return
     const take = expected
-    if (url === unseenPage) warming = targetId
-    if (url.startsWith('devtools://') || url === unseenPage) session.tell('Runtime.runIfWaitingForDebugger')
+    if (url.startsWith('devtools://')) session.tell('Runtime.runIfWaitingForDebugger')
     else if (take && !openerId) {
       expected = null
       try {
@@ -87,8 +90,8 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
       const made = Promise.all([extension.call(create, url, bounds, focus), came])
       const [found] = await Promise.race([made, late])
       known(found as WindowIds)
-      if (warming) root.tell('Target.closeTarget', { targetId: warming })
-      warming = null
+      void unseen?.then((targetId) => targetId && root.tell('Target.closeTarget', { targetId }))
+      unseen = null
       return found as WindowIds
     } catch (error) {
       expected = null
@@ -102,6 +105,14 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
       const opened = turn.then(() => openNow(opening))
       turn = opened.catch(() => {})
       return opened
+    },
+    warmUp() {
+      const made = root.send('Target.createTarget', { url: 'about:blank', hidden: true })
+      // A browser that can't do it is as slow as it is.
+      unseen = made.then(
+        ({ targetId }) => targetId,
+        () => null,
+      )
     },
     onUnasked: unasked.on,
   }

@@ -33,6 +33,7 @@ export interface PlacementNeeds {
 
 /** Window managers move a window in steps when it changes its state; after this long it has arrived. */
 const settleTime = 150
+const backPatience = 1_000
 
 export function createPlacement(needs: PlacementNeeds): Placement {
   const { root, extension, clock, minimumSize } = needs
@@ -93,9 +94,23 @@ export function createPlacement(needs: PlacementNeeds): Placement {
     const whole = (value: number | undefined) => (value === undefined ? undefined : Math.round(value))
     // Only a window in its normal state can be placed. What it isn't told is where it stood, not what it fills now.
     const { x, y, width, height } = state === 'normal' ? bounds : { ...normal, ...bounds }
-    if (state !== 'normal') await set({ windowState: 'normal' })
+    if (state !== 'normal') {
+      const back = comesBack()
+      await set({ windowState: 'normal' })
+      await back
+    }
     await set({ left: whole(x), top: whole(y), width: whole(width), height: whole(height) })
   }
+
+  /** Until the window manager has put it where it stood, which would undo any place that it gets before. */
+  const comesBack = () =>
+    new Promise<void>((done) => {
+      const stops = [moved.on(end), clock.after(backPatience, end)]
+      function end() {
+        for (const stop of stops) stop()
+        done()
+      }
+    })
 
   return {
     get normalBounds() {

@@ -1,5 +1,5 @@
 /** The toolbar that pages use, and its buttons. */
-import { type ComponentProps, createContext, type FocusEvent, type ReactNode, useContext, useState } from 'react'
+import { type ComponentProps, createContext, type FocusEvent, type ReactNode, useContext, useId, useState } from 'react'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { type ElementProps, renderElement } from '#renderer/kit/core/react/elementProps.ts'
@@ -57,6 +57,8 @@ export function ToolbarItem({
   disabled,
   ...props
 }: ToolbarItemProps): ReactNode {
+  // A tooltip that comes or goes brings a new element. By its id the toolbar knows the item again, and keeps the focus.
+  const id = useId()
   const iconOnly = children === undefined || children === null || children === false
   return withTooltip(
     label,
@@ -65,6 +67,7 @@ export function ToolbarItem({
     shortcut,
     tooltipSide,
     <ToolbarButton
+      id={id}
       {...props}
       disabled={disabled || Boolean(disabledReason)}
       focusableWhenDisabled

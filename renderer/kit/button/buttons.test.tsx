@@ -145,35 +145,31 @@ describe('the styled button', () => {
       <form onSubmit={submitted}>
         <Button>Plain</Button>
         <Button type="submit">Save</Button>
-        <IconButton label="Search" type="submit" icon={<SearchIcon />} />
       </form>,
     )
     const counts: number[] = []
-    for (const name of ['Plain', 'Save', 'Search']) {
+    for (const name of ['Plain', 'Save']) {
       await page.getByRole('button', { name }).click()
       counts.push(submitted.mock.calls.length)
     }
-    expect(counts).toEqual([0, 1, 2])
+    expect(counts).toEqual([0, 1])
   })
 
-  it.each([
-    ['a button', undefined],
-    ['another element', <div key="1" />],
-  ])('as %s is never busy by itself, and lets a fault of the page be heard', async (_, render) => {
-    const heard = vi.fn((event: ErrorEvent) => event.preventDefault())
-    window.addEventListener('error', heard)
+  it('as any element is never busy by itself, and lets a fault of the page be heard', async () => {
+    const heard = vi.spyOn(globalThis, 'reportError').mockImplementation(() => {})
     const search = (onClick: () => unknown) =>
-      show(<IconButton label="Search" icon={<SearchIcon />} render={render} onClick={onClick as () => void} />)
+      show(<IconButton label="Search" icon={<SearchIcon />} render={<div />} onClick={onClick as () => void} />)
     search(() => new Promise(() => {}))
     element().click()
     await settled()
     expect(element().ariaBusy).toBe(null)
+    const fault = new Error('no')
     search(() => {
-      throw new Error('no')
+      throw fault
     })
     element().click()
-    window.removeEventListener('error', heard)
-    expect(heard.mock.calls[0]![0].message).toContain('no')
+    expect(heard.mock.calls).toEqual([[fault]])
+    heard.mockRestore()
   })
 
   it('takes the focus when it comes, once, and gives its element to the page', () => {

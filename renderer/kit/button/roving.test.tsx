@@ -5,7 +5,13 @@ import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { SearchIcon } from '#renderer/kit/icons/icons.ts'
 import { SegmentedControl } from './SegmentedControl.tsx'
-import { PreferredStopButton, PreferredStopToolbar, StyledToolbar, ToolbarItem } from './StyledToolbar.tsx'
+import {
+  PreferredStopButton,
+  PreferredStopToolbar,
+  StyledToolbar,
+  ToolbarItem,
+  type ToolbarItemProps,
+} from './StyledToolbar.tsx'
 import { Toggle, ToggleGroup, ToggleGroupItem, type ToggleGroupProps } from './toggleParts.tsx'
 import { ToolbarButton, ToolbarGroup, ToolbarInput, ToolbarRoot, ToolbarSeparator } from './toolbarParts.tsx'
 
@@ -248,20 +254,41 @@ describe('a toolbar', () => {
     expect(await press('ArrowLeft')).toBe('One')
   })
 
-  it('says of an item what its icon means and why it is disabled', async () => {
+  it.each<[Partial<ToolbarItemProps>, string | undefined, string]>([
+    // The item, its tooltip, and what a screen reader says of it.
+    [{ shortcut: 'Ctrl+F' }, 'FindCtrl+F', 'Find'],
+    [{ shortcut: 'Ctrl+F', disabledReason: 'No folder' }, 'Find · No folder', 'Find, No folder'],
+    [{ shortcut: 'Ctrl+F', disabledReason: 'No folder', children: 'Find it' }, 'No folder', 'Find it, No folder'],
+    [{ shortcut: 'Ctrl+F', children: 'Find it' }, undefined, 'Find it'],
+  ])('with an item of %o says "%s"', async (props, tooltip, spoken) => {
     const heard = vi.fn()
     show(
-      <StyledToolbar aria-label="Changes">
-        <ToolbarItem label="Find" icon={<SearchIcon />} onClick={heard} />
-        <ToolbarItem label="Push" disabledReason="No branch to push" onClick={heard}>
-          Push now
-        </ToolbarItem>
+      <StyledToolbar aria-label="Text">
+        <ToolbarItem label="Find" icon={<SearchIcon />} onClick={heard} {...props} />
       </StyledToolbar>,
     )
-    await page.getByRole('button', { name: 'Find' }).click()
-    expect(heard).toHaveBeenCalledTimes(1)
-    const push = button('Push now')
-    expect([push.ariaLabel, push.ariaDisabled, push.ariaDescription]).toEqual([null, 'true', 'No branch to push'])
+    await press('Tab')
+    await expect.poll(() => document.querySelector('[role="tooltip"]:popover-open')?.textContent).toBe(tooltip)
+    const [item] = buttons()
+    expect([item!.ariaLabel ?? item!.textContent, item!.ariaDescription].filter(Boolean).join(', ')).toBe(spoken)
+    item!.click()
+    expect(heard).toHaveBeenCalledTimes(props.disabledReason ? 0 : 1)
+  })
+
+  it('keeps the focus on an item that is disabled by its own press', async () => {
+    const bar = (reason?: string) => (
+      <StyledToolbar aria-label="Changes">
+        <ToolbarItem label="Find" icon={<SearchIcon />} />
+        <ToolbarItem label="Push" disabledReason={reason}>
+          Push
+        </ToolbarItem>
+      </StyledToolbar>
+    )
+    show(bar())
+    button('Push').focus()
+    show(bar('Pushing'))
+    await settled()
+    expect(focused()).toBe('Push')
   })
 
   it('begins where the page prefers, and after that where one has been', async () => {

@@ -115,7 +115,6 @@ export function createToggleGroupApi(ctx: PrimitiveContext<ToggleGroupOptions, T
       scope,
       inToolbar: () => options().toolbar !== undefined,
       subscribe: store.subscribe.bind(store) as typeof store.subscribe,
-      elementOf: (value: string) => itemOf(value)?.el ?? null,
 
       register(itemId: string, el: HTMLElement, value: () => string, isOff: () => boolean): Cleanup {
         const remove = items.add({ key: itemId, el, value, disabled: isOff })

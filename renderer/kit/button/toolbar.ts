@@ -130,7 +130,6 @@ export function createToolbarApi(ctx: PrimitiveContext<ToolbarOptions, ToolbarSt
     focus: () => roving.focus(),
 
     internal: {
-      orientation,
       scope,
       keydown,
 

@@ -54,7 +54,6 @@ export type RadioGroupApi = ReturnType<typeof radioGroupController>
 export function radioGroupController(ctx: PrimitiveContext<RadioGroupOptions, RadioGroupState>) {
   const { id, store, options } = ctx
   const set = createControlledSetter(ctx)
-  const group = () => ctx.element('group')
   const radio = (value: string) => ctx.element('root', value)
   const itemProps = (value: string): RadioProps => ctx.props('root', value) ?? {}
   const inputs = () => [...ctx.parts()].filter(({ slot, el }) => slot === 'input' && el?.isConnected)
@@ -119,7 +118,6 @@ export function radioGroupController(ctx: PrimitiveContext<RadioGroupOptions, Ra
     internal: {
       check,
       roving,
-      group,
       radio,
       itemProps,
       reset: () => void set('value', store.get().initial, { reason: 'reset' }),

@@ -9,6 +9,7 @@ import { createTypeahead, textLabel } from '#renderer/kit/overlay/typeahead.ts'
 import { type CollectionEntry, type CollectionItem, flattenCollection } from './items.ts'
 import { type CollectionFilter, DEFAULT_MATCHING, type MatchingStrategy } from './matching.ts'
 import { type Step, stepIndex } from './navigation.ts'
+import { oncePerTask } from './once.ts'
 import { scrollIntoNearestView } from './scrolling.ts'
 
 /** `real`: the highlighted row has the focus. `virtual`: a field keeps it and points at the row. */
@@ -265,16 +266,24 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
   }
 
   /** A list that is drawn anew gives the person's place back. */
-  let observer: MutationObserver | undefined
-  const observe = (el: HTMLElement) => {
-    observer ??= new MutationObserver(() => {
-      const row = element(store.get().highlighted)
-      if (!row?.isConnected || !isFocusLost(row.ownerDocument)) return
-      focusRow(row)
-      showRow(row)
-    })
-    if (el.parentElement) observer.observe(el.parentElement, { childList: true })
-  }
+  const observer = new MutationObserver(() => {
+    const row = element(store.get().highlighted)
+    if (!row?.isConnected || !isFocusLost(row.ownerDocument)) return
+    focusRow(row)
+    showRow(row)
+  })
+
+  /** Thousands of rows may come at once: what can wait is done for all of them together. */
+  const fresh: RenderedItem[] = []
+  const meetFresh = oncePerTask(() => {
+    const parents = new Set<HTMLElement>()
+    for (const item of fresh.splice(0)) {
+      if (!isRendered(item) || !item.el.isConnected) continue
+      labelOfRendered(item)
+      parents.add(item.el.parentElement!)
+    }
+    for (const parent of parents) observer.observe(parent, { childList: true })
+  })
 
   function register(key: string, el: HTMLElement, meta: () => ItemMeta): Cleanup {
     const item: RenderedItem = { key, el, meta, entry: new RenderedEntry(key, meta, () => labelOfRendered(item)) }
@@ -282,11 +291,8 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
     const remove = rendered.add(item)
     const { value, label = memory.get(key)?.label ?? '', keywords, group } = meta()
     remember(key, label, value, keywords, group)
-    queueMicrotask(() => {
-      if (!isRendered(item) || !el.isConnected) return
-      labelOfRendered(item)
-      observe(el)
-    })
+    fresh.push(item)
+    meetFresh()
     config.onRegister?.(key)
     const isHighlighted = () => store.get().highlighted === key
     if (hasRealFocus() && isHighlighted() && config.active() && activeElementDeep(el.ownerDocument) !== el) {
@@ -301,8 +307,9 @@ export function createCollectionEngine(config: EngineConfig, strategy: MatchingS
       if (!isRendered(item)) return
       remove()
       registrations++
-      if (!rendered.size()) observer?.disconnect()
+      if (!rendered.size()) observer.disconnect()
       config.onRegister?.(key)
+      if (!isHighlighted()) return
       queueMicrotask(() => {
         // Registered again in the same task: the row was only drawn anew.
         if (rendered.get(key) || dataEntry(key) || !isHighlighted()) return

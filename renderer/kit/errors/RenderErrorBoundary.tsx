@@ -35,9 +35,7 @@ export class RenderErrorBoundary extends Component<RenderErrorBoundaryProps, { f
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     const name = this.props.name ?? 'renderer'
-    console.error(
-      `[ridavuz] ${name} failed to render: ${describeRenderError(error)}${componentTrail(componentStack)}`,
-    )
+    console.error(`[ridavuz] ${name} failed to render: ${describeRenderError(error)}${componentTrail(componentStack)}`)
   }
 
   override componentDidUpdate(before: RenderErrorBoundaryProps, { failed }: { failed: boolean }) {

@@ -23,23 +23,24 @@ it('names at most six components around the failure', () => {
   expect(componentTrail(undefined)).toBe('')
 })
 
+let broken: boolean
+
+function Region() {
+  if (broken) throw new TypeError('no\nlist')
+  return <p>All is well</p>
+}
+
 describe('a region that fails', () => {
   let root: Root
   let host: HTMLElement
-  let broken: boolean
   const log = vi.spyOn(console, 'error')
   const lines = () => log.mock.calls.map(([line]) => String(line)).filter((line) => line.startsWith('[ridavuz]'))
   const show = (node: ReactNode) => flushSync(() => root.render(node))
   const alert = () => document.querySelector<HTMLElement>('[role="alert"]')
 
-  function Region() {
-    if (broken) throw new TypeError('no\nlist')
-    return <p>All is well</p>
-  }
-
   beforeEach(() => {
     broken = true
-    log.mockReset()
+    log.mockReset().mockImplementation(() => {})
     root = createRoot((host = document.body.appendChild(document.createElement('div'))), { onCaughtError() {} })
   })
   afterEach(() => {

@@ -179,8 +179,6 @@ export function createFieldApi(ctx: PrimitiveContext<FieldOptions, FieldState>) 
       bindRoot,
       register,
       adopt,
-      message: () => store.get().validity.message,
-      hasControlPart: () => Boolean(boundControl()),
       bindErrorAnnouncer: announcer.bind,
     },
   }

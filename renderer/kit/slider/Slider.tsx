@@ -11,7 +11,7 @@ import type { Loose } from '#renderer/kit/core/types.ts'
 import { splitRootProps } from '#renderer/kit/pickers/rootProps.ts'
 import { slider } from './definition.ts'
 import styles from './slider.module.css'
-import { type SliderOptions, type SliderValue as Value, valuesOf } from './sliderState.ts'
+import { type SliderOptions, valuesOf } from './sliderState.ts'
 
 export type SliderProps = PartElementProps<'div', SliderOptions>
 
@@ -89,11 +89,15 @@ function ThumbInput({ handle, index, names }: { handle: PrimitiveHandle; index: 
   return renderPart(handle, 'thumb-input', { id: String(index), index }, { ...names, render }, 'input')
 }
 
-export interface LabelledSliderProps extends Omit<SliderProps, 'onValueChange' | 'onValueCommit' | 'className'> {
+type OwnProps = 'value' | 'defaultValue' | 'onValueChange' | 'onValueCommit' | 'className'
+
+export interface LabelledSliderProps extends Omit<SliderProps, OwnProps> {
   label: string
-  onValueChange?(value: Value): void
+  value?: number
+  defaultValue?: number
+  onValueChange?(value: number): void
   /** When the thumb is let go. */
-  onValueCommitted?(value: Value): void
+  onValueCommitted?(value: number): void
   className?: string
 }
 
@@ -107,8 +111,8 @@ export const LabelledSlider = ({
   <Slider
     {...props}
     className={joinClasses(styles.slider, className)}
-    onValueChange={onValueChange && ((value) => onValueChange(value))}
-    onValueCommit={onValueCommitted && ((value) => onValueCommitted(value))}
+    onValueChange={onValueChange && ((value) => onValueChange(value as number))}
+    onValueCommit={onValueCommitted && ((value) => onValueCommitted(value as number))}
   >
     <SliderControl className={styles.control}>
       <SliderTrack className={styles.track}>

@@ -69,9 +69,8 @@ async function time(run: () => void): Promise<number> {
   return worked + (await drawFrame())
 }
 
-/** As if typed: a letter replaces what the field holds. */
-function press(key: string) {
-  const target = document.activeElement!
+/** A letter replaces what the field holds; "all" is Control and A. */
+function press(target: HTMLElement, key: string) {
   const [name, ctrlKey] = key === 'all' ? ['a', true] : [key, false]
   target.dispatchEvent(new KeyboardEvent('keydown', { key: name, ctrlKey, bubbles: true, cancelable: true }))
   if (!(target instanceof HTMLInputElement) || name.length > 1) return
@@ -79,19 +78,34 @@ function press(key: string) {
   target.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Milliseconds of work from each key to the picture that shows what it has changed. */
-export async function measure(list: keyof typeof lists, keys: string[]): Promise<number[]> {
+async function show(list: keyof typeof lists) {
   const host = document.body.appendChild(document.createElement('div'))
   host.style.cssText = 'height: 300px; overflow: auto'
-  const root = createRoot(host)
-  await time(() => root.render(lists[list]()))
-  await new Promise((done) => setTimeout(done, 300))
-  host.querySelector<HTMLElement>('input:not([aria-hidden]), [tabindex="0"]')!.focus()
-  const times: number[] = []
-  for (const key of keys) times.push(await time(() => press(key)))
-  root.unmount()
-  host.remove()
-  return times
+  flushSync(() => createRoot(host).render(lists[list]()))
+  await drawFrame()
+  const focus = () => host.querySelector<HTMLElement>('input:not([aria-hidden]), [tabindex="0"]')!.focus()
+  return { focus, times: [] as number[] }
+}
+
+/**
+ * Milliseconds of work from each key to the picture that shows what it has changed, in each of the lists. They take turns, so
+ * that a busy computer slows all of them.
+ */
+export async function measure(names: (keyof typeof lists)[], keys: string[], rounds: number): Promise<number[][]> {
+  const shown = []
+  for (const name of names) shown.push(await show(name))
+  for (let round = -2; round < rounds; round++) {
+    for (const key of keys) {
+      for (const { focus, times } of shown) {
+        focus()
+        await new Promise((done) => setTimeout(done, 20))
+        const took = await time(() => press(document.activeElement as HTMLElement, key))
+        if (round >= 0) times.push(took)
+      }
+    }
+  }
+  document.body.replaceChildren()
+  return shown.map(({ times }) => times)
 }
 
 Object.assign(globalThis, { measure })

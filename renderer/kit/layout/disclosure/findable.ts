@@ -1,0 +1,46 @@
+/** Closed panels whose words the browser's search still finds, and opens. */
+import { listen } from '#renderer/kit/core/page/dom.ts'
+import type { Cleanup } from '#renderer/kit/core/types.ts'
+import styles from './findable.module.css'
+
+const UNTIL_FOUND = 'until-found'
+
+/** The value of `hidden`; none for what is shown. */
+export const hiddenAttr = (shown: boolean, findable: boolean): string | null =>
+  shown ? null : findable ? UNTIL_FOUND : ''
+
+export interface FindableHooks {
+  shown(): boolean
+  findable(): boolean
+  /** The search has found something inside. */
+  reveal(event: Event): void
+}
+
+/**
+ * React knows `hidden` only as on or off, so this keeps the value right after each render. `check` is for changes that the
+ * element doesn't tell.
+ */
+export function bindFindablePresence(
+  el: HTMLElement,
+  { shown, findable, reveal }: FindableHooks,
+): Cleanup & { check(): void } {
+  const check = () => {
+    if (shown()) return
+    const value = el.getAttribute('hidden')
+    if (findable()) {
+      if (value !== UNTIL_FOUND) el.setAttribute('hidden', UNTIL_FOUND)
+    } else if (value === UNTIL_FOUND) el.setAttribute('hidden', '')
+  }
+  if (styles.findable) el.classList.add(styles.findable)
+  const observer = new MutationObserver(check)
+  observer.observe(el, { attributeFilter: ['hidden'] })
+  const stop = listen(el, 'beforematch', reveal)
+  check()
+  return Object.assign(
+    () => {
+      observer.disconnect()
+      stop()
+    },
+    { check },
+  )
+}

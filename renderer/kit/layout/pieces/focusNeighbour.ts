@@ -1,0 +1,14 @@
+import { follows } from '#renderer/kit/core/focus/documentOrder.ts'
+
+const NOTICE_FOCUSABLE_SELECTOR =
+  'a[href], button:not([disabled]), input:not([disabled]):not([type="hidden"]), select:not([disabled]), ' +
+  'textarea:not([disabled]), [tabindex]:not([tabindex="-1"]), [contenteditable="true"]'
+
+/** Before an element goes: the focus moves to what follows it, or to the last thing before it. */
+export function focusNeighbourOf(element: HTMLElement): void {
+  const others = [...element.ownerDocument.querySelectorAll<HTMLElement>(NOTICE_FOCUSABLE_SELECTOR)].filter(
+    (other) => !element.contains(other) && other.offsetParent,
+  )
+  const next = others.find((other) => follows(element, other)) ?? others.findLast((other) => follows(other, element))
+  next?.focus()
+}

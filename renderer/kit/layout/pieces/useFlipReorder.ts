@@ -1,0 +1,41 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { MOTION, prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
+
+interface Place {
+  left: number
+  top: number
+}
+
+/** Rows that change places slide there. Each says in `data-flip-id` who it is. */
+export function useFlipReorder(
+  container: RefObject<HTMLElement | null>,
+  keys: readonly string[],
+  selector = '[data-flip-id]',
+): void {
+  const places = useRef<Map<string, Place> | null>(null)
+  const order = keys.join('\0')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new order is what it is for
+  useLayoutEffect(() => {
+    const before = places.current
+    const now = new Map<string, Place>()
+    for (const row of container.current?.querySelectorAll<HTMLElement>(selector) ?? []) {
+      const id = row.dataset['flipId']
+      if (!id) continue
+      const { left, top } = row.getBoundingClientRect()
+      now.set(id, { left, top })
+      const old = before?.get(id)
+      if (old) slide(row, old.left - left, old.top - top)
+    }
+    places.current = now
+  }, [container, selector, order])
+}
+
+function slide(row: HTMLElement, x: number, y: number) {
+  if ((Math.abs(x) < 1 && Math.abs(y) < 1) || prefersReducedMotion()) return
+  row.animate([{ transform: `translate3d(${x}px, ${y}px, 0)` }, { transform: 'translate3d(0, 0, 0)' }], {
+    duration: MOTION.moveMs,
+    easing: MOTION.easePanel,
+  })
+}
+
+export { useFlipReorder as FlipReorder }
