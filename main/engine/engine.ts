@@ -3,6 +3,7 @@
  * minute after the last has left, unless it is busy. A developer can name one Engine for all windows instead.
  */
 import type { ShellWindow } from '#desktop/shell.ts'
+import { withTimeout } from '#main/quit/timeLimit.ts'
 import { createAccountEngine } from './account.ts'
 import { folderKey, sameFolder } from './folders.ts'
 import { isEngineTokenShape, loopbackEngineUrl } from './handshake.ts'
@@ -33,6 +34,9 @@ export interface EngineRegistryNeeds<Window extends EngineWindow> extends Engine
   /** Withdraws the browser companion's target that was published for an Engine, or for any. */
   releaseChromeTarget(engine: EngineSupervisor | null): Promise<void>
 }
+
+/** How long settings wait for Engines that are just starting. */
+const startPatienceMs = 15_000
 
 export type EngineRegistry<Window extends EngineWindow = EngineWindow> = ReturnType<typeof createEngineRegistry<Window>>
 
@@ -141,11 +145,33 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     return (await Promise.all(launched.map((engine) => engine.runningWork()))).includes(true)
   }
 
+  /** It has read its settings already, and can't say yet whether it works, or whether it is ours to stop. */
+  const isStarting = ({ mode, launched, view }: EngineSupervisor) =>
+    mode.kind === 'launch' && !launched && (view.state === 'starting' || view.state === 'reconnecting')
+
+  const whenStarted = (engine: EngineSupervisor) =>
+    new Promise<void>((done) => {
+      const look = () => {
+        if (isStarting(engine)) return
+        off()
+        done()
+      }
+      const off = engine.onChange(look)
+      look()
+    })
+
+  const anyUnfinished = async () => allEngines().some(isStarting) || (await anyRunningWork())
+
   /** Lets the Engines read what they read only at their start: at once, or as soon as none of them works. */
   async function restartEnginesToApply(): Promise<'now' | 'later' | 'none'> {
-    const nothing = () => isQuitting() || !allEngines().some((engine) => engine.launched)
-    if (nothing()) return 'none'
-    const busy = await anyRunningWork()
+    if (restarting) {
+      // The new Engines haven't read anything yet.
+      await restarting
+      return isQuitting() ? 'none' : 'now'
+    }
+    await withTimeout(clock, Promise.all(allEngines().map(whenStarted)), startPatienceMs, null)
+    if (isQuitting() || !allEngines().some((engine) => engine.launched || isStarting(engine))) return 'none'
+    const busy = await anyUnfinished()
     if (isQuitting()) return 'none'
     if (busy) {
       if (!endApplyPoll) pollToApply()
@@ -164,7 +190,7 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     }
     const cancel = clock.after(5000, async () => {
       if (isQuitting()) return endApplyPoll?.()
-      const busy = await anyRunningWork()
+      const busy = await anyUnfinished()
       if (over) return
       if (busy) return pollToApply()
       endApplyPoll?.()

@@ -33,9 +33,10 @@ interface Given extends FakeShellOptions {
   saved?: unknown
   /** Shortcuts that other programs hold. */
   taken?: string[]
+  pageExists?: boolean
 }
 
-function createWorld({ saved, taken = [], ...options }: Given = {}) {
+function createWorld({ saved, taken = [], pageExists = true, ...options }: Given = {}) {
   const world = createTestWindows(options)
   const { shell, clock, userData, contexts, texts, heard } = world
   const file = join(userData, 'floating.json')
@@ -46,6 +47,7 @@ function createWorld({ saved, taken = [], ...options }: Given = {}) {
   let changes = 0
   let nonces = 0
   const floating = createFloating({
+    pageExists,
     shell,
     clock,
     uuid: () => `00000000-0000-4000-8000-${`${++nonces}`.padStart(12, '0')}`,
@@ -163,6 +165,43 @@ describe('the window', () => {
     await world.clock.advance(100)
     expect([world.shell.windows.all().length, world.panel()!.closed]).toEqual([2, false])
   })
+})
+
+test('a window that fails late does not stay behind', async () => {
+  const world = createWorld()
+  const { shell, clock, heard } = world
+  const page = world.pageOf(await world.open(null))
+  const { open } = shell.windows
+  shell.windows.open = async (options) => {
+    await open(options)
+    throw new Error('late')
+  }
+  await page.invoke('vl:floating-set', true)
+  await clock.advance(100)
+  expect([world.panel(), heard.errors]).toEqual([null, [['floating window', new Error('late')]]])
+  expect(await page.invoke('vl:floating-state')).toMatchObject({ open: false })
+  shell.windows.open = open
+  await page.invoke('vl:floating-set', true)
+  await clock.advance(100)
+  expect(shell.windows.all()).toHaveLength(2)
+})
+
+test('without a page to show, nothing leads to the window, and what was chosen is kept', async () => {
+  const saved = { shown: true, x: 1, y: 2, accelerator: 'Alt+B' }
+  const world = createWorld({ saved, pageExists: false, taken: ['Alt+B'] })
+  const { shell, clock, floating, problems } = world
+  const page = world.pageOf(await world.open(null))
+  await clock.advance(100)
+  expect([floating.floatingMenuItems(), shell.seen.shortcuts, problems]).toEqual([[], [], []])
+  const closed = { open: false, pinned: false, shortcut: null }
+  expect(await page.invoke('vl:floating-state')).toEqual(closed)
+  expect(await page.invoke('vl:floating-set', true)).toEqual(closed)
+  expect(await page.invoke('vl:floating-ask')).toEqual(closed)
+  const prefs = { shown: false, accelerator: 'Alt+B', fallback: 'Control+Alt+Space', held: false }
+  expect(floating.handlers['vl:floating-prefs-get']()).toEqual(prefs)
+  expect(floating.handlers['vl:floating-prefs-shown'](null!, true)).toEqual(prefs)
+  await clock.advance(100)
+  expect([shell.windows.all().length, world.kept()]).toEqual([1, saved])
 })
 
 describe('its place', () => {

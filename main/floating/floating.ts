@@ -22,7 +22,15 @@ import { createFollowed } from './followed.ts'
 import { createPanel } from './panel.ts'
 import { defaultFloatingAccelerator, swapGlobalShortcut } from './shortcut.ts'
 
+/**
+ * Whether the window has a page to show. Until there is one, nothing leads to the window: no menu item, no shortcut, no
+ * start. What the person chose before stays in its file.
+ */
+const floatingPageExists: boolean = false
+
 export interface FloatingNeeds {
+  /** For tests; otherwise it is as `floatingPageExists` says. */
+  pageExists?: boolean
   shell: Pick<Shell, 'app' | 'bridge' | 'displays' | 'shortcuts' | 'windows'>
   clock: Clock
   uuid(): string
@@ -49,7 +57,7 @@ const Saved = z.object({
 })
 
 export function createFloating(needs: FloatingNeeds) {
-  const { shell, contexts, system } = needs
+  const { shell, contexts, system, pageExists = floatingPageExists } = needs
   const { hostTranslate } = needs.texts
   const { noteProblem, logError } = needs.services
   const path = join(needs.userData, 'floating.json')
@@ -96,12 +104,15 @@ export function createFloating(needs: FloatingNeeds) {
     changed()
   }
 
+  /** It is there whenever a main window is. */
+  const isPinned = () => pageExists && saved.shown
+
   const vuzezName = () => name ?? hostTranslate('vuzez.default_name')
 
-  const floatingState = (): FloatingWindowState => ({ open: panel.isOpen, pinned: saved.shown, shortcut: held })
+  const floatingState = (): FloatingWindowState => ({ open: panel.isOpen, pinned: isPinned(), shortcut: held })
 
   const floatingPrefs = (): FloatingPrefs => ({
-    shown: saved.shown,
+    shown: isPinned(),
     accelerator: saved.accelerator ?? fallback,
     fallback,
     held: held !== null,
@@ -115,6 +126,7 @@ export function createFloating(needs: FloatingNeeds) {
 
   /** Shows it from now on, or puts it away. */
   function pin(shown: boolean) {
+    if (!pageExists) return
     save({ shown })
     onlyForAsking = false
     if (!shown) panel.close()
@@ -123,7 +135,7 @@ export function createFloating(needs: FloatingNeeds) {
 
   /** Lets the person ask something at once. Without a main window there is nobody to ask. */
   function ask() {
-    if (liveContexts(contexts).length === 0) return
+    if (!pageExists || liveContexts(contexts).length === 0) return
     if (!panel.isOpen) onlyForAsking = !saved.shown
     if (ready) panel.window?.page.push('vl:floating-mode', 'ask')
     else asks = true
@@ -132,7 +144,7 @@ export function createFloating(needs: FloatingNeeds) {
 
   const swap = (requested: string) =>
     swapGlobalShortcut(held, requested, {
-      register: (keys) => shell.shortcuts.register(keys, ask),
+      register: (keys) => (pageExists ? shell.shortcuts.register(keys, ask) : 'unsupported'),
       unregister: shell.shortcuts.unregister,
     })
 
@@ -163,7 +175,7 @@ export function createFloating(needs: FloatingNeeds) {
     })
     // Not before the person sees what they came for.
     window.onPainted(() => {
-      if (saved.shown && !panel.isOpen) panel.show(false)
+      if (isPinned() && !panel.isOpen) panel.show(false)
     })
     window.onClosed(() => {
       followed.leave(context)
@@ -222,19 +234,22 @@ export function createFloating(needs: FloatingNeeds) {
     isFloatingWindow: panel.isFloatingWindow,
     followedMainWindow: (): ShellWindow | null => followed.followed()?.window ?? null,
     vuzezName,
-    floatingMenuItems: (): MenuItem[] => [
-      {
-        id: 'vuzez.floating',
-        label: hostTranslate(saved.shown ? 'floating.hide' : 'floating.show'),
-        run: () => pin(!saved.shown),
-      },
-      {
-        id: 'vuzez.ask',
-        label: hostTranslate('floating.ask', { name: vuzezName() }),
-        accelerator: held ?? undefined,
-        run: ask,
-      },
-    ],
+    floatingMenuItems(): MenuItem[] {
+      if (!pageExists) return []
+      return [
+        {
+          id: 'vuzez.floating',
+          label: hostTranslate(saved.shown ? 'floating.hide' : 'floating.show'),
+          run: () => pin(!saved.shown),
+        },
+        {
+          id: 'vuzez.ask',
+          label: hostTranslate('floating.ask', { name: vuzezName() }),
+          accelerator: held ?? undefined,
+          run: ask,
+        },
+      ]
+    },
     handlers: {
       'vl:floating-prefs-get': floatingPrefs,
       'vl:floating-prefs-shown'(_, shown) {

@@ -27,6 +27,8 @@ export function createPanel(needs: PanelNeeds) {
   /** All there ever were: one that is being closed is still among the shell's windows. */
   const own = new WeakSet<ShellWindow>()
   let window: ShellWindow | null = null
+  /** The one that is being opened, as soon as it is there. */
+  let entering: ShellWindow | null = null
   let wanted = false
   let opening = false
   let takesFocus = false
@@ -67,16 +69,19 @@ export function createPanel(needs: PanelNeeds) {
       if (!wanted || made !== window) await made.destroy()
       else if (takesFocus && !focus) await made.show()
     } catch (error) {
-      wanted = false
       needs.logError('floating window', error)
-      changed()
+      forget()
+      // It may have failed with the window there already.
+      attempt(entering?.destroy())
     }
     opening = false
+    entering = null
     if (wanted && !window) void open()
   }
 
   function enter(made: ShellWindow) {
     own.add(made)
+    entering = made
     if (!wanted) return
     window = made
     made.onBounds(() => {

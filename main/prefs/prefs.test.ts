@@ -1,8 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
+import { checkValues } from '#core/channels/check.ts'
 import type { ShortcutBindings } from '#core/records/preferences.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
+import type { EngineSupervisor } from '#main/engine/engine.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import type { Environment } from '#main/run/run.ts'
 import { createRedaction } from '#main/secrets/redaction.ts'
@@ -25,6 +27,8 @@ function createWorld({ system = 'linux', environment = {}, files = {} }: Given =
   const log: unknown[] = []
   const platform = {
     person: 'ada' as string | null,
+    /** Whether an Engine, or none, can say who is signed in. */
+    knows: (_: EngineSupervisor | null) => true,
     answer: async (_: RequestEnvelope) => ({ status: 200, body: null as unknown }),
   }
   const secrets = createRedaction({ homeFolders: [] })
@@ -43,7 +47,7 @@ function createWorld({ system = 'linux', environment = {}, files = {} }: Given =
         return 'now'
       },
     }),
-    account: { accountIdOf: () => platform.person, confirmAccount: async () => true },
+    account: { accountIdOf: () => platform.person, confirmAccount: async (engine) => platform.knows(engine) },
     forwardRequest(_, envelope) {
       log.push(envelope.body)
       return platform.answer(envelope)
@@ -157,6 +161,25 @@ describe('reporting how the Engines are used', () => {
     expect(prefs.usageReportingOn()).toBe(true)
   })
 
+  test('the platform hears of a change as soon as the Engines have started again, or the person that it did not', async () => {
+    const { prefs, log, platform, open, clock, engines, folder } = createWorld()
+    platform.knows = (engine) => engine !== null
+    const window = await open(folder('one'))
+    const set = (on: boolean) => prefs.handlers['vl:usage-reporting-set'](window, on)
+    const off = set(false)
+    await clock.advance(7_000)
+    expect(log).toEqual([])
+    engines.of(window.folder!).becomes({ state: 'ready', source: 'launched' })
+    await clock.advance(100)
+    expect(await off).toMatchObject({ applied: 'now', account: 'synced' })
+    expect(log).toEqual([{ productTelemetryEnabled: false }, ['restart', { RIDAVUZ_TELEMETRY: '0' }]])
+
+    engines.of(window.folder!).becomes({ state: 'starting', source: null })
+    const on = set(true)
+    await clock.advance(15_000)
+    expect(await on).toMatchObject({ on: true, applied: 'now', account: 'failed' })
+  })
+
   test('nothing changes while the environment forbids it', async () => {
     const { prefs, log, open, userData } = createWorld({ environment: { DO_NOT_TRACK: '1' } })
     const state = await prefs.handlers['vl:usage-reporting-set'](await open(null), true)
@@ -192,6 +215,12 @@ describe('the person’s own keys', () => {
     }
   })
 
+  test('too many of them, as a page sends them, are refused by name', () => {
+    const { prefs } = createWorld()
+    const sent = checkValues('vl:shortcuts-set', [{ 'app.new': ['F1', 'F2', 'F3', 'F4', 'F5'] }])
+    expect(() => prefs.handlers['vl:shortcuts-set'](null!, ...sent)).toThrow('Too many bindings for app.new')
+  })
+
   test('reach every window and the menu, and a refusal changes nothing', async () => {
     const { prefs, shell, open, read } = createWorld()
     const pages = [await open(null), await open(null)].map(({ window }) => shell.pageOf(window))
@@ -207,8 +236,11 @@ describe('the person’s own keys', () => {
 
   test.each([
     ['{"a":["Ctrl+K"],"b":["Mod+K","F7"]}', { a: ['Ctrl+K'], b: ['F7'] }],
-    ['{"a":["Ctrl+K"],"b":["Shift+K"]}', {}],
-    ['{"a":"Ctrl+K"}', {}],
+    ['{"a":["Ctrl+K"],"b":["Shift+K"],"c":["Shift+K","F7"],"d":[]}', { a: ['Ctrl+K'], c: ['F7'], d: [] }],
+    ['{"a":"Ctrl+K","B":["F6"],"c":[7,"F7"],"d":null}', { c: ['F7'] }],
+    ['{"a":["F1","F2","F3","F4","F5"],"b":["F6"]}', { a: ['F1', 'F2', 'F3', 'F4'], b: ['F6'] }],
+    ['{"a":["Ctrl+K"', {}],
+    ['["Ctrl+K"]', {}],
   ])('a file that says %s gives %j', (text, bindings) => {
     const { prefs } = createWorld({ files: { 'shortcuts.json': text } })
     expect(prefs.handlers['vl:shortcuts-get']()).toEqual(bindings)

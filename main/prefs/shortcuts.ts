@@ -5,6 +5,7 @@ import { acceleratorFor } from '#core/keys/accelerators.ts'
 import { canonicalChord, normalizeChord } from '#core/keys/chords.ts'
 import { chordRefusal } from '#core/keys/reserved.ts'
 import { ShortcutBindings } from '#core/records/preferences.ts'
+import { z } from '#core/schema.ts'
 import { liveContexts, type WindowContext, type WindowContexts } from '#main/windows/context.ts'
 import { createPrefFile } from './prefFile.ts'
 
@@ -45,10 +46,26 @@ function refuse(binding: string) {
   throw new Error(`Duplicate shortcut binding: ${binding}`)
 }
 
+/**
+ * The entries of a file that can be used. One bad key doesn't cost the person the others; an action that is left without
+ * any has its usual ones.
+ */
+function soundEntries(entries: Record<string, unknown>, mac: boolean): ShortcutBindings {
+  const sound: ShortcutBindings = {}
+  for (const [action, given] of Object.entries(entries)) {
+    if (!ShortcutBindings.safeParse({ [action]: [] }).success || !Array.isArray(given)) continue
+    const bindings = given.filter((text) => typeof text === 'string' && chordRefusal(text, mac) === null)
+    if (bindings.length > 0 || given.length === 0) sound[action] = bindings.slice(0, mostOfOne)
+  }
+  return sound
+}
+
 export function createShortcuts({ userData, system, contexts }: ShortcutsNeeds) {
   const mac = system === 'darwin'
   // Files from when Ctrl and Mod were told apart everywhere may name a chord twice. The first use keeps it.
-  const kept = ShortcutBindings.transform((bindings) => validateShortcutBindings(bindings, mac, () => {}))
+  const kept = z
+    .record(z.string(), z.unknown())
+    .transform((entries) => validateShortcutBindings(soundEntries(entries, mac), mac, () => {}))
   const file = createPrefFile(join(userData, 'shortcuts.json'), kept, {})
   let changed = () => {}
 

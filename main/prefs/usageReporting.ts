@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
-import type { Clock } from '#core/clock.ts'
+import { type Clock, pause } from '#core/clock.ts'
 import type { UsageReportingState } from '#core/records/preferences.ts'
 import { z } from '#core/schema.ts'
 import type { PlatformAccount } from '#main/bridge/account.ts'
@@ -27,6 +27,8 @@ const Choice = z.object({ on: z.boolean() })
 const offWords = ['0', 'false', 'no', 'off']
 /** How long the Engines wait for the platform before they restart. */
 const patienceMs = 5_000
+/** How long a change waits for an Engine that starts and then knows whose account it is. */
+const accountPatienceMs = 15_000
 
 /** The variable that forbids reporting, or null. */
 export function telemetryForcedOff(environment: Environment): string | null {
@@ -53,11 +55,26 @@ export function createUsageReporting(needs: UsageReportingNeeds) {
 
   const setUsageReporting = (on: boolean) => void choice.write({ on })
 
+  /** Who is signed in, null for nobody; undefined when no Engine can tell, nor will in a moment. */
+  async function findPerson(window: WindowContext): Promise<string | null | undefined> {
+    const end = clock.now() + accountPatienceMs
+    const isComing = () => window.engine !== null && !['ready', 'unavailable'].includes(window.engine.view.state)
+    for (;;) {
+      const engine = needs.engines().accountEngineFor(window)
+      const wasComing = isComing()
+      if (await account.confirmAccount(engine)) return account.accountIdOf(engine)
+      if (window.window.closed || clock.now() >= end || !(wasComing || isComing())) return undefined
+      await pause(clock, 100)
+    }
+  }
+
   /** Lets the platform know, which reports on its own. */
-  async function tellAccount(window: WindowContext, on: boolean): Promise<UsageReportingState['account']> {
-    const engine = needs.engines().accountEngineFor(window)
-    if (engine && !(await account.confirmAccount(engine))) return 'failed'
-    const accountId = account.accountIdOf(engine)
+  async function tellAccount(
+    window: WindowContext,
+    on: boolean,
+    accountId: string | null | undefined,
+  ): Promise<UsageReportingState['account']> {
+    if (accountId === undefined) return 'failed'
     if (accountId === null) return 'signed_out'
     const { status } = await forwardRequest(window, {
       target: 'platform',
@@ -74,7 +91,8 @@ export function createUsageReporting(needs: UsageReportingNeeds) {
     const isNew = on !== usageReportingOn()
     if (isNew) setUsageReporting(on)
     // First, because nobody can say whose account it is while the Engines restart.
-    const told = tellAccount(window, on).catch(() => 'failed' as const)
+    const person = await findPerson(window).catch(() => undefined)
+    const told = tellAccount(window, on, person).catch(() => 'failed' as const)
     await withTimeout(clock, told, patienceMs, null)
     const applied = isNew ? await needs.engines().restartEnginesToApply() : 'none'
     return { ...usageReportingState(), applied, account: await told }

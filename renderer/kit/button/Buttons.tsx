@@ -24,17 +24,12 @@ function NativeButton({ disabled, focusableWhenDisabled, type = 'button', onClic
     if (disabled) event.preventDefault()
     else onClick?.(event)
   }
-  return (
-    <button
-      {...props}
-      data-slot="button"
-      data-disabled={disabled ? '' : undefined}
-      type={type}
-      disabled={disabled && !focusableWhenDisabled}
-      aria-disabled={(disabled && focusableWhenDisabled) || undefined}
-      onClick={press}
-    />
-  )
+  // A menu or tooltip that the button belongs to may say so too: only what is true is written over it.
+  const state = disabled && {
+    'data-disabled': '',
+    ...(focusableWhenDisabled ? { 'aria-disabled': true } : { disabled: true }),
+  }
+  return <button {...props} {...state} data-slot="button" type={type} onClick={press} />
 }
 
 function DrawnButton({ onClick, ...props }: PressProps): ReactNode {

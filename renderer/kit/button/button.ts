@@ -1,18 +1,12 @@
 /** A button whose press may take a while or fail: until then it takes no other, and tells that it is busy. */
+import { isDisabledState } from '#renderer/kit/collection/forms.ts'
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { announceWhilePending } from '#renderer/kit/core/parts/pending.ts'
 import { runAction } from '#renderer/kit/core/state/action.ts'
 import { changeSourceResolver } from '#renderer/kit/core/state/source.ts'
 import type { ChangeSource, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { buttonLikeAttrs } from '#renderer/kit/popup/buttonLike.ts'
-import {
-  bindPressElement,
-  flag,
-  isDisabled,
-  pressElementRole,
-  type PressElementState,
-  pressKeys,
-} from './pressElement.ts'
+import { bindPressElement, flag, pressElementRole, type PressElementState, pressKeys } from './pressElement.ts'
 
 type PressDetails = { source: ChangeSource }
 
@@ -40,7 +34,7 @@ export function createButtonApi({ store, options, ...ctx }: PrimitiveContext<But
 
   function press(event: Event, run = (details: PressDetails) => options().action?.(event, details)) {
     const state = store.get()
-    if (isDisabled(state) || state.pending) {
+    if (isDisabledState(state) || state.pending) {
       event.preventDefault()
       return
     }
@@ -85,9 +79,9 @@ export const button = definePrimitive({
     root: slot({
       ...pressElementRole,
       focus: 'native',
-      state: (state) => ({ disabled: isDisabled(state), pending: state.pending, error: state.error }),
+      state: (state) => ({ disabled: isDisabledState(state), pending: state.pending, error: state.error }),
       attrs(state) {
-        const disabled = isDisabled(state)
+        const disabled = isDisabledState(state)
         const { element, type, pending, focusableWhenDisabled: focusable } = state
         const attrs = buttonLikeAttrs(element, { disabled, focusable, type })
         return {

@@ -1,6 +1,6 @@
 /** What the pressable controls share: any element may be one, and a disabled `fieldset` around them counts. */
-import { bindFormDisabled, isDisabledState } from '#renderer/kit/collection/forms.ts'
-import type { Attributes, Cleanup, PrimitiveStore } from '#renderer/kit/core/types.ts'
+import { bindFormDisabled } from '#renderer/kit/collection/forms.ts'
+import type { Cleanup, PrimitiveStore } from '#renderer/kit/core/types.ts'
 import {
   buttonLikeKeydown,
   buttonLikeKeyup,
@@ -15,16 +15,12 @@ export interface PressElementState {
   element: ElementKind
 }
 
-export const isDisabled = isDisabledState
-
 /** The role, for a root whose kind is in the state. */
 export const pressElementRole = buttonRoleSpec(({ element }: PressElementState) => element)
 
 export const flag = (on: boolean | undefined): string | null => (on ? '' : null)
 
-export const disabledFlag = (disabled: boolean): Attributes => ({ 'data-disabled': flag(disabled) })
-
-/** A native button is what everybody expects: nothing need be drawn anew for it unless it is disabled. */
+/** Tells the store what the element really is, and whether a `fieldset` disables it. */
 export function bindPressElement<S extends PressElementState>(el: HTMLElement, store: PrimitiveStore<S>): Cleanup {
   store.set({ element: elementKind(el) } as Partial<S>)
   return bindFormDisabled(el, store)

@@ -1,4 +1,5 @@
 /** A button that stays pressed: alone, or one of the toggles of a group or toolbar, which then keeps its state and its stop. */
+import { isDisabledState } from '#renderer/kit/collection/forms.ts'
 import { itemIconSlot } from '#renderer/kit/collection/itemIcon.ts'
 import { focusQuietly } from '#renderer/kit/core/focus/modality.ts'
 import { activeElementDeep } from '#renderer/kit/core/page/dom.ts'
@@ -7,7 +8,7 @@ import { createControlledSetter } from '#renderer/kit/core/state/change.ts'
 import { changeSourceResolver, runWithSource, withChangeSource } from '#renderer/kit/core/state/source.ts'
 import type { ChangeDetails, ChangeReason, Cleanup, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { buttonLikeAttrs, buttonLikeKeydown, buttonLikeKeyup } from '#renderer/kit/popup/buttonLike.ts'
-import { bindPressElement, flag, isDisabled, pressElementRole, type PressElementState } from './pressElement.ts'
+import { bindPressElement, flag, pressElementRole, type PressElementState } from './pressElement.ts'
 import type { RovingScope } from './rovingScope.ts'
 import type { ToggleGroupApi } from './toggleGroup.ts'
 
@@ -35,7 +36,7 @@ export interface ToggleState extends PressElementState {
   orientation: 'horizontal' | 'vertical' | undefined
 }
 
-const isToggleDisabled = (state: ToggleState) => isDisabled(state) || state.groupDisabled
+const isToggleDisabled = (state: ToggleState) => isDisabledState(state) || state.groupDisabled
 
 const scopeOf = ({ group, toolbar }: ToggleOptions) => group?.().internal.scope() ?? toolbar?.()
 

@@ -1,11 +1,11 @@
 /** Toggles of which one can be on, or several. They are one stop for Tab; inside a toolbar they share that of the toolbar. */
-import { bindFormDisabled } from '#renderer/kit/collection/forms.ts'
+import { bindFormDisabled, isDisabledState } from '#renderer/kit/collection/forms.ts'
 import { parseOrientation, sortByReference } from '#renderer/kit/collection/navigation.ts'
 import { createDomOrderedRegistry } from '#renderer/kit/core/focus/documentOrder.ts'
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { createControlledSetter } from '#renderer/kit/core/state/change.ts'
 import type { ChangeDetails, ChangeReason, Cleanup, PrimitiveContext } from '#renderer/kit/core/types.ts'
-import { flag, isDisabled } from './pressElement.ts'
+import { flag } from './pressElement.ts'
 import { createRovingFocus } from './rovingFocus.ts'
 import { createRovingScope, type RovingScope } from './rovingScope.ts'
 
@@ -36,7 +36,7 @@ export interface ToggleGroupState {
   scopeDisabled: boolean
 }
 
-const isGroupDisabled = (state: ToggleGroupState) => isDisabled(state) || state.scopeDisabled
+const isGroupDisabled = (state: ToggleGroupState) => isDisabledState(state) || state.scopeDisabled
 
 interface GroupItem {
   key: string

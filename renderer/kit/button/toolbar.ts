@@ -1,6 +1,6 @@
 /** Controls in a row that are one stop for Tab. Arrows move between them, also to disabled ones, which can say why. */
 import { arrowKeyStep, fieldUsesKey } from '#renderer/kit/collection/navigation.ts'
-import { bindFormDisabled } from '#renderer/kit/collection/forms.ts'
+import { bindFormDisabled, isDisabledState } from '#renderer/kit/collection/forms.ts'
 import { isRtlElement, listen } from '#renderer/kit/core/page/dom.ts'
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { onPartProps } from '#renderer/kit/core/parts/registry.ts'
@@ -14,7 +14,7 @@ import {
   elementKind,
 } from '#renderer/kit/popup/buttonLike.ts'
 import { slotSelects } from '#renderer/kit/popup/slotSelects.ts'
-import { flag, isDisabled } from './pressElement.ts'
+import { flag } from './pressElement.ts'
 import { createRovingFocus } from './rovingFocus.ts'
 import { createRovingScope } from './rovingScope.ts'
 
@@ -43,7 +43,7 @@ interface ItemProps {
 }
 
 const isItemDisabled = (state: ToolbarState, { disabled, groupDisabled }: ItemProps) =>
-  Boolean(disabled || groupDisabled || isDisabled(state))
+  Boolean(disabled || groupDisabled || isDisabledState(state))
 
 const isItemFocusable = (state: ToolbarState, props: ItemProps) =>
   props.focusableWhenDisabled !== false || !isItemDisabled(state, props)
@@ -101,7 +101,7 @@ export function createToolbarApi(ctx: PrimitiveContext<ToolbarOptions, ToolbarSt
     if (target) placeCaret(target.el, step === 'last' || Number(step) > 0)
   }
 
-  const scope = createRovingScope(store, roving, { orientation, keydown, disabled: () => isDisabled(store.get()) })
+  const scope = createRovingScope(store, roving, { orientation, keydown, disabled: () => isDisabledState(store.get()) })
 
   /** A disabled item has the focus, but nobody hears what is done to it. */
   function silence(el: HTMLElement, disabled: () => boolean): Cleanup {
@@ -193,7 +193,7 @@ export const toolbar = definePrimitive({
     root: slot({
       role: 'toolbar',
       keys: ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'],
-      attrs: (state) => ({ 'aria-orientation': state.orientation, ...itemAttrs(state, isDisabled(state)) }),
+      attrs: (state) => ({ 'aria-orientation': state.orientation, ...itemAttrs(state, isDisabledState(state)) }),
       on: { keydown: (event, { api }) => api.internal.keydown(event) },
       bind(el, { store }) {
         store.set({ bound: true })

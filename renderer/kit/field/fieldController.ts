@@ -18,8 +18,6 @@ import { isRequired, sameValidity, type ValidatableControl, validatableControls,
 
 export type PartList = 'labels' | 'descriptions' | 'errors'
 
-export type FieldApi = ReturnType<typeof createFieldApi>
-
 export function createFieldApi(ctx: PrimitiveContext<FieldOptions, FieldState>) {
   const { id, store } = ctx
   const announcer = createErrorAnnouncer()

@@ -34,8 +34,6 @@ interface Gesture {
 
 const arrows: Record<string, 1 | -1> = { ArrowUp: 1, ArrowRight: 1, ArrowDown: -1, ArrowLeft: -1 }
 
-export type SliderApi = ReturnType<typeof createSliderApi>
-
 export function createSliderApi(ctx: PrimitiveContext<SliderOptions, SliderState>) {
   const { store, options } = ctx
   const set = createControlledSetter(ctx)

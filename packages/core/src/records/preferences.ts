@@ -31,7 +31,7 @@ export const KeepAwakePrefs = z.strictObject({
 export type KeepAwakePrefs = z.infer<typeof KeepAwakePrefs>
 
 /** The person's own keys, by action. An action that is missing keeps its usual keys; an empty list leaves it none. */
-export const ShortcutBindings = z.record(z.string().regex(/^[a-z][a-z0-9_.]{0,63}$/), z.array(text(1, 64)).max(4))
+export const ShortcutBindings = z.record(z.string().regex(/^[a-z][a-z0-9_.]{0,63}$/), z.array(text(1, 64)))
 export type ShortcutBindings = z.infer<typeof ShortcutBindings>
 
 export interface UsageReportingState {

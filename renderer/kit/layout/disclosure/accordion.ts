@@ -84,7 +84,8 @@ export const accordion = definePrimitive({
     panels: [],
     items: [],
   }),
-  sync: (options) => (options.value === undefined ? settingsOf(options) : { ...settingsOf(options), value: options.value }),
+  sync: (options) =>
+    options.value === undefined ? settingsOf(options) : { ...settingsOf(options), value: options.value },
   live: ['panels', 'items'],
   controlled: ['value'],
   agent: {

@@ -4,7 +4,7 @@ import { devWarning } from '#renderer/kit/core/parts/definition.ts'
 import { createControlledSetter } from '#renderer/kit/core/state/change.ts'
 import { deriveStateFromOptions } from '#renderer/kit/core/state/derivations.ts'
 import { changeSourceResolver, withChangeSource } from '#renderer/kit/core/state/source.ts'
-import type { ChangeDetails, ChangeReason, Cleanup, PrimitiveContext } from '#renderer/kit/core/types.ts'
+import type { ChangeDetails, ChangeReason, Cleanup, Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { createReasonMemory, openingKind } from './disclosurePanel.ts'
 
 export interface AccordionOptions {
@@ -111,8 +111,16 @@ export function createAccordionApi(ctx: PrimitiveContext<AccordionOptions, Accor
     })
   }
 
-  // Only ever asked for what the accordion itself doesn't disable.
-  const isItemDisabled = (key: string) => Boolean(ctx.props('item', key)?.disabled)
+  /** An item to which the page gives an id of its own is kept under that. */
+  const itemProps = (key: string): Loose => {
+    const props = ctx.props('item', key)
+    if (props) return props
+    for (const part of ctx.parts()) if (part.slot === 'item' && part.props.value === key) return part.props
+    return undefined
+  }
+  const isItemDisabled = (key: string) => Boolean(itemProps(key)?.disabled)
+  const triggers = () => connectedParts(ctx as PrimitiveContext, 'trigger')
+  const trigger = (key: string) => triggers().find(({ props }) => props.value === key)?.el ?? null
 
   // Opening and closing ----------------------------------------------------------------------------------------------------
 
@@ -123,7 +131,7 @@ export function createAccordionApi(ctx: PrimitiveContext<AccordionOptions, Accor
     const next = multiple ? list : list.slice(0, 1)
     for (const key of unique([...value, ...next])) {
       const willOpen = next.includes(key)
-      const { onOpenChange } = ctx.props('item', key) ?? {}
+      const { onOpenChange } = itemProps(key) ?? {}
       if (willOpen === value.includes(key) || !onOpenChange) continue
       const details: ChangeDetails = withChangeSource({ reason, event }, sourceOf(reason, event))
       onOpenChange(willOpen, details)
@@ -167,18 +175,18 @@ export function createAccordionApi(ctx: PrimitiveContext<AccordionOptions, Accor
     },
 
     focus(key?: string) {
-      const el = key === undefined ? connectedParts(ctx as PrimitiveContext, 'trigger')[0]?.el : ctx.element('trigger', key)
+      const el = key === undefined ? triggers()[0]?.el : trigger(key)
       el?.focus()
     },
 
     internal: {
       isItemDisabled,
       finishExit,
-      trigger: (key: string) => ctx.element('trigger', key),
+      trigger,
       opening: (key: string) => openingKind(openings.get(key)),
       settled(key: string, open: boolean) {
         openings.delete(key)
-        ctx.props('item', key)?.onOpenChangeComplete?.(open)
+        itemProps(key)?.onOpenChangeComplete?.(open)
       },
 
       registerItem(key: string, el: HTMLElement): Cleanup {

@@ -54,7 +54,7 @@ export function createCollapsibleApi(ctx: PrimitiveContext<CollapsibleOptions, C
     opening = open ? reason : undefined
     store.set({ exiting: !open && panel })
   })
-  deriveStateFromOptions(ctx, ['exiting'], (_, state, { open }) =>
+  deriveStateFromOptions(ctx, ['exiting'], ({ open }, state) =>
     open === undefined || open === state.open ? undefined : { exiting: !open && state.panel },
   )
 

@@ -471,9 +471,11 @@ export function createScrollAreaController(ctx: PrimitiveContext<ScrollAreaOptio
     destroyed = true
     stopTimers()
   })
-  ctx.onOptions((_, patch) => {
-    if (!patch) return
-    queueMicrotask(() => !destroyed && refresh())
+  ctx.onOptions((options) => {
+    const state = store.get()
+    const settings = scrollAreaOptions(options)
+    const isSame = Object.entries(settings).every(([key, value]) => state[key as keyof typeof settings] === value)
+    if (!isSame) queueMicrotask(() => !destroyed && refresh())
   })
 
   return {
