@@ -91,7 +91,7 @@ export function createUsageReporting(needs: UsageReportingNeeds) {
     const isNew = on !== usageReportingOn()
     if (isNew) setUsageReporting(on)
     // First, because nobody can say whose account it is while the Engines restart.
-    const person = await findPerson(window).catch(() => undefined)
+    const person = await withTimeout(clock, findPerson(window), accountPatienceMs, undefined)
     const told = tellAccount(window, on, person).catch(() => 'failed' as const)
     await withTimeout(clock, told, patienceMs, null)
     const applied = isNew ? await needs.engines().restartEnginesToApply() : 'none'

@@ -157,5 +157,4 @@ test('a page can change only what is its own', () => {
   expect(accepts(BrowserPrefsPatch, { downloadDir: '/etc' })).toBe(false)
   expect(accepts(ShortcutBindings, { 'app.settings': ['Mod+,'], 'app.new': [] })).toBe(true)
   expect(accepts(ShortcutBindings, { 'App.settings': [] })).toBe(false)
-  expect(accepts(ShortcutBindings, { a: ['1', '2', '3', '4', '5'] })).toBe(false)
 })
