@@ -106,6 +106,29 @@ test('is heard in the order in which it spoke, whatever the size', async () => {
   await expect.poll(() => run('() => heard.map(([first]) => first)')).toEqual([1, 2, 3, 4, 5])
 })
 
+test('hears a page in the order in which it spoke, and others while it says something large', async () => {
+  const heard: unknown[] = []
+  const hear = (_: Caller, what: unknown) => void heard.push(what)
+  const offs = [desktop.shell.bridge.handle('note', hear), desktop.shell.bridge.listen('note', hear)]
+  const second = await desktop.open({ url: 'app://ridavuz/other' })
+  await run(`() => {
+    port.send('note', 1)
+    port.send('note', 2, 'ž'.repeat(10_000_000))
+    port.invoke('note', 3, 'x'.repeat(300_000))
+    port.send('note', 4)
+  }`)
+  await second.page.call("() => port.invoke('note', 'other')")
+  await expect.poll(() => heard, { timeout: 15_000 }).toEqual([1, 'other', 2, 3, 4])
+
+  // What a document leaves behind is not said by the next one.
+  await second.page.call("() => void port.invoke('note', 'old', 'ž'.repeat(10_000_000))")
+  await second.page.reload()
+  await second.page.call("() => port.invoke('note', 'new')")
+  expect(heard.slice(5)).toEqual(['new'])
+  await second.destroy()
+  for (const off of offs) off()
+})
+
 test('survives a cleared console', async () => {
   await run('() => console.clear()')
   expect(await run("() => port.invoke('echo', 1)")).toEqual([1])

@@ -194,8 +194,15 @@ describe('a window that the browser refuses', () => {
     await all.clock.advance(1_000)
     expect((await opened).map((window) => all.contextOf(window).folder)).toEqual([all.folder('one')])
     expect([kept(all).length, all.heard.errors]).toEqual([1, [['restore window', refused]]])
-    left = 1
-    await expect(all.windows.restoreWindows([{ workspace: null }])).rejects.toBe(refused)
+
+    const next = createTestWindows()
+    next.shell.windows.open = () => Promise.reject(refused)
+    await expect(next.windows.restoreWindows([{ workspace: null }])).rejects.toBe(refused)
+    let tries = 0
+    const last = createTestWindows()
+    const { open: opens } = last.shell.windows
+    last.shell.windows.open = (options) => (tries++ === 0 ? Promise.reject(refused) : opens(options))
+    expect(await last.windows.restoreWindows([{ workspace: null }]), 'a new one instead').toHaveLength(1)
   })
 })
 

@@ -299,7 +299,6 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   /** Opens the first window and, once the person sees it, the others behind it. One that fails leaves the others alone. */
   async function restoreWindows(entries: readonly OpenWindowEntry[]): Promise<ShellWindow[]> {
     const windows: ShellWindow[] = []
-    let failure: unknown
     restoring = true
     for (const { slot, workspace } of entries) {
       try {
@@ -307,12 +306,12 @@ export function createAppWindows(needs: AppWindowsNeeds) {
         windows.push(window)
         if (windows.length === 1) await seen.get(window)
       } catch (error) {
-        failure = error
         services.logError('restore window', error)
       }
     }
     restoring = false
-    if (windows.length === 0) throw failure
+    // One may have opened and failed only afterwards. With none at all, a new one is worth a try.
+    if (liveContexts(contexts).length === 0) windows.push(await createAppWindow())
     saveOpenWindows()
     return windows
   }

@@ -1,102 +1,110 @@
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
+import { useStore } from 'zustand'
+import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
+import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import type { TranscriptEntry } from '#renderer/foundation/thread/types.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import styles from './FirstPage.module.css'
-import type { HostState } from '#core/records/hostState.ts'
-import type { StreamFrame } from '#core/records/streams.ts'
-import { type EngineEvent, host } from './host.ts'
-
-interface Row {
-  id: string
-  kind: string
-  text: string
-  running: boolean
-}
+import { sendDraft } from './sendDraft.ts'
 
 /** One conversation in the plainest form: what is said to the Engine, and what comes back while it comes. */
-export function FirstPage() {
-  const [state, setState] = useState<HostState>()
-  const [rows, setRows] = useState<Row[]>([])
-  const [text, setText] = useState('list')
-  const [problem, setProblem] = useState('')
-  const thread = useRef<string | null>(null)
-
-  useEffect(() => {
-    host.state().then(setState)
-    return host.onState(setState)
-  }, [])
-
-  const hear = ({ frame }: StreamFrame) => {
-    if (frame) setRows((old) => withEvent(old, frame.data as EngineEvent))
-  }
-
-  async function send(submit: FormEvent) {
-    submit.preventDefault()
-    const prompt = text.trim()
-    if (!prompt) return
-    setProblem('')
-    if (!thread.current) {
-      const made = await host.request({
-        target: 'engine',
-        method: 'POST',
-        path: '/v1/threads',
-        body: { workspace: state?.workspace },
-      })
-      thread.current = (made.body as { thread?: { id: string } } | null)?.thread?.id ?? null
-      if (!thread.current) return setProblem('The Engine took no conversation. Try again.')
-      await host.subscribe({ stream: 'engine-thread', id: thread.current, cursor: null }, hear)
-    }
-    const sent = await host.request({
-      target: 'engine',
-      method: 'POST',
-      path: `/v1/threads/${thread.current}/turns`,
-      body: { prompt, client: 'desktop' },
-    })
-    if (sent.status < 300) setText('')
-    else
-      setProblem(
-        (sent.body as { error?: { message?: string } } | null)?.error?.message ?? 'That was not sent. Try again.',
-      )
-  }
-
-  const engine = state?.engine
-  const ready = engine?.state === 'ready'
+export function FirstPage(): ReactNode {
+  useLocale()
   return (
-    <main className={styles.page}>
+    <main className={styles.page} tabIndex={-1}>
       <header className={styles.header}>
         <h1>Ridavuz</h1>
-        <p role="status" data-state={engine?.state ?? 'starting'}>
-          {ready ? `Engine ready in ${state?.workspace}` : (engine?.message ?? 'Engine starting …')}
-        </p>
+        <EngineState />
       </header>
-      <ol className={styles.rows} aria-label="Conversation">
-        {rows.map((row) => (
-          <li key={row.id} data-kind={row.kind} data-running={row.running || undefined} dir="auto">
-            {row.text}
-          </li>
-        ))}
-      </ol>
-      <form className={styles.composer} onSubmit={send}>
-        <input aria-label="Message" value={text} onChange={(change) => setText(change.target.value)} />
-        <button type="submit" disabled={!ready}>
-          Send
-        </button>
-      </form>
-      {problem && <p role="alert">{problem}</p>}
+      <Conversation />
+      <Composer />
     </main>
   )
 }
 
-/** Items by their id, deltas at the end of their item. */
-function withEvent(rows: Row[], { event, item_id, payload }: EngineEvent): Row[] {
-  if (event === 'item.delta' && payload.delta) {
-    return rows.map((row) => (row.id === item_id ? { ...row, text: row.text + payload.delta } : row))
+function EngineState() {
+  const { state, message } = useHost((host) => host.state.engine)
+  const folder = useHost((host) => host.state.workspace)
+  const word = state === 'reconnecting' ? 'state.reconnecting' : 'state.starting'
+  return (
+    <p role="status" data-state={state} className="cut">
+      {state === 'ready' ? `Engine ready in ${folder}` : (message ?? translate(word))}
+    </p>
+  )
+}
+
+function Conversation() {
+  const rows = useConversationPart(({ view }) => view.transcript) ?? []
+  return (
+    <ol className={styles.rows} aria-label="Conversation">
+      {rows.map((row) => (
+        <li key={row.id} data-kind={row.kind} dir="auto">
+          {wordsOf(row)}
+        </li>
+      ))}
+    </ol>
+  )
+}
+
+function wordsOf(row: TranscriptEntry): string {
+  switch (row.kind) {
+    case 'tool':
+      return [row.receipt.label, row.receipt.detail].filter(Boolean).join('\n')
+    case 'approval':
+      return row.approval.heading
+    case 'question':
+      return row.ask.questions.map(({ text }) => text).join('\n')
+    case 'dispatch':
+      return row.agent.title
+    default:
+      return row.text
   }
-  const item = payload.item
-  if (!item) return rows
-  const row = {
-    id: item.id,
-    kind: item.kind,
-    text: item.detail || item.summary,
-    running: item.status === 'in_progress',
+}
+
+function Composer() {
+  const { create } = useApp()
+  const activeId = useApp((app) => app.activeId)
+  const registry = useRegistry()
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const folder = useHost(({ state }) => state.workspace)
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  const scope = draftScope(person, activeId ?? `new:${folder}`)
+  const draft = composerStore(scope)
+  const { text, sending, problem } = useStore(draft)
+  const field = useRef<HTMLTextAreaElement>(null)
+
+  useEffect(() => {
+    const focus = () => field.current?.focus()
+    setActiveComposer({ focus, insert: (more) => draft.setState({ text: draft.getState().text + more }) })
+    return () => setActiveComposer(null)
+  }, [draft])
+
+  function send(event?: FormEvent) {
+    event?.preventDefault()
+    if (isReady) void sendDraft({ scope, person, activeId, create, registry })
   }
-  return rows.some((old) => old.id === row.id) ? rows.map((old) => (old.id === row.id ? row : old)) : [...rows, row]
+
+  return (
+    <form className={styles.composer} onSubmit={send}>
+      <TextArea
+        ref={field}
+        label={translate('composer.label')}
+        labelHidden
+        placeholder={translate(activeId ? 'composer.placeholder' : 'composer.placeholder_new')}
+        rows={1}
+        value={text}
+        error={problem && (problem.message ?? translate('outcome.not_sent'))}
+        onValueChange={(text) => draft.setState({ text, operationKey: null, problem: null })}
+        onEnter={() => send()}
+      />
+      <Button type="submit" variant="primary" loading={sending} disabled={!isReady}>
+        {translate('composer.send')}
+      </Button>
+    </form>
+  )
 }

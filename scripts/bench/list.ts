@@ -21,7 +21,9 @@ export async function measureLists(): Promise<Figure[]> {
     await page.addScriptTag({ type: 'module', content: bundle!.output[0].code })
     await page.waitForFunction('globalThis.measure')
     const measure = async (lists: string[], keys: string[]) => {
-      const times = (await page.evaluate(`measure(${JSON.stringify(lists)}, ${JSON.stringify(keys)}, 10)`)) as number[][]
+      const times = (await page.evaluate(
+        `measure(${JSON.stringify(lists)}, ${JSON.stringify(keys)}, 10)`,
+      )) as number[][]
       return times.map(median)
     }
     const arrow = Math.max(...(await measure(['choice', 'search'], ['ArrowDown'])))
@@ -29,7 +31,7 @@ export async function measureLists(): Promise<Figure[]> {
     const [choice, plainChoice] = await measure(['choice', 'plainChoice'], ['all'])
     return [
       { what: 'an arrow key in a list of 5,000 rows', value: arrow, most: 16, unit: 'ms' },
-      { what: '… a letter that hides them, beside plain rows', value: search! / plainSearch!, most: 2, unit: '×' },
+      { what: '… hiding and showing them, beside plain rows', value: search! / plainSearch!, most: 2, unit: '×' },
       { what: '… choosing them all, beside plain rows', value: choice! / plainChoice!, most: 2, unit: '×' },
     ]
   } finally {

@@ -13,6 +13,9 @@ const patience = 10_000
 /** Above this many characters the way beside the wire is the faster one. */
 const parkFrom = 60_000
 
+/** So much of a large text is read at once. Between two pieces other pages are heard. */
+const pieceBytes = 262_144
+
 export interface Asked {
   channel: string
   values: unknown[]
@@ -101,29 +104,80 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
     call(to, 'function (text) { this.receive(text) }', [{ value: text }]).catch(() => {})
   }
 
-  async function pathOf(id: unknown): Promise<string> {
-    const file = await call(ends, 'function (id) { return this.file(id) }', [{ value: id }])
-    if (!file.objectId) return ''
-    const { path } = await session.send('DOM.getFileInfo', { objectId: file.objectId })
-    session.tell('Runtime.releaseObject', { objectId: file.objectId })
-    return path
+  /** Lets `use` have a file that the page holds; null when there is none. */
+  async function withFile<Result>(to: typeof ends, id: number, use: (objectId: string) => Promise<Result>) {
+    const { objectId } = await call(to, 'function (id) { return this.file(id) }', [{ value: id }])
+    if (!objectId) return null
+    try {
+      return await use(objectId)
+    } finally {
+      session.tell('Runtime.releaseObject', { objectId })
+    }
+  }
+
+  const pathOf = async (to: typeof ends, id: number) =>
+    (await withFile(to, id, (objectId) => session.send('DOM.getFileInfo', { objectId })))?.path ?? ''
+
+  async function readAside(objectId: string): Promise<string> {
+    const { uuid } = await session.send('IO.resolveBlob', { objectId })
+    const handle = `blob:${uuid}`
+    const pieces: Buffer[] = []
+    for (let ended = false; !ended; ) {
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: pieceBytes })
+      pieces.push(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'))
+      ended = eof
+    }
+    session.tell('IO.close', { handle })
+    return Buffer.concat(pieces).toString()
+  }
+
+  type Said = [kind: string, ...rest: unknown[]]
+
+  function hear(to: typeof ends, [kind, ...rest]: Said) {
+    if (kind === 'tell') return told.tell(rest[0] as string, rest.slice(1))
+    const id = rest[0] as number
+    const answer = (value: unknown) => say(to, 'answer', id, value === undefined ? [] : [value])
+    if (kind === 'path') return void pathOf(to, rest[1] as number).then(answer, () => answer(''))
+    const refuse = (message: string) => say(to, 'refusal', id, [message])
+    asked.tell({ channel: rest[1] as string, values: rest.slice(2), answer, refuse })
+  }
+
+  // Whatever a page says after something large waits until that was read, so that the page is heard in order.
+  let behind = 0
+  let last = Promise.resolve()
+  function wait(to: typeof ends, next: () => Promise<Said | null>) {
+    behind++
+    last = last
+      .then(next)
+      .then((said) => {
+        // The document may be gone by now, and what it said would pass for the word of the next one.
+        if (said && to === ends) hear(to, said)
+      })
+      .finally(() => {
+        behind--
+      })
   }
 
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== binding || !isMain(executionContextId)) return
-    const [kind, ...rest] = JSON.parse(payload) as [string, ...unknown[]]
-    if (kind === 'tell') told.tell(rest[0] as string, rest.slice(1))
-    else if (kind === 'shell') shell.tell(rest[0] as string, rest.slice(1))
-    else {
-      const to = ends
+    const said = JSON.parse(payload) as Said
+    const [kind, ...rest] = said
+    const to = ends
+    // A key or a menu is nothing that could wait.
+    if (kind === 'shell') shell.tell(rest[0] as string, rest.slice(1))
+    else if (kind === 'aside') {
       const id = rest[0] as number
-      const answer = (value: unknown) => say(to, 'answer', id, value === undefined ? [] : [value])
-      if (kind === 'path') void pathOf(rest[1]).then(answer, () => answer(''))
-      else {
-        const refuse = (message: string) => say(to, 'refusal', id, [message])
-        asked.tell({ channel: rest[1] as string, values: rest.slice(2), answer, refuse })
-      }
-    }
+      wait(to, async () => {
+        try {
+          const text = await withFile(to, id, readAside)
+          return text === null ? null : JSON.parse(text)
+        } catch {
+          say(to, 'refusal', id, ['What the page said was lost on its way.'])
+          return null
+        }
+      })
+    } else if (behind > 0) wait(to, async () => said)
+    else hear(to, said)
   })
 
   return {

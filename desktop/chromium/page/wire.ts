@@ -3,19 +3,30 @@ import type { HostPort } from '#core/bridge/port.ts'
 
 type Hear = (...values: unknown[]) => void
 
+/** Above this many characters the host fetches a text faster than the page can hand it over. */
+const asideFrom = 200_000
+
 export function createWire(post: (text: string) => void) {
   const load = window.fetch.bind(window)
+  const { Blob } = globalThis
   const { parse, stringify } = JSON
   const asked = new Map<number, { done(value: unknown): void; failed(error: Error): void }>()
   const hearers = new Map<string, Set<Hear>>()
   const files = new Map<number, object>()
   let asks = 0
 
+  /** While it hands over a large text, the page stands still and no other page is heard. So this lies aside instead. */
+  function say(id: number, text: string) {
+    if (text.length <= asideFrom) return post(text)
+    files.set(id, new Blob([text]))
+    post(stringify(['aside', id]))
+  }
+
   function ask(kind: string, ...values: unknown[]): Promise<unknown> {
     return new Promise((done, failed) => {
       const id = ++asks
       asked.set(id, { done, failed })
-      post(stringify([kind, id, ...values]))
+      say(id, stringify([kind, id, ...values]))
     })
   }
 
@@ -67,28 +78,28 @@ export function createWire(post: (text: string) => void) {
 
   const port: HostPort = {
     invoke: (channel, ...values) => ask('ask', channel, ...values),
-    send: (channel, ...values) => post(stringify(['tell', channel, ...values])),
+    send: (channel, ...values) => say(++asks, stringify(['tell', channel, ...values])),
     listen(channel, hear) {
       const entry: Hear = (...values) => hear(...values)
       const list = hearers.get(channel) ?? new Set()
       hearers.set(channel, list.add(entry))
       return () => void list.delete(entry)
     },
-    async pathForFile(file) {
+    pathForFile(file) {
       const id = ++asks
       files.set(id, file)
-      try {
-        return (await ask('path', id)) as string
-      } finally {
-        files.delete(id)
-      }
+      return ask('path', id) as Promise<string>
     },
   }
   return {
     port,
     receive,
-    /** Gives the host the file that it was asked about; from the object it learns the path. */
-    file: (id: number) => files.get(id),
+    /** Gives the host a file that it was asked about (from the object it learns the path) or what lies aside, once. */
+    file(id: number) {
+      const file = files.get(id)
+      files.delete(id)
+      return file
+    },
     /** Says something to the shell itself. */
     tell: (what: string, ...values: unknown[]) => post(stringify(['shell', what, ...values])),
   }

@@ -82,7 +82,8 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
           opened.tell(created)
         },
       })
-      if (options.maximized) await window!.maximize()
+      // The window is there, however it stands.
+      if (options.maximized) await window!.maximize().catch(() => {})
       return window!
     },
     all: () => [...open],

@@ -6,7 +6,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from './errors.module.css'
 import { componentTrail, describeRenderError } from './renderErrorTexts.ts'
-import { RestingCreature } from './restingCreature.tsx'
+import { restingCreature } from './restingCreature.ts'
 
 interface FailureProps {
   /** The region, for the log. */
@@ -64,7 +64,7 @@ function Failure({ name, compact = false, claim, title, onRetry }: FailureProps 
       className={joinClasses(styles.failure, compact ? styles.card : styles.screen)}
     >
       <div className={styles.body}>
-        <RestingCreature size={compact ? 56 : 88} />
+        <restingCreature.Draw size={compact ? 56 : 88} />
         <Heading>{title ?? translate(compact ? 'settings.page_problem' : 'diagnostics.app_problem')}</Heading>
         <p>{translate('diagnostics.app_problem_detail')}</p>
       </div>

@@ -65,9 +65,7 @@ export function BrandMark({
   const tile = service && Object.hasOwn(BRAND_TILES, service) ? BRAND_TILES[service as keyof typeof BRAND_TILES] : null
   return (
     <span
-      role={labelled ? 'img' : undefined}
-      aria-label={labelled ? name : undefined}
-      aria-hidden={labelled ? undefined : true}
+      {...(labelled ? { role: 'img', 'aria-label': name } : { 'aria-hidden': true })}
       data-size={size}
       data-kind={isGlyph ? 'fallback' : 'image'}
       data-padded={service && PADDED_BRANDS.has(service) ? '' : undefined}

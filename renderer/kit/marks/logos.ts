@@ -6,7 +6,7 @@ import anthropic from '@lobehub/icons-static-svg/icons/anthropic.svg?raw'
 import cerebras from '@lobehub/icons-static-svg/icons/cerebras-color.svg?raw'
 import codex from '@lobehub/icons-static-svg/icons/codex-color.svg?raw'
 import figma from '@lobehub/icons-static-svg/icons/figma-color.svg?raw'
-import fireworks from '@lobehub/icons-static-svg/icons/fireworks-color.svg?raw'
+import fireworks from '@lobehub/icons-static-svg/icons/fireworks.svg?raw'
 import gemini from '@lobehub/icons-static-svg/icons/gemini-color.svg?raw'
 import grok from '@lobehub/icons-static-svg/icons/grok.svg?raw'
 import huggingface from '@lobehub/icons-static-svg/icons/huggingface-color.svg?raw'
@@ -67,7 +67,7 @@ export const BRAND_IMAGES: Partial<Record<BrandKey, BrandImage>> = {
   prisma: pair(prisma, '#2d3748', '#e2e8f0'),
   cerebras: asUrl(cerebras),
   together: asUrl(together),
-  fireworks: asUrl(fireworks),
+  fireworks: pair(fireworks, '#5019c5', '#a58bff'),
   zai: pair(zai, black, white),
   xai: inked(grok, '#ffffff'),
   stepfun: asUrl(stepfun),

@@ -6,6 +6,7 @@ type Logos = Readonly<Partial<Record<string, BrandImage>>>
 
 let logos: Logos | null = null
 let loading = false
+let failed = false
 const arrived = createSignal()
 
 async function load() {
@@ -15,7 +16,7 @@ async function load() {
     logos = (await import('./logos.ts')).BRAND_IMAGES
   } catch {
     // Glyphs will do; the next mark tries again.
-    logos = null
+    failed = true
   }
   loading = false
   arrived.tell()
@@ -32,7 +33,7 @@ const nobody = () => () => {}
 export function useLogo(service: string | undefined): BrandImage | null | undefined {
   const read = () => {
     if (service === undefined) return null
-    if (!logos) return loading ? undefined : null
+    if (!logos) return failed ? null : undefined
     return Object.hasOwn(logos, service) ? logos[service] : null
   }
   return useSyncExternalStore(service === undefined ? nobody : follow, read)

@@ -26,7 +26,9 @@ const PlainRow = memo(({ id, label, selected = false, hidden = false }: PlainRow
 function PlainChoice(): ReactNode {
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
   const toggleAll = () => setChosen(chosen.size ? new Set() : new Set(rows.map(({ value }) => value)))
-  const drawn = rows.map(({ value, label }) => h(PlainRow, { key: value, id: value, label, selected: chosen.has(value) }))
+  const drawn = rows.map(({ value, label }) =>
+    h(PlainRow, { key: value, id: value, label, selected: chosen.has(value) }),
+  )
   return h('div', { role: 'listbox', tabIndex: 0, onKeyDown: toggleAll }, drawn)
 }
 
@@ -88,20 +90,21 @@ async function show(list: keyof typeof lists) {
 }
 
 /**
- * Milliseconds of work from each key to the picture that shows what it has changed, in each of the lists. They take turns, so
- * that a busy computer slows all of them.
+ * Milliseconds of work from the keys of a round to the pictures that show what they have changed, for each of the lists. They
+ * take turns, so that a busy computer slows all of them.
  */
 export async function measure(names: (keyof typeof lists)[], keys: string[], rounds: number): Promise<number[][]> {
   const shown = []
   for (const name of names) shown.push(await show(name))
   for (let round = -2; round < rounds; round++) {
-    for (const key of keys) {
-      for (const { focus, times } of shown) {
+    for (const { focus, times } of shown) {
+      let took = 0
+      for (const key of keys) {
         focus()
         await new Promise((done) => setTimeout(done, 20))
-        const took = await time(() => press(document.activeElement as HTMLElement, key))
-        if (round >= 0) times.push(took)
+        took += await time(() => press(document.activeElement as HTMLElement, key))
       }
+      if (round >= 0) times.push(took)
     }
   }
   document.body.replaceChildren()

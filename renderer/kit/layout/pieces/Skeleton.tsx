@@ -44,7 +44,7 @@ export function Skeleton({
           const isShort = lines > 1 && line === lines - 1
           const style = isShort ? { width: '62%' } : undefined
           // biome-ignore lint/suspicious/noArrayIndexKey: lines are alike
-          return <span key={line} {...states} className={joinClasses(styles.bone, styles.line)} style={style} />
+          return <span key={line} {...states} className={styles.bone} style={style} />
         })}
       </span>
     )

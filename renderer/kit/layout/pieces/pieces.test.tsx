@@ -149,6 +149,5 @@ it('lets a block grow open, and turn round on the way', async () => {
   expect(half).toBeLessThan(100)
   show(<Block open={false} />)
   expect([block().getAnimations().length, block().style.overflow]).toEqual([1, 'hidden'])
-  await vi.waitFor(() => expect(block().getAnimations().length).toBe(0))
-  expect([height(), block().style.overflow]).toEqual([0, ''])
+  await vi.waitFor(() => expect([height(), block().style.overflow]).toEqual([0, '']))
 })

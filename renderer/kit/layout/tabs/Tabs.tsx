@@ -1,4 +1,4 @@
-import { type CSSProperties, type ComponentPropsWithoutRef, type ReactNode, useRef, useState } from 'react'
+import { type ComponentPropsWithoutRef, type ReactNode, useRef, useState } from 'react'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -108,7 +108,7 @@ export function Tabs({
             aria-hidden
             data-animate={animate ? 'true' : undefined}
             className={styles.indicator}
-            style={{ transform: `translate3d(${x}px, 0, 0) scaleX(${width})`, '--width': width } as CSSProperties}
+            style={{ transform: `translate3d(${x}px, 0, 0)`, width }}
           />
         ) : null}
       </TabsList>

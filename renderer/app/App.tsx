@@ -1,0 +1,58 @@
+/** A main window: its state, and which of its pages it shows. */
+import { type ReactNode, useSyncExternalStore } from 'react'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { readHash, subscribeHash } from '#renderer/foundation/routes/hash.ts'
+import { navigateTo } from '#renderer/foundation/routes/navigation.ts'
+import { parseRoute } from '#renderer/foundation/routes/routes.ts'
+import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { lazyPart } from './lazyPart.ts'
+import { SkipLink } from './SkipLink.tsx'
+import { UnsavedEditsProvider, useFocusRecovery } from './slots.ts'
+import { toasts } from './toasts.ts'
+
+/** Stands for the whole window until that is built. */
+export const MainWindow = lazyPart(async () => (await import('./FirstPage.tsx')).FirstPage)
+
+const InvitePage = lazyPart(async () => (await import('./invite/InvitePage.tsx')).InvitePage)
+const WebWelcomePage = lazyPart(async () => (await import('./welcome/WelcomePages.tsx')).WebWelcomePage)
+const EngineWelcomePage = lazyPart(async () => (await import('./welcome/WelcomePages.tsx')).EngineWelcomePage)
+
+export function App({ api, first }: { api: HostApi; first: HostState | null }): ReactNode {
+  return (
+    <AppStateProvider api={api} toasts={toasts} first={first}>
+      <Edits>
+        <AppGate />
+      </Edits>
+    </AppStateProvider>
+  )
+}
+
+function Edits({ children }: { children: ReactNode }) {
+  // A property, never a key: the window isn't built anew because the account has arrived.
+  const owner = useHost(({ state: { account } }) =>
+    JSON.stringify([account.person?.id ?? null, account.incarnation ?? null]),
+  )
+  return <UnsavedEditsProvider owner={owner}>{children}</UnsavedEditsProvider>
+}
+
+const goHome = () => navigateTo({ kind: 'home' }, true)
+
+export function AppGate(): ReactNode {
+  useFocusRecovery()
+  const route = parseRoute(useSyncExternalStore(subscribeHash, readHash))
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  const isSignedIn = useHost(({ state: { account } }) => account.signedIn && account.person !== null)
+
+  if (!HOST_CAN.desktop && !HOST_CAN.platform && !isReady) return <EngineWelcomePage />
+  if (HOST_CAN.platform && route.kind === 'invite') return <InvitePage token={route.token} onDone={goHome} />
+  if (!HOST_CAN.thisComputer && !isSignedIn) return <WebWelcomePage />
+  return (
+    <>
+      <SkipLink />
+      <MainWindow />
+    </>
+  )
+}

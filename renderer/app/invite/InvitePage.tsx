@@ -1,0 +1,3 @@
+export function InvitePage(_: { token: string; onDone(): void }) {
+  return null
+}

@@ -1,0 +1,23 @@
+/**
+ * Where every window begins. Only what can't wait is here; the page itself is fetched while the host tells what the window
+ * is about. Until it is drawn, index.html has a text for the case that it never comes.
+ */
+import '#core/look/index.css'
+import type { PageGlobals } from '#core/bridge/hostApi.ts'
+import { pageKind } from './pageKind.ts'
+
+const { ridavuz: host } = globalThis as unknown as PageGlobals
+const kind = pageKind(location.hash)
+const first = kind === 'main' ? host.state() : null
+const page = import('./page.tsx')
+
+// A page that never came has nothing that could be lost.
+host.onCheckDrafts?.(() =>
+  page.then(
+    ({ checkDrafts }) => checkDrafts(host),
+    () => ({ saved: true, active: false }),
+  ),
+)
+
+const root = document.getElementById('root')
+if (root) Promise.all([page, first]).then(([{ showPage }, state]) => showPage(root, { kind, host, state }), reportError)

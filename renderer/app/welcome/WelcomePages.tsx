@@ -1,0 +1,2 @@
+export const WebWelcomePage = () => null
+export const EngineWelcomePage = () => null
