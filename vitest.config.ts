@@ -40,7 +40,15 @@ export default defineConfig({
       {
         // Found late, these would make the page reload in the middle of a test.
         optimizeDeps: {
-          include: ['react', 'react-dom', 'react-dom/client', 'react/jsx-dev-runtime', 'lucide-react', 'zustand'],
+          include: [
+            'react',
+            'react-dom',
+            'react-dom/client',
+            'react/jsx-dev-runtime',
+            'lucide-react',
+            'zustand',
+            'react-resizable-panels',
+          ],
         },
         test: {
           name: 'pages',

@@ -9,13 +9,12 @@ import { parseRoute } from '#renderer/foundation/routes/routes.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { lazyPart } from './lazyPart.ts'
+import { fetchMainWindow } from './mainWindow.ts'
 import { SkipLink } from './SkipLink.tsx'
 import { UnsavedEditsProvider, useFocusRecovery } from './slots.ts'
 import { toasts } from './toasts.ts'
 
-/** Stands for the whole window until that is built. */
-export const MainWindow = lazyPart(async () => (await import('./FirstPage.tsx')).FirstPage)
-
+export const MainWindow = lazyPart(fetchMainWindow)
 const InvitePage = lazyPart(async () => (await import('./invite/InvitePage.tsx')).InvitePage)
 const WebWelcomePage = lazyPart(async () => (await import('./welcome/WelcomePages.tsx')).WebWelcomePage)
 const EngineWelcomePage = lazyPart(async () => (await import('./welcome/WelcomePages.tsx')).EngineWelcomePage)

@@ -174,6 +174,7 @@ describe('a section', () => {
     await trigger('Notes').click()
     await vi.waitFor(() => expect(panel().getAttribute('hidden')).toBe('until-found'))
 
+    // At once: what has closed may not have been drawn yet.
     panel().dispatchEvent(new Event('beforematch', { bubbles: true }))
     await expect.element(trigger('Notes')).toHaveAttribute('aria-expanded', 'true')
     expect([panel().hidden, panel().getBoundingClientRect().height > 20]).toEqual([false, true])

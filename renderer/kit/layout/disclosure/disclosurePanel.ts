@@ -69,7 +69,6 @@ export function bindDisclosurePanel(el: HTMLElement, hooks: DisclosureHooks): Cl
       if (kind === 'instant') settled(true)
       return
     }
-    el.removeAttribute('hidden')
     el.removeAttribute('data-closed')
     el.setAttribute('data-open', '')
     transition = startEnterTransition(el, () => {

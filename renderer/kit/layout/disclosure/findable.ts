@@ -17,19 +17,18 @@ export interface FindableHooks {
 }
 
 /**
- * React knows `hidden` only as on or off, so this keeps the value right after each render. `check` is for changes that the
- * element doesn't tell.
+ * Keeps `hidden` right. React knows it only as on or off, and doesn't write it when a panel closes and opens between two
+ * renders. `check` is for changes that the element doesn't tell.
  */
 export function bindFindablePresence(
   el: HTMLElement,
   { shown, findable, reveal }: FindableHooks,
 ): Cleanup & { check(): void } {
   const check = () => {
-    if (shown()) return
-    const value = el.getAttribute('hidden')
-    if (findable()) {
-      if (value !== UNTIL_FOUND) el.setAttribute('hidden', UNTIL_FOUND)
-    } else if (value === UNTIL_FOUND) el.setAttribute('hidden', '')
+    const wanted = hiddenAttr(shown(), findable())
+    if (wanted === el.getAttribute('hidden')) return
+    if (wanted === null) el.removeAttribute('hidden')
+    else el.setAttribute('hidden', wanted)
   }
   if (styles.findable) el.classList.add(styles.findable)
   const observer = new MutationObserver(check)
