@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
-import { createRun } from '#engine/run/run.ts'
+import { createRun, type ProgramEnded, type ProgramStart } from '#engine/run/run.ts'
 import { findProgram } from '#engine/run/programs.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
@@ -192,6 +193,70 @@ test('a session that the platform has ended is over for all, and its keys are go
   expect(log.join()).not.toContain('ridavuz_')
 })
 
+test('a session that ends while its person signs in again doesn’t end that sign-in', async () => {
+  const { engine, signIn, platform } = await createWorld()
+  const ask = engine()
+  const old = await signIn('Ada')
+  const { revision } = await importAccount(ask, old)
+  const claim = await ask('POST', 'claim', { expectedRevision: revision })
+  await fetch(`${platform.url}/api/auth/logout`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ refreshToken: old.refreshToken }),
+  })
+  await ask('POST', 'lease', { rejectedAccessToken: old.accessToken })
+  expect(await ask('GET', 'status')).toMatchObject({ state: 'revoked', importAllowed: true })
+  const auth = await signIn('Ada')
+  const imported = await ask('POST', 'import', { expectedRevision: claim.revision, auth, replaceExisting: true })
+  expect(imported).toMatchObject({ status: 200, state: 'authenticated' })
+})
+
+test('the keyring’s password is asked for once, and after a refusal only when somebody signs in', async () => {
+  const folder = temporaryFolder()
+  const clock = createTestClock()
+  const questions: { timeLimit?: number; answer(said: { output?: string; errors?: string }): void }[] = []
+  const program = ({ timeLimit }: ProgramStart) =>
+    new Promise<ProgramEnded>((done) => {
+      const answer = ({ output = '', errors = '' }) => done({ output: Buffer.from(output), errors } as ProgramEnded)
+      questions.push({ timeLimit, answer })
+    })
+  const box = () => createBox({ run: { program }, clock, folder, asFile: false, isHarmless: () => false })
+  const asked = (times: number) =>
+    vi.waitFor(async () => {
+      await clock.advance(250)
+      expect(questions).toHaveLength(times)
+    })
+  const [one, two] = [box(), box()]
+
+  // Not there yet: it may come later.
+  const early = one.open('sealed')
+  await asked(1)
+  questions[0]!.answer({ errors: 'Error: Platform failure: DBus error: nobody' })
+  expect(await early).toBe(null)
+  expect(await one.open('sealed')).toBe(null)
+  await clock.advance(10_000)
+
+  const opened = [one.open('sealed'), one.open('sealed'), two.open('sealed')]
+  await asked(2)
+  await clock.advance(300_000)
+  expect([questions.length, questions[1]!.timeLimit]).toEqual([2, 600_000])
+  questions[1]!.answer({ errors: 'Error: Couldn’t access platform storage: unlock prompt was dismissed' })
+  // The other Engine, which waits for its turn, doesn't ask after that.
+  const turning = setInterval(() => void clock.advance(250), 1)
+  expect(await Promise.all(opened)).toEqual([null, null, null])
+  clearInterval(turning)
+  await clock.advance(3_600_000)
+  expect([await one.open('sealed'), await two.open('sealed'), questions.length]).toEqual([null, null, 2])
+
+  const kept = two.seal('kept', true)
+  await asked(3)
+  questions[2]!.answer({ output: randomBytes(32).toString('base64') })
+  expect(await two.open(await kept)).toBe('kept')
+  // Unlocked for one, unlocked for all.
+  void one.open(await kept)
+  await asked(4)
+})
+
 test('without a keyring nothing is kept but what opens only this computer', async () => {
   const { engine, signIn, settings } = await createWorld({ backend: '' })
   const auth = await signIn('Ada')
@@ -221,10 +286,11 @@ test.skipIf(!(await has('gnome-keyring-daemon')) || !(await has('dbus-run-sessio
       createBox({
         run: createRun({ environment, keys: [], hidden: [] }),
         clock: createTestClock(),
+        folder: join(folder, 'account'),
         asFile: false,
         isHarmless: () => false,
       })
-    const sealed = await box().seal('kept')
+    const sealed = await box().seal('kept', true)
     expect(Buffer.from(sealed, 'base64').toString('latin1')).not.toContain('kept')
     expect(await box().open(sealed)).toBe('kept')
     expect(await box().open(`${sealed.slice(0, -8)}AAAAAAAA`)).toBe(null)

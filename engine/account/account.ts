@@ -95,7 +95,7 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
     }
   }
 
-  async function save({ accessToken, refreshToken, session, user }: Bundle): Promise<SavedAccount> {
+  async function save({ accessToken, refreshToken, session, user }: Bundle, asks = false): Promise<SavedAccount> {
     return {
       id: user.id,
       name: user.displayName?.trim() || null,
@@ -103,7 +103,7 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
       accessUntil: Date.parse(session.expiresAt),
       refreshUntil: Date.parse(session.refreshExpiresAt),
       revoked: false,
-      keys: await box.seal(JSON.stringify({ access: accessToken, refresh: refreshToken } satisfies Keys)),
+      keys: await box.seal(JSON.stringify({ access: accessToken, refresh: refreshToken } satisfies Keys), asks),
     }
   }
 
@@ -143,7 +143,9 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
    * it for all, and the others find the result when they get the lock. Who is signed in stays the same, and with it the
    * revision: a sign-in that has begun must not fail because of it.
    */
-  function renew(rejected: string | undefined): Promise<string | null> {
+  async function renew(rejected: string | undefined): Promise<string | null> {
+    // While somebody types the keyring's password, nobody else must wait for the lock.
+    if (!(await keysOf(here().read().account))) return null
     return alone(async () => {
       const { apiBase, read, write } = here()
       const saved = read()
@@ -160,7 +162,9 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
         answer && answer.status >= 400 && answer.status < 500 && answer.status !== 408 && answer.status !== 429
       if (refused) {
         log(`The platform has ended the session (HTTP ${answer.status}).`)
-        write({ revision: newRevision(), claimed: false, account: { ...account, revoked: true, keys: '' } })
+        // A sign-in that has begun goes on: it is what the person needs now.
+        const revision = saved.claimed ? saved.revision : newRevision()
+        write({ ...saved, revision, account: { ...account, revoked: true, keys: '' } })
         return null
       }
       const bundle = answer?.status === 200 ? readBundle(answer.text, account.id) : null
@@ -212,7 +216,7 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
     /** Reads what the platform gave to a host, ready to be written down; null when it is no such thing. */
     async receive(auth: unknown): Promise<SavedAccount | null> {
       const bundle = Bundle.safeParse(auth).data
-      return bundle ? save(bundle) : null
+      return bundle ? save(bundle, true) : null
     },
   }
 

@@ -4,12 +4,18 @@
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { createRequire } from 'node:module'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { Run } from '#engine/run/run.ts'
+import { createLock } from './lock.ts'
 
 export interface Box {
-  /** Rejects when there is no keyring. */
-  seal(text: string): Promise<string>
+  /**
+   * Rejects when there is no keyring. `asks`: somebody has just signed in, so they may be asked for its password, also
+   * when they have refused it before. Otherwise it never waits for anybody.
+   */
+  seal(text: string, asks: boolean): Promise<string>
   /** Null when the keyring is away, or holds another key by now. */
   open(sealed: string): Promise<string | null>
 }
@@ -17,16 +23,21 @@ export interface Box {
 export interface BoxNeeds {
   run: Pick<Run, 'program'>
   clock: Clock
+  /** Where all Engines of a person agree on who asks for the keyring's password. */
+  folder: string
   /** Keeps texts as they are, without asking the keyring. */
   asFile: boolean
   /** Whether what is kept opens nothing outside this computer. Then it may lie open where there is no keyring. */
   isHarmless(): boolean
 }
 
-/** Somebody may be asked for the keyring's password. */
-const longestMs = 20_000
+/** Somebody may be asked for the keyring's password, and look for it first. */
+const longestMs = 600_000
 const againMs = 10_000
 const asItIs = 'plain:'
+
+/** Nobody was there to ask: the keyring may start later than we do. Everything else counts as a refusal. */
+const isAway = (error: Error) => /DBus error|provider found/.test(error.message)
 
 /**
  * The keyring's library blocks its thread for as long as the keyring is silent, so it runs in a process of its own.
@@ -41,9 +52,24 @@ if (entry.getPassword() === null) entry.setPassword(made)
 process.stdout.write(entry.getPassword() ?? '')
 `
 
-export function createBox({ run, clock, asFile, isHarmless }: BoxNeeds): Box {
-  let known: Promise<Buffer> | null = null
-  let failedAt = Number.NEGATIVE_INFINITY
+export function createBox({ run, clock, folder, asFile, isHarmless }: BoxNeeds): Box {
+  let key: Buffer | null = null
+  /** The one question that is open. Whoever comes meanwhile waits for the same answer. */
+  let asking: Promise<Buffer> | null = null
+  /** Until when a keyring that was away is left alone. */
+  let restsUntil = Number.NEGATIVE_INFINITY
+  const started = clock.now()
+  const alone = createLock(join(folder, 'keyring-lock'), clock, { againMs: 250, patienceMs: longestMs })
+  const refusal = join(folder, 'keyring-refused')
+
+  /** Whether the person has refused the password since this Engine runs, to whichever Engine. */
+  function wasRefused() {
+    try {
+      return Number(readFileSync(refusal, 'utf8')) >= started
+    } catch {
+      return false
+    }
+  }
 
   async function readKey() {
     const library = createRequire(import.meta.url).resolve('@napi-rs/keyring')
@@ -58,22 +84,44 @@ export function createBox({ run, clock, asFile, isHarmless }: BoxNeeds): Box {
     throw new Error(/^Error: (.*)$/m.exec(errors)?.[1] ?? 'The keyring gave no key.')
   }
 
-  function theKey() {
-    if (!known && clock.now() - failedAt < againMs) return Promise.reject(new Error('The keyring was away just now.'))
-    known ??= readKey().catch((error) => {
-      known = null
-      failedAt = clock.now()
-      throw error
+  async function theKey(anew: boolean) {
+    if (key) return key
+    asking ??= ask(anew).finally(() => {
+      asking = null
     })
-    return known
+    key = await asking
+    return key
+  }
+
+  async function ask(anew: boolean) {
+    const mayAsk = () => anew || (clock.now() >= restsUntil && !wasRefused())
+    const rests = new Error('The keyring gave no key before.')
+    if (!mayAsk()) throw rests
+    return alone(async () => {
+      // Another Engine may have asked meanwhile.
+      if (!mayAsk()) throw rests
+      try {
+        const read = await readKey()
+        rmSync(refusal, { force: true })
+        return read
+      } catch (error) {
+        if (isAway(error as Error)) restsUntil = clock.now() + againMs
+        else writeFileSync(refusal, `${clock.now()}`, { mode: 0o600 })
+        throw error
+      }
+    })
   }
 
   return {
-    async seal(text) {
-      const key = asFile ? null : await theKey().catch((error) => (isHarmless() ? null : Promise.reject(error)))
-      if (!key) return asItIs + text
+    async seal(text, asks) {
+      const found =
+        asFile || !asks ? key : await theKey(true).catch((error) => (isHarmless() ? null : Promise.reject(error)))
+      if (!found) {
+        if (asFile || isHarmless()) return asItIs + text
+        throw new Error('The keyring is locked.')
+      }
       const once = randomBytes(12)
-      const cipher = createCipheriv('aes-256-gcm', key, once)
+      const cipher = createCipheriv('aes-256-gcm', found, once)
       const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
       return Buffer.concat([once, cipher.getAuthTag(), body]).toString('base64')
     },
@@ -81,7 +129,9 @@ export function createBox({ run, clock, asFile, isHarmless }: BoxNeeds): Box {
       if (sealed.startsWith(asItIs)) return sealed.slice(asItIs.length)
       try {
         const data = Buffer.from(sealed, 'base64')
-        const decipher = createDecipheriv('aes-256-gcm', await theKey(), data.subarray(0, 12), { authTagLength: 16 })
+        const decipher = createDecipheriv('aes-256-gcm', await theKey(false), data.subarray(0, 12), {
+          authTagLength: 16,
+        })
         decipher.setAuthTag(data.subarray(12, 28))
         return Buffer.concat([decipher.update(data.subarray(28)), decipher.final()]).toString('utf8')
       } catch {

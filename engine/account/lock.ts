@@ -7,10 +7,7 @@ import { isBusy, openSql, type Sql } from '#engine/store/sql.ts'
 /** Does the work alone, among all processes that name the same file. The system frees the lock of one that dies. */
 export type Alone = <Result>(work: () => Promise<Result>) => Promise<Result>
 
-const againMs = 10
-const patienceMs = 20_000
-
-export function createLock(path: string, clock: Clock): Alone {
+export function createLock(path: string, clock: Clock, { againMs = 10, patienceMs = 20_000 } = {}): Alone {
   let lock: Sql | null = null
   let last: Promise<unknown> = Promise.resolve()
 

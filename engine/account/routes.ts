@@ -27,17 +27,19 @@ export function accountRoutes({
   clock = systemClock,
 }: AccountRoutesNeeds): Route[] {
   const platform = () => platformOrigin(environment.RIDAVUZ_CONFIG_PATH)
+  // In a folder of its own: nothing but the store itself may touch the store's files.
+  const folder = join(runtime, 'account')
   const account = createAccount({
     clock,
     fetch,
     box: createBox({
       run,
       clock,
+      folder,
       asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
       isHarmless: () => isHere(platform()),
     }),
-    // In a folder of its own: nothing but the store itself may touch the store's files.
-    folder: join(runtime, 'account'),
+    folder,
     profile: (environment.RIDAVUZ_PROFILE || environment.BRELLUM_PROFILE)?.trim() || 'default',
     platform,
     log,

@@ -23,6 +23,8 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://engine')
     if (pathname !== '/health' && !mayAsk(request)) return problem(401, 'unauthorized', 'A valid token is needed.')
     const match = find(request.method ?? 'GET', pathname)
+    // Whoever asks for a plugin's interface reads a refusal as the plugin's own, and its absence as a missing route.
+    if (!match && /^\/v1\/apps\/plugins\/[^/]+\/ui$/.test(pathname)) return { status: 404 }
     if (!match) return problem(404, 'not_found', 'This version of Ridavuz has nothing here.')
     const read = await readBody(request)
     if ('refusal' in read) return read.refusal

@@ -201,7 +201,7 @@ test('a window that nobody looked at for a minute shows the person again, withou
   account.setAccountRefreshScope(new Set())
   await clock.advance(60_000)
   // Something else is pushed meanwhile, and with it that nobody can vouch for the account.
-  expect(view()).toMatchObject({ signedIn: false, expired: true, message: 'Sign in again' })
+  expect(view()).toEqual({ signedIn: false, person: ada.person })
   expect(account.accountIdOf(window.engine)).toBe(null)
   states.length = changes.length = 0
   account.setAccountRefreshScope(new Set([window.engine]))
@@ -397,6 +397,45 @@ test('the sign-in ends with the Engine that was to keep the account', async () =
   expect(await ends(next)).toBe('cancelled')
 })
 
+test('a sign-in outlives its Engine when the window has another one by then', async () => {
+  const { account, window, ends, until, startEngine, view, pages } = await createWorld()
+  const old = window.engine
+  const result = account.beginSignIn({}, async () => window.engine)
+  const page = await until(() => pages()[0])
+  window.engine = await startEngine()
+  old.becomes('stopped')
+  expect(view().message).toBe('Finish signing in in your browser.')
+  await fetch((await answerSignIn(page, 'Ada')).to!)
+  expect(await ends(result)).toBe('signed-in')
+  expect(view()).toEqual(ada)
+})
+
+test('while a key is late, or its Engine hangs, nobody is asked to sign in again', async () => {
+  const { account, window, between, ends, clock, signIn, states, view, until } = await createWorld()
+  await signIn()
+  let reads = 0
+  let giveUp: ((why: Error) => void) | undefined
+  between((url) => {
+    if (url.pathname.endsWith('/status')) reads++
+    if (giveUp || !url.pathname.endsWith('/lease')) return undefined
+    return new Promise((_, failed) => (giveUp = failed))
+  })
+  const late = account.platformToken(window.engine)
+  states.length = 0
+  for (let seconds = 0; seconds < 40; seconds += 2) {
+    const before = reads
+    await clock.advance(2_000)
+    await until(() => reads > before)
+  }
+  giveUp?.(new Error('It took too long'))
+  expect([await ends(late), view(), states]).toEqual([null, ada, []])
+  expect(await ends(account.platformToken(window.engine))).toMatch(/^ridavuz_/)
+
+  between(() => new Promise(() => {}))
+  await clock.advance(20_000)
+  expect(view()).toEqual({ signedIn: false, person: ada.person })
+})
+
 test('no key, code or verifier shows anywhere', async () => {
   const { account, window, signIn, begin, between, ends, lines, states, seen, pages } = await createWorld()
   await signIn()
@@ -415,6 +454,14 @@ test('no key, code or verifier shows anywhere', async () => {
   for (const secret of seen) expect(JSON.stringify([lines, states])).not.toContain(secret)
   expect(new Set(seen).size).toBe(6)
   expect(pages().join()).not.toMatch(/code|verifier/)
+})
+
+test('for recorded work without a platform signing in is unavailable', async () => {
+  const { account, platform } = await createWorld({ replay: true })
+  await platform.stop()
+  expect(await account.beginSignIn({}, async () => null)).toBe('unavailable')
+  const { account: other } = await createWorld({ replay: true, environment: {} })
+  expect(await other.beginSignIn({}, async () => null)).toBe('unavailable')
 })
 
 test('for recorded work the platform signs people in by itself, and a developer can bring a key', async () => {

@@ -58,7 +58,7 @@ export function createAccount(needs: AccountNeeds) {
     ask: createAsk(fetch, clock, { readsRefusals: true }),
     api: replay ? null : api,
     profile: accountProfile(environment),
-    ended: (connection) => signIns.abandonWith(connection),
+    ended: (connection) => signIns.goOnWithout(connection),
   })
   const { accountConnectionFor, connectionOf } = connections
   const devSessions = createDevSessions({
@@ -92,7 +92,8 @@ export function createAccount(needs: AccountNeeds) {
     const status = connection?.status ?? null
     const person = status && accountPersonOf(status)
     const signedIn = status !== null && hasAccountAuthority(connection!) && isSignedIn(status)
-    const expired = person !== null && !signedIn
+    // An Engine that is silent for a moment is no reason to ask anybody to sign in again.
+    const expired = person !== null && !isSignedIn(status!)
     const message =
       signIns.message() ?? troubleWith(connection) ?? (expired ? texts.hostTranslate('account.sign_in_again') : null)
     return { signedIn, person, ...(expired && { expired }), ...(message !== null && { message }) }
@@ -135,15 +136,16 @@ export function createAccount(needs: AccountNeeds) {
   }
 
   async function signOutAccount(engine: EngineSupervisor | null) {
-    const connection = connectionOf(engine)
-    const revision = connection?.status?.revision
+    const connection = accountConnectionFor(engine) ?? speaker(null)
     void signIns.abandonSignIn({ claim: false })
     const development = devSessions.current()
     devSessions.drop()
     if (!replay) {
       try {
-        if (!connection || revision === undefined) throw new Error('No Engine can say who is signed in')
-        await connection.signOut(revision)
+        // What was read long ago may name an account that has changed since.
+        const status = connection && (hasAccountAuthority(connection) ? connection.status : await connection.refresh())
+        if (!status) throw new Error('No Engine can say who is signed in')
+        await connection.signOut(status.revision)
       } catch (error) {
         signIns.say(texts.hostTranslate('common.sign_out_failed'))
         logError('account sign-out', error)

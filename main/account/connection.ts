@@ -63,12 +63,25 @@ export type AccountConnection = ReturnType<typeof createAccountConnection>
 const authorityMs = 5_000
 const freshMs = 1_500
 const callMs = 30_000
+/** Before it keeps the account, the Engine may have to ask for the keyring's password. */
+const importMs = 600_000
 /** The account has changed meanwhile. That is an answer like any other. */
 const conflict = 409
 
 /** Who uses the account, and since which sign-in. */
 export const personIn = (status: AccountStatus) =>
   isSignedIn(status) ? `${status.accountId} ${status.sessionId}` : `${status.accountId ?? ''} signed out`
+
+/** Calls that go one after another, so that each knows what the one before has changed. */
+function createTurns() {
+  let last: Promise<unknown> = Promise.resolve()
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const run = last.then(work)
+    last = run.catch(() => {})
+    return run
+  }
+  return Object.assign(inTurn, { all: () => last })
+}
 
 export function createAccountConnection(needs: AccountConnectionNeeds) {
   const { engine, api, profile, clock, ask, holdSecret, releaseSecret, changed, lost } = needs
@@ -84,7 +97,10 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
   /** The key that was leased last. */
   let token: string | null = null
   let refreshing: Promise<AccountStatus | null> | null = null
-  let queued: Promise<unknown> = Promise.resolve()
+  /** A read that must begin after the one that is under way. */
+  let next: Promise<AccountStatus | null> | null = null
+  const inTurn = createTurns()
+  const inLeaseTurn = createTurns()
   let disposed = false
   let connectionAbort = new AbortController()
 
@@ -171,24 +187,19 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
     else if (anew) changed('view')
   }
 
-  /** Calls go one after another, so that each knows what the one before has changed. */
-  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const run = queued.then(work)
-    queued = run.catch(() => {})
-    return run
-  }
-
   interface Call<Answer> {
     method: string
     path: string
     answer: z.ZodType<Answer>
     /** Made when its turn has come. */
     body?(): object
-    /** The answer counts even if the account has changed meanwhile. */
+    /** The answer counts even if the account has changed meanwhile, or that was read elsewhere first. */
     anyway?: boolean
+    limitMs?: number
   }
 
-  async function exchange<Answer extends AccountStatus>({ method, path, answer, body, anyway }: Call<Answer>) {
+  async function exchange<Answer extends AccountStatus>(call: Call<Answer>) {
+    const { method, path, answer, body, anyway, limitMs = callMs } = call
     if (disposed) throw new AccountConnectionError()
     if (!isServed()) dispose()
     const at = engine.connection()
@@ -205,7 +216,7 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
       method,
       headers: { authorization: `Bearer ${at.token}` },
       body: sent,
-      limitMs: callMs,
+      limitMs,
       signal,
     })
     if (!reply.ok) {
@@ -232,17 +243,38 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
     throw known
   }
 
-  const call = <Answer extends AccountStatus>(what: Call<Answer>) => inTurn(() => exchange(what).catch(refused))
+  /** Changes the account. The Engine compares revisions, so what it answers is true whatever was read meanwhile. */
+  const change = <Answer extends AccountStatus>(what: Call<Answer>) =>
+    inTurn(() => exchange({ ...what, anyway: true }).catch(refused))
 
-  /** What the Engine says now, or a moment ago; null when it says nothing. `force`: now. */
+  /** Whether the Engine can say who is signed in, only a status tells: a key may be late for many reasons. */
+  async function readLease(rejected?: string) {
+    const body = () => (rejected === undefined ? {} : { rejectedAccessToken: rejected })
+    const read = () => exchange({ method: 'POST', path: 'lease', answer: LeaseAnswer, body })
+    const isVoid = (error: unknown) => error instanceof AccountConnectionError && error.status === conflict
+    return read().catch((error) => (isVoid(error) ? read() : Promise.reject(error)))
+  }
+
+  /**
+   * What the Engine says now, or a moment ago; null when it says nothing. `force`: now. It waits for no other call: a key
+   * can take as long as the platform does, or as somebody who types the keyring's password.
+   */
   function refresh(force = false): Promise<AccountStatus | null> {
     if (!disposed && !isServed()) dispose()
     if (disposed || !engine.connection()) return Promise.resolve(null)
-    if (refreshing) return refreshing
+    if (refreshing && !force) return refreshing
+    if (refreshing) {
+      next ??= refreshing.then(() => {
+        next = null
+        return refresh(true)
+      })
+      return next
+    }
     if (!force && current() && confirmed !== null && clock.now() - confirmed < freshMs) return Promise.resolve(status)
     const read = () => exchange({ method: 'GET', path: 'status', answer: AccountStatus })
     // One answer that gets lost says nothing about the account.
-    refreshing = inTurn(() => read().catch(() => read().catch(refused)))
+    refreshing = read()
+      .catch(() => read().catch(refused))
       .catch(() => null)
       .finally(() => {
         refreshing = null
@@ -257,7 +289,7 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
   })
 
   const forget = (expectedRevision: string) =>
-    call({ method: 'DELETE', path: 'session', answer: AccountStatus, body: () => ({ expectedRevision }) })
+    change({ method: 'DELETE', path: 'session', answer: AccountStatus, body: () => ({ expectedRevision }) })
 
   return {
     engine,
@@ -275,8 +307,7 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
 
     /** A key for the platform, another than `rejected`; null when there is none now. */
     async lease(rejected?: string): Promise<string | null> {
-      const body = () => (rejected === undefined ? {} : { rejectedAccessToken: rejected })
-      const answer = await call({ method: 'POST', path: 'lease', answer: LeaseAnswer, body })
+      const answer = await inLeaseTurn(() => readLease(rejected))
       clearToken()
       const { accessToken, state, accountId, sessionId, expiresAt } = answer
       if (accessToken === undefined) return null
@@ -292,30 +323,30 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
 
     /** Begins a sign-in. Its account is taken only under the revision that this answers. */
     async claim(): Promise<AccountStatus> {
-      await queued
+      await inTurn.all()
       if (!(await refresh(true))) throw new AccountConnectionError()
       const body = () => {
         if (!status || !current()) throw new AccountConnectionError()
         return { expectedRevision: status.revision }
       }
-      return call({ method: 'POST', path: 'claim', answer: AccountStatus, body })
+      return change({ method: 'POST', path: 'claim', answer: AccountStatus, body })
     },
 
     async cancel(revision: string): Promise<boolean> {
-      await queued
+      await inTurn.all()
       if (status?.revision !== revision) return false
       const body = () => ({ expectedRevision: revision })
-      return (await call({ method: 'DELETE', path: 'claim', answer: CancelAnswer, body })).cancelled
+      return (await change({ method: 'DELETE', path: 'claim', answer: CancelAnswer, body })).cancelled
     },
 
     import(auth: PlatformAuthBundle, expectedRevision: string, replaceExisting: boolean) {
       const body = () => ({ expectedRevision, auth, replaceExisting })
-      return call({ method: 'POST', path: 'import', answer: ImportAnswer, body, anyway: true })
+      return change({ method: 'POST', path: 'import', answer: ImportAnswer, body, limitMs: importMs })
     },
 
     /** Takes back an account that nobody wants any more; false when it is another one by now. */
     async discardImport(revision: string): Promise<boolean> {
-      await queued
+      await inTurn.all()
       if ((await refresh(true))?.revision !== revision) return false
       try {
         await forget(revision)

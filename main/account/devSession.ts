@@ -84,6 +84,9 @@ export function createDevSessions({ environment, origin, ask, held, logError, an
       method: 'POST',
       body: { ...(hint && { hint }), ...(invite && { invite }) },
       limitMs: 10_000,
+    }).catch((error) => {
+      logError('dev sign-in', error)
+      return { ok: false, body: undefined }
     })
     const signedIn = ok ? SignedIn.safeParse(body).data : undefined
     if (!signedIn) return false

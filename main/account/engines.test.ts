@@ -59,7 +59,7 @@ async function createWorld() {
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
     ...needs,
     windows: () => contexts.values(),
-    isQuitting: () => false,
+    isQuitting: () => over,
     switchWindowFolder,
     broadcastHostState,
     setAccountRefreshScope: account.setAccountRefreshScope,
@@ -83,7 +83,9 @@ async function createWorld() {
     // No other service has a part in what is asked here.
     services: { ...services, updateStateForPages: () => null } as Partial<PageBridgeServices> as PageBridgeServices,
   })
+  let over = false
   onTestFinished(async () => {
+    over = true
     await Promise.all(engines.allEngines().map((engine) => engine.stop()))
     await platform.stop()
   })
@@ -91,16 +93,17 @@ async function createWorld() {
   function switchWindowFolder(context: WindowContext, to: string | null) {
     context.unwatch()
     context.folder = to
-    const engine = engines.folderEngine(to)!
-    context.engine = engine
+    const old = context.engine
+    context.engine = engines.folderEngine(to)
+    if (old !== context.engine) engines.scheduleIdleStop(old)
     engines.updateHealthPauses()
-    context.unwatch = engine.onChange(() => state.sendHostState(context))
-    engine.start()
+    context.unwatch = context.engine?.onChange(() => state.sendHostState(context)) ?? (() => {})
+    context.engine?.start()
     state.sendHostState(context)
   }
 
-  async function openWindow(on: string) {
-    mkdirSync(on, { recursive: true })
+  async function openWindow(on: string | null) {
+    if (on !== null) mkdirSync(on, { recursive: true })
     const window = await shell.openWindow({
       prepare(made) {
         const context = { window: made, slot: '', folder: null, engine: null, unwatch() {} }
@@ -112,6 +115,13 @@ async function createWorld() {
     switchWindowFolder(context, on)
     return {
       context,
+      close() {
+        contexts.delete(window.page.id)
+        context.unwatch()
+        window.close()
+        engines.scheduleIdleStop(context.engine)
+        engines.updateHealthPauses()
+      },
       switchTo(next: string) {
         mkdirSync(next, { recursive: true })
         switchWindowFolder(context, next)
@@ -197,4 +207,30 @@ test('a person stays through restarts, other folders and other windows, until th
   for (const window of [first, second]) await window.hears({ signedIn: false, person: null })
   expect(changes).toEqual([true, true])
   expect(JSON.stringify([told, first.accounts()])).not.toMatch(/ridavuz_(key|refresh)/)
+}, 60_000)
+
+test('a window without a folder has the account too: through another window, then by an Engine of its own', async () => {
+  const { folder, account, engines, openWindow, keepAsking, signIn } = await createWorld()
+  const first = await openWindow(folder)
+  await signIn(first, 'Ada')
+  const second = await openWindow(null)
+  const ada = { signedIn: true, person: { id: 'ada' } }
+  await second.hears(ada)
+  expect(await keepAsking(second, 'ada')()).toEqual(new Set([200]))
+  expect(engines.allEngines()).toEqual([first.context.engine])
+
+  first.close()
+  await first.context.engine!.stop()
+  expect(await keepAsking(second, 'ada')()).toEqual(new Set([503, 200]))
+  await second.hears(ada)
+  await engines.restartAllEngines()
+  expect(await keepAsking(second, 'ada')()).toEqual(new Set([503, 200]))
+  await second.hears(ada)
+  await account.signOutAccount(engines.accountEngineFor(second.context))
+  await second.hears({ signedIn: false, person: null })
+  expect(second.accounts().some(({ message }) => message)).toBe(false)
+  // Nobody is signed in: no Engine is kept for that.
+  await engines.restartAllEngines()
+  await second.hears({ signedIn: false, person: null })
+  expect(engines.allEngines()).toEqual([])
 }, 60_000)

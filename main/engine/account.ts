@@ -1,10 +1,12 @@
 /**
  * Which Engine holds the person's account for a window: the window's own when this run looks after it, otherwise one
- * that is there for the account alone and made when somebody first signs in.
+ * that is there for the account alone, made when somebody signs in. All Engines know the same account, so as long as
+ * another window's can speak for it, that one need not run.
  */
 import { join } from 'node:path'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { makePrivateFolder } from '#main/files/files.ts'
+import { createLastPerson } from '#main/state/lastPerson.ts'
 import type { EngineNeeds } from './needs.ts'
 import { createEngineSupervisor, type EngineSupervisor } from './supervisor.ts'
 
@@ -14,6 +16,10 @@ export interface AccountWindow {
 }
 
 export interface AccountEngineNeeds extends EngineNeeds {
+  windows(): Iterable<{
+    readonly window: Pick<ShellWindow, 'closed' | 'visible' | 'minimized'>
+    readonly engine: EngineSupervisor | null
+  }>
   /** No account Engine is ever made, as when recorded work is played back. */
   never: boolean
   isQuitting(): boolean
@@ -26,14 +32,48 @@ const patienceMs = 15_000
 export function createAccountEngine(needs: AccountEngineNeeds) {
   const folder = join(needs.userData, 'account', 'runtime')
   let own: EngineSupervisor | null = null
+  let planned = false
 
   /**
    * The Engine that knows who is signed in. None means that nobody can tell at this moment, as while an Engine starts
    * again; it never means that the person has signed out.
    */
   function accountEngineFor({ engine }: Pick<AccountWindow, 'engine'>): EngineSupervisor | null {
-    if (engine?.mode.kind === 'launch' && engine.launched) return engine
-    return own?.launched ? own : null
+    if (isOurs(engine)) return engine
+    if (isOurs(own)) return own
+    if (isComing(engine)) return null
+    const open = [...needs.windows()].filter(({ window }) => !window.closed)
+    // The account is kept fresh only where somebody looks.
+    const seen = open.filter(({ window }) => window.visible && !window.minimized)
+    const other = [...seen, ...open].find((one) => isOurs(one.engine))
+    const isEnough = other ? seen.length === 0 || seen.includes(other) : open.length === 0
+    if (!isEnough && !open.some((one) => isComing(one.engine))) bringUp()
+    return other?.engine ?? null
+  }
+
+  const isOurs = (engine: EngineSupervisor | null) => engine?.mode.kind === 'launch' && engine.launched
+
+  const isComing = (engine: EngineSupervisor | null) =>
+    engine?.mode.kind === 'launch' && (engine.view.state === 'starting' || engine.view.state === 'reconnecting')
+
+  /** Starts the account's own Engine when somebody was signed in as that was last known. */
+  function bringUp() {
+    const isThere = own && own.view.state !== 'stopped'
+    if (planned || isThere || needs.never || needs.isQuitting()) return
+    if (createLastPerson(needs.userData).get() === null) return
+    planned = true
+    // Who asks may be in the middle of telling a window its state.
+    queueMicrotask(() => {
+      planned = false
+      if (needs.isQuitting() || (own && own.view.state !== 'stopped')) return
+      try {
+        own = create()
+        own.start()
+        needs.updateHealthPauses()
+      } catch (error) {
+        needs.services.logError('account engine', error)
+      }
+    })
   }
 
   function create() {

@@ -6,8 +6,10 @@ import { flushRecords } from '#renderer/foundation/kept/records.ts'
 
 /** Whether the page may close: nothing that was written is lost, and nothing is on its way. */
 export async function checkDrafts(host: Pick<HostApi, 'state'>): Promise<DraftsStatus> {
-  const [{ account, update }, saved] = await Promise.all([host.state(), flushRecords()])
+  // A host that refuses this window has nothing to say about whose it is; what was written is stored all the same.
+  const [state, saved] = await Promise.all([host.state().catch(() => null), flushRecords()])
   // The host sends nothing while it waits to update, and waits until nothing is under way. What is queued is on the disk.
-  const isHeld = update?.phase === 'waiting' || update?.phase === 'installing'
-  return { saved, active: composerSending() || (!isHeld && hasQueuedMessages(account.person?.id ?? null)) }
+  const phase = state?.update?.phase
+  const isHeld = phase === 'waiting' || phase === 'installing'
+  return { saved, active: composerSending() || (!isHeld && hasQueuedMessages(state?.account.person?.id ?? null)) }
 }

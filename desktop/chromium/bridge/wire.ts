@@ -13,8 +13,19 @@ const patience = 10_000
 /** Above this many characters the way beside the wire is the faster one. */
 const parkFrom = 60_000
 
-/** So much of a large text is read at once. Between two pieces other pages are heard. */
+/** So much of what a page has laid aside is read at once. Between two pieces other pages are heard. */
 const pieceBytes = 262_144
+
+/** The page's end of the wire, in one document. */
+interface End {
+  object: string
+  world: number
+  /** How much of what it said waits to be heard, and the last of it. */
+  behind: number
+  last: Promise<void>
+}
+
+type Said = [kind: string, ...rest: unknown[]]
 
 export interface Asked {
   channel: string
@@ -58,11 +69,11 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
   const shell = createSignal<[string, unknown[]]>()
   const ready = createSignal()
   // Another object for every document: an answer for the old one must not reach the new one.
-  let ends: { object: string; world: number } | null = null
+  let ends: End | null = null
 
   session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
     if (type !== 'debug' || args[0]?.value !== secret || !isMain(executionContextId) || !args[1]?.objectId) return
-    const these = { object: args[1].objectId, world: executionContextId }
+    const these: End = { object: args[1].objectId, world: executionContextId, behind: 0, last: Promise.resolve() }
     ends = these
     // The page lets go of everything that it has logged when it clears its console; under another name this stays.
     void call(these, 'function () { return this }', [], { objectGroup: 'wire' }).then(
@@ -78,7 +89,7 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
   })
 
   async function call(
-    to: { object: string } | null,
+    to: End | null,
     source: string,
     values: ({ value: unknown } | { objectId: string })[],
     options: { returnByValue?: boolean; objectGroup?: string } = {},
@@ -94,7 +105,7 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
     return result
   }
 
-  function say(to: { object: string } | null, kind: string, about: string | number, values: unknown[]) {
+  function say(to: End | null, kind: string, about: string | number, values: unknown[]) {
     if (!to || to !== ends) return
     const body = JSON.stringify(values)
     const text =
@@ -104,80 +115,64 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
     call(to, 'function (text) { this.receive(text) }', [{ value: text }]).catch(() => {})
   }
 
-  /** Lets `use` have a file that the page holds; null when there is none. */
-  async function withFile<Result>(to: typeof ends, id: number, use: (objectId: string) => Promise<Result>) {
-    const { objectId } = await call(to, 'function (id) { return this.file(id) }', [{ value: id }])
-    if (!objectId) return null
-    try {
-      return await use(objectId)
-    } finally {
-      session.tell('Runtime.releaseObject', { objectId })
-    }
+  async function pathOf(id: unknown): Promise<string> {
+    const file = await call(ends, 'function (id) { return this.file(id) }', [{ value: id }])
+    if (!file.objectId) return ''
+    const { path } = await session.send('DOM.getFileInfo', { objectId: file.objectId })
+    session.tell('Runtime.releaseObject', { objectId: file.objectId })
+    return path
   }
 
-  const pathOf = async (to: typeof ends, id: number) =>
-    (await withFile(to, id, (objectId) => session.send('DOM.getFileInfo', { objectId })))?.path ?? ''
-
-  async function readAside(objectId: string): Promise<string> {
-    const { uuid } = await session.send('IO.resolveBlob', { objectId })
-    const handle = `blob:${uuid}`
-    const pieces: Buffer[] = []
-    for (let ended = false; !ended; ) {
-      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: pieceBytes })
-      pieces.push(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'))
-      ended = eof
-    }
-    session.tell('IO.close', { handle })
-    return Buffer.concat(pieces).toString()
-  }
-
-  type Said = [kind: string, ...rest: unknown[]]
-
-  function hear(to: typeof ends, [kind, ...rest]: Said) {
+  function hear(from: End | null, [kind, ...rest]: Said) {
     if (kind === 'tell') return told.tell(rest[0] as string, rest.slice(1))
     const id = rest[0] as number
-    const answer = (value: unknown) => say(to, 'answer', id, value === undefined ? [] : [value])
-    if (kind === 'path') return void pathOf(to, rest[1] as number).then(answer, () => answer(''))
-    const refuse = (message: string) => say(to, 'refusal', id, [message])
+    const answer = (value: unknown) => say(from, 'answer', id, value === undefined ? [] : [value])
+    if (kind === 'path') return void pathOf(rest[1]).then(answer, () => answer(''))
+    const refuse = (message: string) => say(from, 'refusal', id, [message])
     asked.tell({ channel: rest[1] as string, values: rest.slice(2), answer, refuse })
   }
 
-  // Whatever a page says after something large waits until that was read, so that the page is heard in order.
-  let behind = 0
-  let last = Promise.resolve()
-  function wait(to: typeof ends, next: () => Promise<Said | null>) {
-    behind++
-    last = last
-      .then(next)
-      .then((said) => {
-        // The document may be gone by now, and what it said would pass for the word of the next one.
-        if (said && to === ends) hear(to, said)
-      })
-      .finally(() => {
-        behind--
-      })
+  async function readAside(from: End, id: number): Promise<Said> {
+    const wanted = { value: JSON.stringify(['aside', id]) }
+    const { objectId = '' } = await call(from, 'function (text) { return this.receive(text) }', [wanted])
+    const { uuid } = await session.send('IO.resolveBlob', { objectId })
+    const handle = `blob:${uuid}`
+    const decoder = new TextDecoder()
+    let text = ''
+    for (let ended = false; !ended; ) {
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: pieceBytes })
+      text += decoder.decode(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'), { stream: true })
+      ended = eof
+    }
+    session.tell('IO.close', { handle })
+    session.tell('Runtime.releaseObject', { objectId })
+    return JSON.parse(text)
+  }
+
+  /** What a page says after something large waits until that was read, so that the page is heard in order. */
+  function hearInTurn(from: End, next: () => Said | Promise<Said | void>) {
+    from.behind++
+    from.last = from.last.then(async () => {
+      const said = await next()
+      // By now another document may be there, and this must not pass for its word.
+      if (said && from === ends) hear(from, said)
+      from.behind--
+    })
   }
 
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== binding || !isMain(executionContextId)) return
+    const from = ends
     const said = JSON.parse(payload) as Said
     const [kind, ...rest] = said
-    const to = ends
-    // A key or a menu is nothing that could wait.
+    // Keys and menus don't wait for anything.
     if (kind === 'shell') shell.tell(rest[0] as string, rest.slice(1))
-    else if (kind === 'aside') {
+    else if (from && kind === 'aside') {
       const id = rest[0] as number
-      wait(to, async () => {
-        try {
-          const text = await withFile(to, id, readAside)
-          return text === null ? null : JSON.parse(text)
-        } catch {
-          say(to, 'refusal', id, ['What the page said was lost on its way.'])
-          return null
-        }
-      })
-    } else if (behind > 0) wait(to, async () => said)
-    else hear(to, said)
+      const lost = () => say(from, 'refusal', id, ['The host could not read this.'])
+      hearInTurn(from, () => readAside(from, id).catch(lost))
+    } else if (from && from.behind > 0) hearInTurn(from, () => said)
+    else hear(from, said)
   })
 
   return {

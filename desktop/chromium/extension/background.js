@@ -15,8 +15,9 @@ chrome.windows.onFocusChanged.addListener(() => {
   }, 40)
 })
 
-chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor, zoomSettings }) =>
-  say('zoom', tabId, newZoomFactor, zoomSettings.scope),
+// The page that the person turned the wheel over has another size than before; others that follow it have not.
+chrome.tabs.onZoomChange.addListener(({ tabId, oldZoomFactor, newZoomFactor, zoomSettings }) =>
+  say('zoom', tabId, newZoomFactor, zoomSettings.scope, oldZoomFactor),
 )
 
 // Before this line its interfaces may be missing.

@@ -4,7 +4,7 @@ import type { HostPort } from '#core/bridge/port.ts'
 type Hear = (...values: unknown[]) => void
 
 /** Above this many characters the host fetches a text faster than the page can hand it over. */
-const asideFrom = 200_000
+const asideFrom = 100_000
 
 export function createWire(post: (text: string) => void) {
   const load = window.fetch.bind(window)
@@ -13,12 +13,13 @@ export function createWire(post: (text: string) => void) {
   const asked = new Map<number, { done(value: unknown): void; failed(error: Error): void }>()
   const hearers = new Map<string, Set<Hear>>()
   const files = new Map<number, object>()
+  const aside = new Map<number, object>()
   let asks = 0
 
-  /** While it hands over a large text, the page stands still and no other page is heard. So this lies aside instead. */
+  /** The page would stand still while it hands over a large text, and no other be heard. So the host fetches it. */
   function say(id: number, text: string) {
     if (text.length <= asideFrom) return post(text)
-    files.set(id, new Blob([text]))
+    aside.set(id, new Blob([text]))
     post(stringify(['aside', id]))
   }
 
@@ -53,6 +54,11 @@ export function createWire(post: (text: string) => void) {
   let last = Promise.resolve()
   function receive(text: string) {
     const [kind, to, values] = parse(text) as [string, string | number, unknown[]]
+    if (kind === 'aside') {
+      const wanted = aside.get(to as number)
+      aside.delete(to as number)
+      return wanted
+    }
     if (kind === 'parked') {
       const [parkedKind, path] = values as [string, string]
       const body = load(path).then((answer) => {
@@ -85,21 +91,22 @@ export function createWire(post: (text: string) => void) {
       hearers.set(channel, list.add(entry))
       return () => void list.delete(entry)
     },
-    pathForFile(file) {
+    async pathForFile(file) {
       const id = ++asks
       files.set(id, file)
-      return ask('path', id) as Promise<string>
+      try {
+        return (await ask('path', id)) as string
+      } finally {
+        files.delete(id)
+      }
     },
   }
   return {
     port,
+    /** Hears the host. When that wants something that lies aside, it gets it: the host alone, and once. */
     receive,
-    /** Gives the host a file that it was asked about (from the object it learns the path) or what lies aside, once. */
-    file(id: number) {
-      const file = files.get(id)
-      files.delete(id)
-      return file
-    },
+    /** Gives the host the file that it was asked about; from the object it learns the path. */
+    file: (id: number) => files.get(id),
     /** Says something to the shell itself. */
     tell: (what: string, ...values: unknown[]) => post(stringify(['shell', what, ...values])),
   }

@@ -80,6 +80,7 @@ export function createPage(needs: PageNeeds): HeldPage {
   const worlds = createWorlds(session, frames, wire)
   const onConsole = hearConsole(session, secret)
   const zoom = createZoom({
+    clock,
     extension: needs.extension,
     ids: needs.ids,
     factor: needs.zoom ?? 1,

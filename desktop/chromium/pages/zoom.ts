@@ -1,8 +1,11 @@
 /**
- * How large a page shows. Left alone, the browser keeps one size for all pages of an application; here each page has its
- * own. The browser forgets that with every new document, so each document is told anew.
+ * How large a page shows. The browser has one size for all pages of an application, and remembers it. A page that wants
+ * another one is set apart; that lasts until its next document, and the browser shows a bubble about it. So the size that
+ * the person chose last is the common one, and only pages that differ are set apart: with one window, none ever is.
  */
+import type { Clock } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
+import { pageOrigin } from '#desktop/chromium/addresses.ts'
 import type { Extension } from '#desktop/chromium/browser/extension.ts'
 import type { WindowIds } from '#desktop/chromium/windows/opener.ts'
 
@@ -15,6 +18,7 @@ export interface Zoom {
 
 export interface ZoomNeeds {
   extension: Extension
+  clock: Clock
   ids: Promise<WindowIds>
   /** What the page begins with. */
   factor: number
@@ -22,15 +26,26 @@ export interface ZoomNeeds {
   onDocument: Listen
 }
 
+/** The person has stopped turning the wheel. */
+const restMs = 500
+
 const same = (one: number, other: number) => Math.abs(one - other) < 0.005
 
-/** Who hears of a new document may be earlier than the browser's own note of it; until then the browser refuses. */
-const setZoom = `async (tab, factor) => {
+/**
+ * `chosen` makes it the common size; the other pages keep theirs. Who hears of a new document may be earlier than the
+ * browser's own note of it, and until then the browser refuses.
+ */
+const setZoom = `async (tab, factor, chosen, pages) => {
+  const { setZoomSettings, getZoom, query } = chrome.tabs
+  const differs = async () => Math.abs((await getZoom(tab)) - factor) >= 0.005
   for (const end = Date.now() + 10_000; ; ) {
     try {
-      await chrome.tabs.setZoomSettings(tab, { scope: 'per-tab' })
-      // Setting what is set already would still show the browser's word about it.
-      if (Math.abs((await chrome.tabs.getZoom(tab)) - factor) >= 0.005) await chrome.tabs.setZoom(tab, factor)
+      if (chosen) {
+        const others = (await query({ url: pages })).filter(({ id }) => id !== tab)
+        await Promise.allSettled(others.map(({ id }) => setZoomSettings(id, { scope: 'per-tab' })))
+        await setZoomSettings(tab, { scope: 'per-origin' })
+      } else if (await differs()) await setZoomSettings(tab, { scope: 'per-tab' })
+      if (await differs()) await chrome.tabs.setZoom(tab, factor)
       return
     } catch (error) {
       if (Date.now() > end || !(await chrome.tabs.get(tab).catch(() => null))) throw error
@@ -39,21 +54,23 @@ const setZoom = `async (tab, factor) => {
   }
 }`
 
-export function createZoom({ extension, ids, onDocument, ...needs }: ZoomNeeds): Zoom {
+export function createZoom({ extension, clock, ids, onDocument, ...needs }: ZoomNeeds): Zoom {
   const changed = createSignal<[number]>()
   let { factor } = needs
   let own: number | null = null
   let turn = Promise.resolve()
   let busy = 0
+  let apart = false
+  let cancelRest = () => {}
 
   /** One after the other, so that the last wish is the one that stays. */
-  function apply() {
+  function apply(chosen = false) {
     busy++
     turn = turn.then(async () => {
       try {
         const { tab } = await ids
         own = tab
-        await extension.call(setZoom, tab, factor)
+        await extension.call(setZoom, tab, factor, chosen, `${pageOrigin}/*`)
       } catch {
         // The page is gone, or loads anew and asks again.
       }
@@ -63,27 +80,30 @@ export function createZoom({ extension, ids, onDocument, ...needs }: ZoomNeeds):
   }
 
   function saw(now: number) {
-    if (same(now, factor)) return
+    if (same(now, factor)) return false
     factor = now
     changed.tell(factor)
+    return true
   }
 
   onDocument(() => void apply())
-  extension.onEvent((event, tab, now, scope) => {
+  extension.onEvent((event, tab, now, scope, before) => {
     if (event !== 'zoom' || tab !== own) return
-    // A new document has fallen back to the size that all share. While an order is under way, what is heard may be old;
-    // else the person turns the wheel.
-    if (scope !== 'per-tab') void apply()
-    else if (!busy) saw(now as number)
+    const wasApart = apart
+    apart = scope === 'per-tab'
+    // A new document has fallen back to the common size, or that has changed under a page that shared it.
+    if (!apart && (wasApart || same(now as number, before as number))) return void apply()
+    // While an order is under way, what is heard may be old; else the person turns the wheel.
+    if (busy || !saw(now as number)) return
+    cancelRest()
+    cancelRest = clock.after(restMs, () => void apply(true))
   })
   return {
     get factor() {
       return factor
     },
     async set(wanted) {
-      if (same(wanted, factor)) return
-      saw(wanted)
-      await apply()
+      if (saw(wanted)) await apply(true)
     },
     onChange: changed.on,
   }

@@ -133,3 +133,17 @@ test('the last page speaks the person’s language, in the colours of the applic
   const tokens = readFileSync('packages/core/src/look/tokens.css', 'utf8')
   for (const [colour] of shown.matchAll(/#[0-9a-f]{6}/g)) expect(tokens).toContain(colour)
 })
+
+test('whoever sends half a request is cut off after five seconds', async () => {
+  const callback = await listenForCallback({
+    ...{ secrets, copy: callbackPageCopy('en'), isWaiting: () => true },
+    arrived: () => {},
+  })
+  onTestFinished(callback.close)
+  const { hostname, port } = new URL(callback.redirectUri)
+  const socket = connect(Number(port), hostname)
+  const began = Date.now()
+  socket.write('GET / HTTP/1.1\r\n')
+  await text(socket)
+  expect(Date.now() - began).toBeLessThan(9_000)
+}, 40_000)

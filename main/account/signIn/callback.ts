@@ -23,6 +23,8 @@ export interface CallbackNeeds {
   arrived(code: string): void
 }
 
+const limits = { maxHeaderSize: 8192, requestTimeout: 5000, headersTimeout: 5000 }
+
 const parameters = ['attempt', 'state', 'nonce', 'code']
 
 const headers = {
@@ -37,7 +39,8 @@ const headers = {
 export async function listenForCallback({ secrets, copy, isWaiting, arrived }: CallbackNeeds) {
   let taken = false
   const server = createServer(
-    { maxHeaderSize: 8192, requestTimeout: 5000, headersTimeout: 5000, requireHostHeader: false },
+    // Whether a limit has passed is only looked at this often.
+    { ...limits, connectionsCheckingInterval: 1000, requireHostHeader: false },
     answer,
   )
   server.maxConnections = 16

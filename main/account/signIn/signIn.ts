@@ -9,6 +9,7 @@ import type { SignInResult } from '#main/bridge/signIn.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
 import type { Environment } from '#main/run/run.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
+import { safeExternalUrl } from '#main/web/addresses.ts'
 import type { Ask } from '#main/account/ask.ts'
 import { type AccountConnection, AccountConnectionError } from '#main/account/connection.ts'
 import type { HeldSecrets } from '#main/account/held.ts'
@@ -40,7 +41,11 @@ export interface SignInNeeds {
 /** The sign-in that runs, and how far it has come. */
 interface Running {
   live: AccountConnection | null
-  /** Under which the Engine takes the account. */
+  /** Gives the Engine that can hold the account now; null when there is none any more. */
+  engine(): Promise<EngineSupervisor | null>
+  /** While another Engine is sought, because the first has ended. */
+  moving: Promise<void> | null
+  /** Under which the Engines take the account. */
   revision: string | null
   attempt: DesktopSignIn | null
 }
@@ -71,7 +76,7 @@ export function createSignIns(needs: SignInNeeds) {
 
   async function beginSignIn(engine: () => Promise<EngineSupervisor | null>): Promise<SignInResult> {
     const abandoned = abandonSignIn()
-    const mine: Running = { live: null, revision: null, attempt: null }
+    const mine: Running = { live: null, engine, moving: null, revision: null, attempt: null }
     running = mine
     announce()
     const holding: string[] = []
@@ -135,7 +140,7 @@ export function createSignIns(needs: SignInNeeds) {
       return giveUp('failed')
     }
     announce()
-    shell.outside.openUrl(url).then(
+    openPage(url).then(
       (opened) => opened || logError('sign-in browser', new Error('The browser did not open')),
       (error) => logError('sign-in browser', error),
     )
@@ -147,11 +152,40 @@ export function createSignIns(needs: SignInNeeds) {
     if (!bundle) return giveUp('failed')
     hold(bundle.accessToken)
     hold(bundle.refreshToken)
+    await mine.moving
     if (running !== mine) {
       void endSession(bundle)
       return giveUp('cancelled')
     }
-    return keep(mine, live, bundle)
+    return keep(mine, mine.live, bundle)
+  }
+
+  /**
+   * The Engine has ended while the person is in their browser: their window may have gone to another folder. All Engines
+   * share the account and know of this sign-in, so another one can take what it brings.
+   */
+  async function moveOn(mine: Running) {
+    // When all Engines start anew, the one that is found first may be stopped as well.
+    for (const waitMs of [...retryMs, null]) {
+      const next = needs.accountConnectionFor(await mine.engine().catch(() => null))
+      await next?.refresh()
+      if (running !== mine) return
+      if (next) {
+        mine.live = next
+        return
+      }
+      if (waitMs !== null) await pause(clock, waitMs)
+    }
+    if (running !== mine) return
+    void abandonSignIn({ claim: false })
+    message = texts.hostTranslate('signin.failed')
+    announce()
+  }
+
+  /** By the rules for every address that leaves for the system's browser. */
+  async function openPage(address: string) {
+    const url = safeExternalUrl(address, { local: !needs.packaged })
+    return url !== null && shell.outside.openUrl(url)
   }
 
   async function exchange(mine: Running, attempt: DesktopSignIn, code: string): Promise<unknown> {
@@ -224,8 +258,8 @@ export function createSignIns(needs: SignInNeeds) {
     beginSignIn,
     abandonSignIn,
     /** The Engine that was to hold the account has ended. */
-    abandonWith(live: AccountConnection) {
-      if (running?.live === live) void abandonSignIn({ claim: false })
+    goOnWithout(live: AccountConnection) {
+      if (running?.live === live) running.moving = moveOn(running)
     },
     message: () => (running ? texts.hostTranslate('signin.waiting') : message),
     say(words: string | null) {

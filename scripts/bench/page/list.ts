@@ -67,6 +67,8 @@ async function time(run: () => void): Promise<number> {
   const began = performance.now()
   flushSync(run)
   await null
+  // Here, because the browser may also do it before the frame begins, where nobody measures.
+  document.body.getBoundingClientRect()
   const worked = performance.now() - began
   return worked + (await drawFrame())
 }
