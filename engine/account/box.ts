@@ -71,6 +71,15 @@ export function createBox({ run, clock, folder, asFile, isHarmless }: BoxNeeds):
     }
   }
 
+  function noteRefusal() {
+    try {
+      writeFileSync(refusal, `${clock.now()}`, { mode: 0o600 })
+    } catch {
+      // Then at least this Engine remembers.
+      restsUntil = Number.POSITIVE_INFINITY
+    }
+  }
+
   async function readKey() {
     const library = createRequire(import.meta.url).resolve('@napi-rs/keyring')
     const { output, errors } = await run.program({
@@ -106,7 +115,7 @@ export function createBox({ run, clock, folder, asFile, isHarmless }: BoxNeeds):
         return read
       } catch (error) {
         if (isAway(error as Error)) restsUntil = clock.now() + againMs
-        else writeFileSync(refusal, `${clock.now()}`, { mode: 0o600 })
+        else noteRefusal()
         throw error
       }
     })

@@ -3,7 +3,8 @@ import { deriveStateFromState } from '#renderer/kit/core/state/derivations.ts'
 import { sameValue } from '#renderer/kit/core/state/equality.ts'
 import type { Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import type { ChangeDetector } from '#renderer/kit/popup/slotSelects.ts'
-import type { CollectionEngine, Listing } from './engine.ts'
+import type { CollectionEngine } from './engine.ts'
+import type { Listing } from './rows.ts'
 
 interface ListingState {
   listing: Listing

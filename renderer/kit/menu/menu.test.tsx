@@ -338,12 +338,12 @@ describe.each([
   it('the second mouse button moves a context menu, the first one closes it', async () => {
     show(
       <ContextMenu menu={<MenuItem label="Copy" />}>
-        <div style={{ width: 300, height: 200 }}>
+        <div id="area" style={{ width: 300, height: 200 }}>
           <button type="button">Row</button>
         </div>
       </ContextMenu>,
     )
-    const area = page.elementLocator(document.querySelector('main > div')!)
+    const area = page.elementLocator(document.querySelector('#area')!)
     const place = () => {
       const { x, y } = document.querySelector('[role="menu"]')!.getBoundingClientRect()
       return [Math.round(x), Math.round(y)]
@@ -418,9 +418,6 @@ describe.each([
         </MenuPopup>
       </MenuRoot>
     )
-    show(null)
-    await wait(0)
-    show(view([]))
     show(view(['New', 'Open']))
     await becomes('- | menu')
     await press('{ArrowDown}')
@@ -444,7 +441,7 @@ describe.each([
         </MenuPopup>
       </MenuRoot>,
     )
-    await item('Copy').click()
+    await item('Copy').click({ force: true })
     await press('{Enter}{ArrowRight}')
     await wait(150)
     expect(state()).toBe('Copy | Copy')

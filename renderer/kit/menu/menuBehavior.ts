@@ -186,7 +186,9 @@ export function createMenuBehavior(ctx: PrimitiveContext<MenuOptions, MenuState>
     },
   })
 
-  const popupApi = wirePopup(ctx, { preset, rules, behavior: { blur: parent ? 'never' : 'always' } })
+  // A menu that comes with the page already open is to be used with keys too.
+  const behavior = { blur: parent ? 'never' : 'always', focusOnMount: true } as const
+  const popupApi = wirePopup(ctx, { preset, rules, behavior })
   const { control, popup } = popupApi.internal
 
   // The menu -------------------------------------------------------------------------------------------------------------

@@ -98,9 +98,9 @@ export function createMenuPress(menu: MenuApi): Press {
 
     contextOpen(anchor, { event, by, key: trigger, payload }) {
       const focus = by === 'keyboard' ? 'first' : 'popup'
-      const isOpen = store.get().open
-      if (isOpen) control.takeOver({ reason, event, trigger, payload, anchor })
-      if (!isOpen || by === 'keyboard') menu.show({ reason, event, by, focus, trigger, payload, anchor })
+      if (store.get().open) control.takeOver({ reason, event, trigger, payload, anchor })
+      // Open already, it takes the focus back that the press has moved.
+      menu.show({ reason, event, by, focus, trigger, payload, anchor })
     },
   }
 }

@@ -1,5 +1,6 @@
 import { cloneElement, type ReactElement, type ReactNode, useLayoutEffect, useState } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { listen } from '#renderer/kit/core/page/dom.ts'
 import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
 import { type PrimitiveHandle, PrimitiveProvider } from '#renderer/kit/core/react/handle.ts'
 import { portalTo, usePortalContainer } from '#renderer/kit/core/react/portal.ts'
@@ -38,8 +39,11 @@ export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children
   const [, setNames] = useState(false)
   const handle: Handle = usePrimitive<TooltipOptions, TooltipState, PopupApi>(tooltip, {
     onOpenChange(open, details) {
-      if (open && shouldOpen?.() === false) details.cancel()
-      else if (open) setShows(true)
+      if (!open) return
+      // What the control has opened itself says more.
+      const isExpanded = handle.api.internal.triggerElement()?.getAttribute('aria-expanded') === 'true'
+      if (isExpanded || shouldOpen?.() === false) details.cancel()
+      else setShows(true)
     },
     onOpenChangeComplete(open) {
       if (!open) setShows(false)
@@ -108,7 +112,16 @@ interface OpenTooltipProps {
 function OpenTooltip({ handle, side, children }: OpenTooltipProps) {
   useLayoutEffect(() => {
     const trigger = handle.api.internal.triggerElement()
-    return trigger ? watchPlace(trigger, () => handle.api.close({ focus: false })) : undefined
+    if (!trigger) return
+    const close = () => void handle.api.close({ focus: false })
+    const stops = [
+      watchPlace(trigger, close),
+      // Some controls open their popup when they are pressed, and not only when they are let go.
+      listen(trigger, 'pointerdown', close),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
   }, [handle])
   return (
     <PrimitiveProvider handle={handle}>

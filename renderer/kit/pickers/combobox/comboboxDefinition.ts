@@ -6,7 +6,7 @@ import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { liveAttrs } from '#renderer/kit/core/parts/liveAttributes.ts'
 import { openStateAttrs } from '#renderer/kit/core/page/attributes.ts'
 import type { Attributes, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
-import type { ItemMeta } from '#renderer/kit/collection/engine.ts'
+import type { ItemMeta } from '#renderer/kit/collection/rows.ts'
 import { isDisabledState, isLockedState, stateAttrs } from '#renderer/kit/collection/forms.ts'
 import { formInputSlot, rootSlot, valueInputSlot } from '#renderer/kit/collection/formSlots.ts'
 import { bindQueryInput } from '#renderer/kit/collection/inputValue.ts'
@@ -29,9 +29,6 @@ import {
 import { LIST_NAVIGATION_KEYS } from '#renderer/kit/collection/navigation.ts'
 import { rowUpdates } from '#renderer/kit/collection/rowUpdates.ts'
 import { openerOfEvent } from '#renderer/kit/overlay/behaviors.ts'
-import { registerPopupElement } from '#renderer/kit/overlay/layers.ts'
-import { popupContentAttrs } from '#renderer/kit/overlay/popupAttributes.ts'
-import { bindListContent, listAttrs, listContentProps } from '#renderer/kit/pickers/popupList/popupListSlots.ts'
 import {
   initialPopupListState,
   type PopupListOptions,
@@ -42,6 +39,7 @@ import {
 import { raiseStoreFlag } from '#renderer/kit/popup/storeBindings.ts'
 import { createListPopupController, type ListPopupController } from './comboboxController.ts'
 import { queryTextOf } from './comboboxText.ts'
+import { inlineListSlot, listContentSlot } from './listPopupSlots.ts'
 
 export interface ComboboxOptions extends PopupListOptions {
   /** With so many chosen, the other rows can't be. */
@@ -73,15 +71,8 @@ const controlState = (state: ComboboxState) => ({
   required: state.required,
 })
 
-const contentState = (
-  { open, presentation, multiple, status }: ComboboxState,
-  { api }: { api: ListPopupController },
-) => ({ open, presentation, multiple, status, items: api.internal.listbox.visibleData()?.list ?? [] })
-
 const listControlsId = ({ mounted, listed }: ComboboxState, id: string) =>
   mounted ? `${id}-${listed ? 'list' : 'content'}` : null
-
-const listLabelledBy = ({ labeled }: ComboboxState, id: string) => `${id}-${labeled ? 'label' : 'input'}`
 
 function itemState({ highlighted }: Pick<ComboboxState, 'highlighted'>, { key, props, api }: Row) {
   const selected = api.internal.isSelected(key, props.value)
@@ -200,39 +191,8 @@ export const combobox = definePrimitive({
         else show(openerOfEvent(event), details)
       },
     }),
-    content: slot({
-      props: listContentProps,
-      role: ({ listed }) => (listed ? 'presentation' : 'listbox'),
-      roles: ['presentation', 'listbox'],
-      keys: [...LIST_NAVIGATION_KEYS, 'Home', 'End', 'Enter', ' ', 'typeahead'],
-      present: ({ mounted, prepared }, { props }) => mounted || prepared || Boolean(props.keepMounted),
-      state: contentState,
-      attrs: (state, { id }) => ({
-        ...popupContentAttrs(state, id),
-        ...(state.listed ? {} : listAttrs(state, listLabelledBy(state, id))),
-        'data-presentation': state.presentation,
-      }),
-      on: {
-        pointerdown: keepFocusOnPress,
-        mousedown: keepFocusOnPress,
-        keydown: (event, { api }) => api.internal.onListKeyDown(event),
-      },
-      connect: registerPopupElement,
-      bind(el, part) {
-        const { internal } = part.api
-        const { inputElement, initialFocus } = internal
-        return bindListContent(el, part as PartRecord, internal, { anchor: inputElement, initialFocus })
-      },
-    }),
-    list: slot({
-      role: 'listbox',
-      keys: {
-        none: "The field's input handles them, or the content around the list once focus is in it.",
-      },
-      state: contentState,
-      attrs: (state, { id }) => ({ id: `${id}-list`, ...listAttrs(state, listLabelledBy(state, id)) }),
-      bind: (_, { store }) => raiseStoreFlag(store, 'listed'),
-    }),
+    content: listContentSlot,
+    list: inlineListSlot,
     item: slot({
       props: {
         value: 'key',

@@ -214,6 +214,44 @@ describe('several values', () => {
   })
 })
 
+it('draws anew only the rows whose state has changed, and none whose state nobody reads', async () => {
+  const drawn: string[] = []
+  const names = ['a', 'b', 'c', 'd']
+  const row = (name: string) => (state: { selected: boolean }) => {
+    drawn.push(name)
+    return `${name}${name === 'd' ? '' : state.selected ? '!' : ''}`
+  }
+  const rows = names.map((name) => (
+    <ListboxItem key={name} value={name}>
+      {row(name)}
+    </ListboxItem>
+  ))
+  flushSync(() => root.render(<Listbox aria-label="Letters">{rows}</Listbox>))
+  await option('d').click()
+  drawn.length = 0
+  await option('b').click()
+  expect([options().map((each) => each.textContent), drawn]).toEqual([['a', 'b!', 'c', 'd'], ['b']])
+  await userEvent.keyboard('{ArrowUp}')
+  await settled()
+  expect([chosen(), drawn.toSorted()]).toEqual(['a!', ['a', 'b', 'b']])
+})
+
+it('lets a page give its rows ids of their own', async () => {
+  show(
+    <Listbox aria-label="Letters" defaultValue="a">
+      <ListboxItem id="first" value="a">
+        a
+      </ListboxItem>
+      <ListboxItem id="second" value="b">
+        b
+      </ListboxItem>
+    </Listbox>,
+  )
+  expect([chosen(), options()[0]!.id]).toEqual(['a', 'first'])
+  await option('b').click()
+  expect(chosen()).toBe('b')
+})
+
 it('leaves to the page the keys that are none of its own', async () => {
   const heard: string[] = []
   show(

@@ -4,7 +4,7 @@
  */
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import type { Attributes, ChangeDetails, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
-import { type ItemMeta, NOTHING_LISTED } from '#renderer/kit/collection/engine.ts'
+import { type ItemMeta, NOTHING_LISTED } from '#renderer/kit/collection/rows.ts'
 import { stateAttrs } from '#renderer/kit/collection/forms.ts'
 import { formInputSlot, valueInputSlot } from '#renderer/kit/collection/formSlots.ts'
 import { itemIconSlot, OPTION_SELECTORS } from '#renderer/kit/collection/itemIcon.ts'

@@ -1,7 +1,7 @@
 /** Options and state that select and combobox share. */
 import type { ChangeDetails, Loose } from '#renderer/kit/core/types.ts'
 import type { Announcement } from '#renderer/kit/collection/announceResults.ts'
-import { NOTHING_LISTED } from '#renderer/kit/collection/engine.ts'
+import { NOTHING_LISTED } from '#renderer/kit/collection/rows.ts'
 import type { FormState } from '#renderer/kit/collection/forms.ts'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import type { ListState } from '#renderer/kit/collection/listParts.ts'
