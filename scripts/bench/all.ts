@@ -5,6 +5,7 @@ import { measureButtons } from './buttons.ts'
 import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
 import { measureLists } from './list.ts'
+import { measureMenu } from './menu.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
 import { measureStart } from './start.ts'
@@ -20,6 +21,7 @@ const measures: (() => Promise<Figure[]>)[] = [
   measureView,
   measureButtons,
   measureLists,
+  measureMenu,
 ]
 
 let over = 0

@@ -191,7 +191,7 @@ export const menu = definePrimitive({
     }),
 
     'group-label': slot({
-      props: { group: 'string' },
+      props: { id: 'id', group: 'string' },
       selects: menuSelects,
       attrs: (_, { id, props }) => ({ id: groupLabelId(id, props.group) }),
       bind: (_, { store, props }) => pushStoreListEntry(store, 'groupLabels', props.group ?? ''),
@@ -205,4 +205,3 @@ export const menu = definePrimitive({
   }),
   agent: { actions: ['setOpen'] },
 })
-

@@ -308,26 +308,21 @@ describe.each([
   })
 
   it('what an item opens keeps the focus', async () => {
-    function Page() {
-      return (
-        <>
-          <Menu trigger={<button type="button">File</button>}>
-            <MenuItem label="New" onClick={() => show(<Page2 />)} />
-          </Menu>
-        </>
-      )
-    }
-    const Page2 = () => (
+    const view = (asks: boolean) => (
       <>
-        <Page />
-        <Dialog defaultOpen>
-          <DialogContent>
-            <input aria-label="Name" />
-          </DialogContent>
-        </Dialog>
+        <Menu trigger={<button type="button">File</button>}>
+          <MenuItem label="New" onClick={() => show(view(true))} />
+        </Menu>
+        {asks && (
+          <Dialog defaultOpen>
+            <DialogContent>
+              <input aria-label="Name" />
+            </DialogContent>
+          </Dialog>
+        )}
       </>
     )
-    show(<Page />)
+    show(view(false))
     await button('File').click()
     await item('New').click()
     await expect.element(page.getByRole('textbox')).toHaveFocus()

@@ -17,6 +17,9 @@ import {
 } from './menuParts.tsx'
 import { MenuRoot, type MenuRootProps } from './MenuRoot.tsx'
 
+/** A popup that can't be seen from outside. */
+const Inside = () => <MenuPopup>Mine</MenuPopup>
+
 let root: Root
 const show = (node: ReactNode) => flushSync(() => root.render(<StrictMode>{node}</StrictMode>))
 const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
@@ -103,7 +106,7 @@ describe('choosing an item', () => {
     const link = (takes: boolean) => (
       <MenuItemPart
         onSelect={chosen}
-        // biome-ignore lint/a11y/useAnchorContent: the item's content goes into it
+        // biome-ignore lint/a11y/useValidAnchor: links within the page do just this
         render={<a href="#there" onClick={(event) => takes && event.preventDefault()} />}
       >
         There
@@ -231,7 +234,6 @@ describe('items given as data', () => {
   ]
 
   it('make a menu of their own, until the page brings one', async () => {
-    const Inside = () => <MenuPopup>Mine</MenuPopup>
     const view = (children?: ReactNode) => (
       <MenuRoot items={items} defaultOpen>
         <MenuTrigger>File</MenuTrigger>

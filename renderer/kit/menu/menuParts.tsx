@@ -31,7 +31,6 @@ const Parts = createParts(menu, {
   shortcut: 'span',
   item: 'div',
   group: 'div',
-  'group-label': 'div',
   separator: 'div',
 })
 
@@ -212,7 +211,7 @@ export function MenuGroupLabel(props: PartElementProps<'div'>) {
   const group = useEnclosingPart(menu, 'group')
   const of = radioGroup?.name ?? group?.id
   if (of === undefined) throw new Error('<MenuGroupLabel> must be used inside <MenuGroup> or <MenuRadioGroup>.')
-  return <Parts.GroupLabel {...props} group={of} />
+  return renderPart(menu, 'group-label', { id: of, group: of }, props)
 }
 
 type SubmenuRootProps = Omit<MenuOptions, 'parent' | 'onOpenChange'> & {

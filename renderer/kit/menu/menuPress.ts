@@ -1,7 +1,6 @@
 /** How a menu is opened by its triggers. With a mouse one may press, go on to an item, and let go there. */
 import { closestComposed, eventTarget, listen } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup } from '#renderer/kit/core/types.ts'
-import type { TriggerProps } from '#renderer/kit/popup/types.ts'
 import type { MenuApi, MenuFocus, MenuInternal } from './types.ts'
 
 /** A press that is shorter than this, in ms, is a click, wherever it ends. */

@@ -1,4 +1,11 @@
-import type { ChangeDetails, Cleanup, Loose, PopupController, PopupOpener, PrimitiveStore } from '#renderer/kit/core/types.ts'
+import type {
+  ChangeDetails,
+  Cleanup,
+  Loose,
+  PopupController,
+  PopupOpener,
+  PrimitiveStore,
+} from '#renderer/kit/core/types.ts'
 import type {
   AnchorOption,
   AnchorSource,

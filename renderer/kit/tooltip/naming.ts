@@ -49,7 +49,8 @@ function updateLabel(el: Element) {
 function hear(records: MutationRecord[]) {
   const changed = new Set<Element>()
   for (const { target } of records) {
-    for (let at: Node | null = target; at; at = at.parentNode) if (written.has(at as Element)) changed.add(at as Element)
+    for (let at: Node | null = target; at; at = at.parentNode)
+      if (written.has(at as Element)) changed.add(at as Element)
   }
   for (const el of changed) updateLabel(el)
 }

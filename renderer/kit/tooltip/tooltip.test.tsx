@@ -1,8 +1,9 @@
-import { createRef, type ReactElement, type ReactNode, StrictMode } from 'react'
+import { createRef, type ReactNode, StrictMode } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
 import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import type { ChangeDetails } from '#renderer/kit/core/types.ts'
 import { Dialog, DialogContent } from '#renderer/kit/dialog/dialogParts.tsx'
@@ -247,24 +248,20 @@ describe('a screen reader', () => {
     document.body.replaceChildren()
   })
 
-  const cases: [what: string, control: ReactElement, name: string, description: string][] = [
-    ['an icon is called by it', <button type="button" children={<SearchIcon />} />, 'Find files', ''],
-    ['words are described by it', <button type="button">Find</button>, 'Find', 'Find files'],
-    ['a name isn’t said twice', <button type="button" aria-label="Find files" />, 'Find files', ''],
-    ['a name of its own stays', <button type="button" aria-label="Search" />, 'Search', 'Find files'],
-    [
-      'the page’s own description stays',
-      <button type="button" aria-describedby="more">
-        Find
-      </button>,
-      'Find',
-      'Slow Find files',
-    ],
-  ]
-  it.each(cases)('%s', async (_, control, name, description) => {
+  it.each<[what: string, control: ElementProps, name: string, description: string]>([
+    ['an icon is called by it', {}, 'Find files', ''],
+    ['words are described by it', { children: 'Find' }, 'Find', 'Find files'],
+    ['a name isn’t said twice', { 'aria-label': 'Find files' }, 'Find files', ''],
+    ['a name of its own stays', { 'aria-label': 'Search' }, 'Search', 'Find files'],
+    ['the page’s own description stays', { children: 'Find', 'aria-describedby': 'more' }, 'Find', 'Slow Find files'],
+  ])('%s', async (_, { children = <SearchIcon />, ...props }, name, description) => {
     show(
       <>
-        <Tooltip label="Find files">{control}</Tooltip>
+        <Tooltip label="Find files">
+          <button type="button" {...props}>
+            {children}
+          </button>
+        </Tooltip>
         <i id="more">Slow</i>
       </>,
     )

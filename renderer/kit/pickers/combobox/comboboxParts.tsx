@@ -6,13 +6,13 @@ import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
 import { renderFieldControl, useFieldControl } from '#renderer/kit/collection/fieldControl.ts'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
+import { type ItemProps, renderItemPart } from '#renderer/kit/pickers/itemPart.ts'
 import { ListPopup, type ListPopupProps, PopupListRoot } from '#renderer/kit/pickers/popupList/popupListParts.tsx'
 import { type ComboboxOptions, combobox } from './comboboxDefinition.ts'
 
 export const {
   Label: ComboboxLabel,
   Trigger: ComboboxTrigger,
-  Item: ComboboxItem,
   ItemIndicator: ComboboxItemIndicator,
   Group: ComboboxGroup,
   GroupLabel: ComboboxGroupLabel,
@@ -23,7 +23,6 @@ export const {
 } = createParts(combobox, {
   label: 'label',
   trigger: 'button',
-  item: 'div',
   'item-indicator': 'span',
   group: 'div',
   'group-label': 'div',
@@ -32,6 +31,8 @@ export const {
   clear: 'button',
   arrow: 'div',
 })
+
+export const ComboboxItem = (props: ItemProps): ReactNode => renderItemPart(combobox, props)
 
 export interface ComboboxRootProps extends ComboboxOptions {
   children?: ReactNode
@@ -75,7 +76,7 @@ export function ComboboxItems({ items }: { items: readonly CollectionItem[] }): 
   return <DataItemList items={items} keyOf={api.internal.keyOf} {...parts} />
 }
 
-/** What is said in place of rows. A function is called whether there are any or not. */
+/** What is said in place of rows, beside the list. A function is called whether there are any or not. */
 export function ComboboxEmpty({ children, ...props }: PartElementProps<'div'>): ReactNode {
   const whenEmpty = ({ empty }: { empty: boolean }) => empty && (children as ReactNode)
   const drawn = typeof children === 'function' ? children : whenEmpty

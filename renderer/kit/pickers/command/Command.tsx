@@ -85,7 +85,7 @@ interface CommandEmptyProps extends Omit<ComponentPropsWithRef<'div'>, 'children
   children?: StateChildren
 }
 
-/** What is said in place of rows. */
+/** What is said in place of rows. It stands beside the list: a list may hold nothing but rows. */
 export function CommandEmpty({ children, ...props }: CommandEmptyProps): ReactNode {
   const whenEmpty = ({ empty }: { empty: boolean }) => empty && (children as ReactNode)
   return renderPart(command, 'empty', {}, { ...props, children: typeof children === 'function' ? children : whenEmpty })

@@ -61,20 +61,22 @@ const pages: CollectionItem[] = [
 const InnerList = () => <CommandList aria-label="Mine" />
 
 const FruitRows = () => (
-  <CommandList>
-    <CommandGroup>
-      <CommandGroupLabel>Fruit</CommandGroupLabel>
-      <CommandItem value="apple">Apple</CommandItem>
-      <CommandItem value="pear" disabled>
-        Pear
-      </CommandItem>
-    </CommandGroup>
-    <CommandGroup>
-      <CommandGroupLabel>Other</CommandGroupLabel>
-      <CommandItem value="plate">Plate</CommandItem>
-    </CommandGroup>
+  <>
+    <CommandList>
+      <CommandGroup>
+        <CommandGroupLabel>Fruit</CommandGroupLabel>
+        <CommandItem value="apple">Apple</CommandItem>
+        <CommandItem value="pear" disabled>
+          Pear
+        </CommandItem>
+      </CommandGroup>
+      <CommandGroup>
+        <CommandGroupLabel>Other</CommandGroupLabel>
+        <CommandItem value="plate">Plate</CommandItem>
+      </CommandGroup>
+    </CommandList>
     <CommandEmpty>Nothing here</CommandEmpty>
-  </CommandList>
+  </>
 )
 
 const Owner = ({ heard }: { heard(key: string | null): void }) => {

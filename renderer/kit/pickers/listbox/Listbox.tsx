@@ -9,25 +9,26 @@ import type { Loose } from '#renderer/kit/core/types.ts'
 import { renderFieldControl, useFieldControl } from '#renderer/kit/collection/fieldControl.ts'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
+import { type ItemProps, renderItemPart } from '#renderer/kit/pickers/itemPart.ts'
 import { HiddenFormInputs } from '#renderer/kit/pickers/HiddenFormInputs.tsx'
 import { splitRootProps } from '#renderer/kit/pickers/rootProps.ts'
 import { listbox, type ListboxOptions } from './listboxDefinition.ts'
 
 export const {
-  Item: ListboxItem,
   ItemIndicator: ListboxItemIndicator,
   ItemIcon: ListboxItemIcon,
   Group: ListboxGroup,
   GroupLabel: ListboxGroupLabel,
   Separator: ListboxSeparator,
 } = createParts(listbox, {
-  item: 'div',
   'item-indicator': 'span',
   'item-icon': 'span',
   group: 'div',
   'group-label': 'div',
   separator: 'div',
 })
+
+export const ListboxItem = (props: ItemProps): ReactNode => renderItemPart(listbox, props)
 
 const parts = { Item: ListboxItem, Group: ListboxGroup, GroupLabel: ListboxGroupLabel, Separator: ListboxSeparator }
 

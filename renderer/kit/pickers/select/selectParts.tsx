@@ -11,6 +11,7 @@ import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import type { TextSegment } from '#renderer/kit/collection/itemText.ts'
 import type { ValueLabelsOptions } from '#renderer/kit/collection/valueLabels.ts'
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
+import { type ItemProps, renderItemPart } from '#renderer/kit/pickers/itemPart.ts'
 import { ListPopup, type ListPopupProps, PopupListRoot } from '#renderer/kit/pickers/popupList/popupListParts.tsx'
 import { type SelectOptions, select } from './selectDefinition.ts'
 
@@ -18,7 +19,6 @@ export const {
   Label: SelectLabel,
   Input: SelectInput,
   Status: SelectStatus,
-  Item: SelectItem,
   ItemIndicator: SelectItemIndicator,
   Group: SelectGroup,
   GroupLabel: SelectGroupLabel,
@@ -29,7 +29,6 @@ export const {
   label: 'div',
   input: 'input',
   status: 'div',
-  item: 'div',
   'item-indicator': 'span',
   group: 'div',
   'group-label': 'div',
@@ -37,6 +36,8 @@ export const {
   clear: 'button',
   arrow: 'div',
 })
+
+export const SelectItem = (props: ItemProps): ReactNode => renderItemPart(select, props)
 
 type StateChildren = ReactNode | ((state: Loose) => ReactNode)
 
