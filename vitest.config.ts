@@ -22,7 +22,7 @@ export default defineConfig({
           include: ['desktop/**/*.test.ts'],
           exclude: ['desktop/**/page/**'],
           maxWorkers: 3,
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
           testTimeout: 20_000,
         },
       },
@@ -32,7 +32,7 @@ export default defineConfig({
           name: 'application',
           include: ['tests/**/*.test.ts'],
           fileParallelism: false,
-          sequence: { groupOrder: 2 },
+          sequence: { groupOrder: 3 },
           testTimeout: 120_000,
           hookTimeout: 60_000,
         },
@@ -52,6 +52,9 @@ export default defineConfig({
         },
         test: {
           name: 'pages',
+          // Pointers rest and tooltips wait in them: not beside tests that take the whole processor.
+          sequence: { groupOrder: 1 },
+          testTimeout: 30_000,
           include: ['{bridge,renderer}/**/*.test.{ts,tsx}'],
           exclude: plainRules,
           browser: {

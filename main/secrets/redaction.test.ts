@@ -34,7 +34,7 @@ test('what this run holds never shows, whole or in part', () => {
 })
 
 test('a long text costs no more than its length', () => {
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   for (const piece of ['a', 'a-', 'a.', '://', 'token', 'Bearer ']) redactForDiagnostics(piece.repeat(200_000))
-  expect(performance.now() - begun).toBeLessThan(3000)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })

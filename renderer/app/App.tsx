@@ -8,11 +8,11 @@ import { navigateTo } from '#renderer/foundation/routes/navigation.ts'
 import { parseRoute } from '#renderer/foundation/routes/routes.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { lazyPart } from './lazyPart.ts'
 import { fetchMainWindow } from './mainWindow.ts'
 import { SkipLink } from './SkipLink.tsx'
 import { UnsavedEditsProvider, useFocusRecovery } from './slots.ts'
-import { toasts } from './toasts.ts'
 
 export const MainWindow = lazyPart(fetchMainWindow)
 const InvitePage = lazyPart(async () => (await import('./invite/InvitePage.tsx')).InvitePage)
@@ -21,7 +21,7 @@ const EngineWelcomePage = lazyPart(async () => (await import('./welcome/WelcomeP
 
 export function App({ api, first }: { api: HostApi; first: HostState | null }): ReactNode {
   return (
-    <AppStateProvider api={api} toasts={toasts} first={first}>
+    <AppStateProvider api={api} toasts={pageToasts} first={first}>
       <Edits>
         <AppGate />
       </Edits>

@@ -6,6 +6,7 @@ import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, hostState, message } from '#renderer/foundation/state/testing/world.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import html from '../index.html?raw'
 import trouble from '../public/trouble.js?raw'
 import { checkDrafts } from './checkDrafts.ts'
@@ -92,6 +93,13 @@ test('the first key leads to where one writes', async () => {
   await expect.element(page.getByRole('button', { name: 'Skip to the message box' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('textbox', { name: 'Message' })).toHaveFocus()
+})
+
+test('what is said in passing shows, also when it was said before the page was there', async () => {
+  const toast = pageToasts.add({ title: 'Saved' })
+  onTestFinished(() => pageToasts.close(toast))
+  await open()
+  await expect.element(page.getByText('Saved').first()).toBeVisible()
 })
 
 test('an invitation comes before the window, and can be left', async () => {

@@ -5,9 +5,11 @@ import type { HostState } from '#core/records/hostState.ts'
 import { setAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
 import { installLanguage } from '#renderer/foundation/page/language.ts'
 import { installAppearanceEngine } from '#renderer/foundation/page/look/appearance.ts'
+import { installGlassLevel } from '#renderer/foundation/page/look/glass.ts'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
 import { App, MainWindow } from './App.tsx'
 import { Overlays } from './Overlays.tsx'
+import { lazyPart } from './lazyPart.ts'
 import type { PageKind } from './pageKind.ts'
 import { FloatingApp, Gallery } from './slots.ts'
 
@@ -16,6 +18,9 @@ export { checkDrafts } from './checkDrafts.ts'
 // Features put what they have into the slots of lower folders.
 // biome-ignore lint/plugin: the top of a page may import all that is below it
 import.meta.glob('#renderer/**/register.ts', { eager: true })
+
+/** The first picture has none. What is said before it is there shows then. */
+const Toasts = lazyPart(async () => (await import('#renderer/kit/toast/ToastProvider.tsx')).ToastProvider)
 
 interface Beginning {
   kind: PageKind
@@ -32,6 +37,7 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   const window = kind === 'main' ? MainWindow.load().catch(() => {}) : null
   await Promise.all([installLanguage().ready, window])
   installAppearanceEngine()
+  installGlassLevel()
   const drawn = createRoot(root)
   drawn.render(
     <RenderErrorBoundary name="app">
@@ -39,6 +45,9 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
       {kind === 'gallery' && <Gallery />}
       {kind.startsWith('floating') && <FloatingApp solid={kind === 'floating-solid'} />}
       <Overlays kind={kind} />
+      <RenderErrorBoundary name="toasts" fallback={null}>
+        <Toasts />
+      </RenderErrorBoundary>
     </RenderErrorBoundary>,
   )
   return drawn

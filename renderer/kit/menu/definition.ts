@@ -3,7 +3,7 @@ import { normalizeChord } from '#renderer/kit/core/page/chords.ts'
 import { isApplePlatform, isRtlElement, listen } from '#renderer/kit/core/page/dom.ts'
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { onPartProps } from '#renderer/kit/core/parts/registry.ts'
-import type { Cleanup, PartRecord } from '#renderer/kit/core/types.ts'
+import type { Cleanup, Loose, PartRecord } from '#renderer/kit/core/types.ts'
 import { isOwnSlotEvent, popupContentAttrs } from '#renderer/kit/overlay/popupAttributes.ts'
 import { placementOptionsFrom } from '#renderer/kit/popup/anchoredPlacement.ts'
 import { initialPopupState, parseModalOption } from '#renderer/kit/popup/popupState.ts'
@@ -35,7 +35,7 @@ function bindContent(el: HTMLElement, part: PartRecord<MenuState, MenuApi>): Cle
   const props = (): ContentProps => part.props
   let usual: PlacementOptions | undefined
   return api.internal.presentation!.bind(el, {
-    anchor: () => api.anchor(el, props().anchor) as never,
+    anchor: () => api.anchor(el, props().anchor) as Loose,
     position: () => placementOptionsFrom(props(), (usual ??= usualPlace(el, api)), null),
     rendered: (follow) => onPartProps(part, follow),
     initialFocus: api.internal.runPendingFocus,

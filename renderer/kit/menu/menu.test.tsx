@@ -270,6 +270,25 @@ describe.each([
     await becomes('Open | Open')
   })
 
+  it('a press on an item counts, although a submenu is open', async () => {
+    const chosen = vi.fn()
+    show(
+      <Menu trigger={<button type="button">File</button>}>
+        <Submenu label="Copy">
+          <MenuItem label="Text" />
+        </Submenu>
+        <MenuItem label="New" onClick={chosen} />
+      </Menu>,
+    )
+    await press('{Tab}{Enter}{ArrowRight}')
+    await becomes('Copy > Text | Text')
+    const el = item('New').element() as HTMLElement
+    pointer('pointerdown', el)
+    el.click()
+    await becomes('closed | File')
+    expect(chosen).toHaveBeenCalledTimes(1)
+  })
+
   it('moves to another of its buttons without closing', async () => {
     const changed = vi.fn()
     show(
