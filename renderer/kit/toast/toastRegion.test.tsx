@@ -69,16 +69,18 @@ describe.each([
 
   it('wait for the pointer, but not for a finger', async () => {
     showRegion()
-    toaster('One', { duration: 150 })
-    await vi.waitFor(() => expect(titles()).toEqual(['One']))
+    toaster('Stays', { duration: Number.POSITIVE_INFINITY })
+    await vi.waitFor(() => expect(titles()).toEqual(['Stays']))
     await userEvent.hover(toasts()[0]!)
-    await wait(300)
-    expect(titles()).toEqual(['One'])
+    toaster('One', { duration: 150 })
+    await wait(400)
+    expect(titles()).toEqual(['One', 'Stays'])
     await userEvent.hover(document.documentElement, { position: { x: 5, y: 5 } })
-    await vi.waitFor(() => expect(titles()).toEqual([]))
-    toaster('Two', { duration: 150 })
+    await vi.waitFor(() => expect(titles()).toEqual(['Stays']))
     region().dispatchEvent(new PointerEvent('pointerenter', { pointerType: 'touch' }))
-    await vi.waitFor(() => expect(titles()).toEqual([]))
+    toaster('Two', { duration: 150 })
+    await vi.waitFor(() => expect(titles()).toEqual(['Two', 'Stays']))
+    await vi.waitFor(() => expect(titles()).toEqual(['Stays']))
   })
 
   it('F6 leads to them from anywhere and back again, and Escape closes one after the other', async () => {
