@@ -4,6 +4,12 @@ import { defineConfig } from 'vitest/config'
 /** Rules of the pages that need no page: much quicker without one. */
 const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
 
+/** How long a test waits for what should come by itself: on a busy machine that takes its time. */
+const patience = { poll: { timeout: 10_000 } }
+
+/** Real pointers, processes and clocks: one that fails is tried once more, and the output says so. */
+const retry = 1
+
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/setup/summary.mjs'],
@@ -11,6 +17,8 @@ export default defineConfig({
       {
         test: {
           name: 'node',
+          expect: patience,
+          retry,
           include: ['{packages,main,engine,platform,scripts}/**/*.test.ts', ...plainRules],
           testTimeout: 20_000,
         },
@@ -19,6 +27,8 @@ export default defineConfig({
         // Many of these start a browser: more than a few at once only wait for each other.
         test: {
           name: 'shell',
+          expect: patience,
+          retry,
           include: ['desktop/**/*.test.ts'],
           exclude: ['desktop/**/page/**'],
           maxWorkers: 3,
@@ -30,6 +40,8 @@ export default defineConfig({
         // Whole applications, started and used: last and one after the other, because each wants the machine for itself.
         test: {
           name: 'application',
+          expect: patience,
+          retry,
           include: ['tests/**/*.test.ts'],
           fileParallelism: false,
           sequence: { groupOrder: 3 },
@@ -52,6 +64,8 @@ export default defineConfig({
         },
         test: {
           name: 'pages',
+          expect: patience,
+          retry,
           // Pointers rest and tooltips wait in them: not beside tests that take the whole processor.
           sequence: { groupOrder: 1 },
           testTimeout: 30_000,

@@ -6,6 +6,7 @@ import type { PopupOpener, PrimitiveExtension, SlotBuilder } from '#renderer/kit
 import { bindLongPress } from '#renderer/kit/popup/longPress.ts'
 import { claimTrigger } from '#renderer/kit/popup/slots.ts'
 import { flag, menuSelects } from './itemSlots.ts'
+import { isSecondaryPress } from './menuPress.ts'
 import { closeWithoutTrigger } from './triggerSlot.ts'
 import type { MenuApi, MenuState } from './types.ts'
 
@@ -15,7 +16,7 @@ const slot: SlotBuilder<MenuState, MenuApi> = (given) => given
 function openerOf(event: MouseEvent): PopupOpener {
   const { pointerType } = event as PointerEvent
   if (pointerType === 'touch') return 'touch'
-  return event.button === 2 || pointerType === 'pen' ? 'pointer' : 'keyboard'
+  return isSecondaryPress(event) || pointerType === 'pen' ? 'pointer' : 'keyboard'
 }
 
 export const MENU_CONTEXT_EXTENSION: PrimitiveExtension = {

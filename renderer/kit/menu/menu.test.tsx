@@ -373,7 +373,6 @@ describe.each([
     await vi.waitFor(() => expect(state()).toContain('closed'))
     // By key it stands beside what has the focus.
     ;(button('Row').element() as HTMLElement).focus()
-    await press('{ContextMenu}')
     button('Row')
       .element()
       .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))

@@ -4,7 +4,7 @@
  */
 import { createDomOrderedRegistry } from '#renderer/kit/core/focus/documentOrder.ts'
 import { focusQuietly } from '#renderer/kit/core/focus/modality.ts'
-import { activeElementDeep, containsComposed, isApplePlatform } from '#renderer/kit/core/page/dom.ts'
+import { activeElementDeep, containsComposed } from '#renderer/kit/core/page/dom.ts'
 import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import { connectedParts } from '#renderer/kit/core/parts/attach.ts'
 import { announceWhilePending } from '#renderer/kit/core/parts/pending.ts'
@@ -18,7 +18,7 @@ import { wirePopup } from '#renderer/kit/popup/wirePopup.ts'
 import { createMenuActions } from './menuActions.ts'
 import { createMenuHover } from './menuHover.ts'
 import { createMenuKeys } from './menuKeys.ts'
-import { createMenuPress } from './menuPress.ts'
+import { createMenuPress, isSecondaryPress } from './menuPress.ts'
 import type { MenuApi, MenuEntry, MenuFocus, MenuInternal, MenuOptions, MenuState } from './types.ts'
 
 /** A press outside closes the menu and does nothing else; the page behind it goes on. */
@@ -26,9 +26,6 @@ const preset: PopupPreset = { ...MENU_POPUP_PRESET, modal: 'pointer' }
 
 /** What is pressed outside a submenu may be an item of its parent: the press is that item's. */
 const subordinate = parseModalMode(false)
-
-const isSecondaryPress = (event: Event | undefined) =>
-  event instanceof MouseEvent && (event.button === 2 || (event.button === 0 && event.ctrlKey && isApplePlatform()))
 
 export function createMenuBehavior(ctx: PrimitiveContext<MenuOptions, MenuState>): MenuApi {
   const { id, store, options } = ctx

@@ -1,5 +1,5 @@
 /** How a menu is opened by its triggers. With a mouse one may press, go on to an item, and let go there. */
-import { closestComposed, eventTarget, listen } from '#renderer/kit/core/page/dom.ts'
+import { closestComposed, eventTarget, isApplePlatform, listen } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup } from '#renderer/kit/core/types.ts'
 import type { MenuApi, MenuFocus, MenuInternal } from './types.ts'
 
@@ -8,6 +8,10 @@ const CLICK_TIME = 200
 
 const ITEM_SELECTOR = '[role="menuitem"],[role="menuitemcheckbox"],[role="menuitemradio"]'
 const reason = 'trigger-press'
+
+/** Of the second mouse button, or what stands for it. */
+export const isSecondaryPress = (event: Event | undefined) =>
+  event instanceof MouseEvent && (event.button === 2 || (event.button === 0 && event.ctrlKey && isApplePlatform()))
 
 type Press = Pick<
   MenuInternal,

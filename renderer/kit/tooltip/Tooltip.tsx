@@ -69,6 +69,8 @@ export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children
     <>
       {cloneElement(control, {
         ...trigger,
+        // The control stays what it is: a button that sends a form, a link, a field.
+        type: props.type ?? (control.type === 'button' ? 'button' : undefined),
         'aria-describedby': joinClasses(props['aria-describedby'], description) || undefined,
       })}
       {shows ? (

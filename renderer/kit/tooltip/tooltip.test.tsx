@@ -269,6 +269,15 @@ describe('a screen reader', () => {
     await expect.element(page.getByRole('button')).toHaveAccessibleDescription(description)
   })
 
+  it.each([
+    ['submit', 'submit'],
+    [undefined, 'button'],
+  ] as const)('meets a button of type %s as %s', (type, expected) => {
+    // biome-ignore lint/a11y/useButtonType: what becomes of one without is the question
+    show(<Tooltip label="Find files">{type ? <button type={type} /> : <button />}</Tooltip>)
+    expect(document.querySelector('button')!.type).toBe(expected)
+  })
+
   it('hears no keys that are only drawn, and always what the page says itself', async () => {
     const view = (text: string, label?: string) => (
       <TooltipRoot shortcut="mod+c">
