@@ -69,7 +69,7 @@ export function createRequests(needs: RequestNeeds) {
     const mayPass = isRouteAllowed(target, method, path) || (expectedPerson !== undefined && isDeletion(envelope))
     if (!mayPass) throw new IpcRefusedError('Route not allowed')
 
-    // As long as nobody can, the platform would take the person for signed out, and pages would believe it.
+    // Sent without a key, this would come back as "signed out", and pages would believe it.
     if (toPlatform && !(await isPersonKnown(window))) return notSent
     const before = fence(window)
     const fenced = !toPlatform && expectedWorkspace !== undefined

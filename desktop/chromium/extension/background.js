@@ -8,19 +8,33 @@ chrome.windows.onBoundsChanged.addListener(({ id, left, top, width, height, stat
 // What this event says isn't always true at the time, nor the last word; a moment later the windows know. On a busy
 // computer that moment is longer.
 let looking = []
-chrome.windows.onFocusChanged.addListener(() => {
+function lookForFocus(...times) {
   for (const timer of looking) clearTimeout(timer)
-  looking = [40, 200, 800].map((wait) => setTimeout(look, wait))
-})
+  looking = times.map((time) => setTimeout(look, time))
+}
 async function look() {
   const windows = await chrome.windows.getAll()
-  say('focus', windows.find(({ focused }) => focused)?.id ?? null)
+  const focused = windows.find(({ focused }) => focused)?.id ?? null
+  if (focused !== known) say('focus', focused)
+  known = focused
+}
+let known
+const soon = [40, 200, 800]
+chrome.windows.onFocusChanged.addListener(() => lookForFocus(...soon, ...bubble()))
+
+// For some seconds after a page has changed its size, a bubble says so. While it is there, nothing tells of the focus.
+let bubbleUntil = 0
+function bubble() {
+  const left = Math.ceil((bubbleUntil - Date.now()) / 250)
+  return Array.from({ length: Math.max(0, left) }, (_, step) => (step + 1) * 250)
 }
 
 // The page that the person turned the wheel over has another size than before; others that follow it have not.
-chrome.tabs.onZoomChange.addListener(({ tabId, oldZoomFactor, newZoomFactor, zoomSettings }) =>
-  say('zoom', tabId, newZoomFactor, zoomSettings.scope, oldZoomFactor),
-)
+chrome.tabs.onZoomChange.addListener(({ tabId, oldZoomFactor, newZoomFactor, zoomSettings }) => {
+  say('zoom', tabId, newZoomFactor, zoomSettings.scope, oldZoomFactor)
+  bubbleUntil = Date.now() + 6_000
+  lookForFocus(...soon, ...bubble())
+})
 
 // Before this line its interfaces may be missing.
 say('began')

@@ -140,15 +140,17 @@ describe.each([
         </Toast>
       ),
     })
-    toaster({ title: 'One', duration: 400, action: { label: 'Send', onAction } })
-    await button('Send').click()
+    toaster({ title: 'One', duration: 1000, action: { label: 'Send', onAction } })
+    const press = async (name: string) => {
+      await vi.waitFor(() => expect(titles()).toEqual([`One${name}`]))
+      ;(button(name).element() as HTMLElement).click()
+    }
+    await press('Send')
     await expect.element(button('Send')).toHaveAttribute('aria-busy', 'true')
-    await userEvent.hover(document.documentElement, { position: { x: 5, y: 5 } })
-    ;(document.activeElement as HTMLElement).blur()
-    await wait(500)
+    await wait(1100)
     expect(titles()).toEqual(['OneSend'])
     settle[0]!.fail('Offline')
-    await button('Offline').click()
+    await press('Offline')
     settle[1]!.done()
     await vi.waitFor(() => expect(titles()).toEqual([]))
   })

@@ -75,7 +75,7 @@ describe.each([
     await opens('Copies the link')
     expect(opened - entered).toBeGreaterThan(590)
     await button('Move').hover()
-    await vi.waitFor(() => expect(openText()).toBe('Moves the link'), 300)
+    await opens('Moves the link')
     expect(document.querySelector('[data-open]')!.hasAttribute('data-instant')).toBe(true)
     expect(document.querySelectorAll('[role="tooltip"][data-open]')).toHaveLength(1)
     await away()
