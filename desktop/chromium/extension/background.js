@@ -14,11 +14,8 @@ function lookForFocus(...times) {
 }
 async function look() {
   const windows = await chrome.windows.getAll()
-  const focused = windows.find(({ focused }) => focused)?.id ?? null
-  if (focused !== known) say('focus', focused)
-  known = focused
+  say('focus', windows.find(({ focused }) => focused)?.id ?? null)
 }
-let known
 const soon = [40, 200, 800]
 chrome.windows.onFocusChanged.addListener(() => lookForFocus(...soon, ...bubble()))
 

@@ -36,6 +36,7 @@ export interface TooltipProps {
  */
 export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children }: TooltipProps): ReactNode {
   const [shows, setShows] = useState(false)
+  // Read from the state itself: this only draws the control again.
   const [, setNames] = useState(false)
   const handle: Handle = usePrimitive<TooltipOptions, TooltipState, PopupApi>(tooltip, {
     onOpenChange(open, details) {
@@ -52,9 +53,6 @@ export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children
   const control = children as ReactElement<ElementProps>
   const { props } = control
   const trigger = partAttributes(handle, 'trigger', {}, props)
-  // Who has heard the name of a button needn't hear it again.
-  const repeats = props['aria-label'] === label && !shortcut
-  const description = repeats ? undefined : trigger['aria-describedby']
   const words = (
     <>
       {label}
@@ -65,6 +63,10 @@ export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children
       ) : null}
     </>
   )
+  // Who has heard the name of a button needn't hear it again: the keys are all there is to add.
+  const isName = props['aria-label'] === label
+  const heard = isName ? shortcut : words
+  const description = heard ? trigger['aria-describedby'] : undefined
   return (
     <>
       {cloneElement(control, {
@@ -74,14 +76,14 @@ export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children
         'aria-describedby': joinClasses(props['aria-describedby'], description) || undefined,
       })}
       {shows ? (
-        <OpenTooltip handle={handle} side={side}>
+        <OpenTooltip handle={handle} side={side} heard={isName ? shortcut : undefined}>
           {words}
         </OpenTooltip>
-      ) : repeats ? null : (
+      ) : heard ? (
         <ClosedTooltip handle={handle} onNames={setNames}>
-          {words}
+          {heard}
         </ClosedTooltip>
-      )}
+      ) : null}
     </>
   )
 }
@@ -108,10 +110,12 @@ function ClosedTooltip({ handle, onNames, children }: ClosedTooltipProps) {
 interface OpenTooltipProps {
   handle: Handle
   side: TooltipSide
+  /** In place of the words. */
+  heard: string | undefined
   children: ReactNode
 }
 
-function OpenTooltip({ handle, side, children }: OpenTooltipProps) {
+function OpenTooltip({ handle, side, heard, children }: OpenTooltipProps) {
   useLayoutEffect(() => {
     const trigger = handle.api.internal.triggerElement()
     if (!trigger) return
@@ -127,7 +131,12 @@ function OpenTooltip({ handle, side, children }: OpenTooltipProps) {
   }, [handle])
   return (
     <PrimitiveProvider handle={handle}>
-      <TooltipContent className={joinClasses(classes.overlay, styles.tooltip)} side={side} sideOffset={6}>
+      <TooltipContent
+        className={joinClasses(classes.overlay, styles.tooltip)}
+        aria-label={heard}
+        side={side}
+        sideOffset={6}
+      >
         {children}
       </TooltipContent>
     </PrimitiveProvider>

@@ -269,6 +269,18 @@ describe('a screen reader', () => {
     await expect.element(page.getByRole('button')).toHaveAccessibleDescription(description)
   })
 
+  it('hears only the keys beside a name that it knows, also while the tooltip shows', async () => {
+    show(
+      <Tooltip label="Find files" shortcut="Ctrl+F">
+        <button type="button" aria-label="Find files" />
+      </Tooltip>,
+    )
+    await expect.element(page.getByRole('button')).toHaveAccessibleDescription('Ctrl+F')
+    await userEvent.keyboard('{Tab}')
+    await opens('Find filesCtrl+F')
+    await expect.element(page.getByRole('button')).toHaveAccessibleDescription('Ctrl+F')
+  })
+
   it.each([
     ['submit', 'submit'],
     [undefined, 'button'],
