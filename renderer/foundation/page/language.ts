@@ -1,6 +1,6 @@
 import type { Off } from '#core/signal.ts'
 import { followPref, readPref } from '#renderer/foundation/kept/prefs.ts'
-import { chooseLocale, isLocale } from '#renderer/foundation/texts/locales.ts'
+import { chooseLocale, isLocale } from '#core/locales.ts'
 import { loadLocale, setLocale } from '#renderer/foundation/texts/texts.ts'
 
 /** Speaks the language that the person chose, or else one of the system's. Completes when its texts are there. */

@@ -1,6 +1,6 @@
 import type { PluralTextKey, TextKey } from '#renderer/locales/en/index.ts'
 import { numbers, plurals } from './formatters.ts'
-import type { Locale } from './locales.ts'
+import type { Locale } from '#core/locales.ts'
 
 /** Texts by their key. */
 export type Pack = Readonly<Record<string, string>>

@@ -1,4 +1,4 @@
-import type { Locale } from './locales.ts'
+import type { Locale } from '#core/locales.ts'
 
 /** Making a formatter costs far more than using it: each is made once for a language and a variant, and kept. */
 function kept<Format, Variant>(make: (locale: Locale, variant: Variant) => Format) {

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { describe, expect, it, vi } from 'vitest'
 import { createTexts, type Pack } from './createTexts.ts'
 import { formatAge, formatClockTime, formatDuration, formatOrList, formatRelativeTime } from './formats.ts'
-import { chooseLocale, type Locale } from './locales.ts'
+import { chooseLocale, type Locale } from '#core/locales.ts'
 import { setLocale } from './texts.ts'
 import { translateLive, useLocale } from './useLocale.tsx'
 

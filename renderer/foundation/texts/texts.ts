@@ -1,6 +1,6 @@
 import { english } from '#renderer/locales/en/index.ts'
 import { createTexts, type Pack } from './createTexts.ts'
-import { isLocale, type Locale } from './locales.ts'
+import { isLocale, type Locale } from '#core/locales.ts'
 
 /** Each language's texts are a file of their own, fetched when the language is chosen. English comes with the page. */
 const files = import.meta.glob<Pack>('#renderer/locales/*.json', { import: 'default' })

@@ -1,6 +1,6 @@
 import { type ReactElement, useSyncExternalStore } from 'react'
 import type { KnownKey, TextValues } from './createTexts.ts'
-import type { Locale } from './locales.ts'
+import type { Locale } from '#core/locales.ts'
 import { getLocale, localeVersion, subscribeLocale, translate } from './texts.ts'
 
 /** The current language. The component draws again when another is chosen, and when its texts arrive. */

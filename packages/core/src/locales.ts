@@ -1,4 +1,4 @@
-/** The languages that pages speak, in the order of the language menu, each under its own name. */
+/** The languages that the application speaks, in the order of its language menu, each under its own name. */
 export const LOCALE_NAMES = {
   en: 'English',
   'zh-Hans': '简体中文',
@@ -37,7 +37,7 @@ const traditional = ['hant', 'tw', 'hk', 'mo']
 /** The first of the person's languages that we speak, else English. */
 export function chooseLocale(tags?: readonly string[]): Locale {
   for (const tag of tags ?? []) {
-    const [base = '', ...subtags] = tag.toLowerCase().split(/[-_]/)
+    const [base = '', ...subtags] = tag.toLowerCase().split(/[-_.]/)
     if (base === 'zh') return subtags.some((subtag) => traditional.includes(subtag)) ? 'zh-Hant' : 'zh-Hans'
     const locale = Object.hasOwn(elsewhere, base) ? elsewhere[base] : base
     if (isLocale(locale)) return locale
