@@ -73,7 +73,7 @@ test('the first message begins a conversation, and stays in the field until it h
   const field = page.getByRole('textbox', { name: 'Message' })
   await field.fill('Hello there')
   await page.getByRole('button', { name: 'Send' }).click()
-  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(page.getByRole('alert').filter({ hasText: 'Your message is still here.' })).toBeVisible()
   await expect.element(field).toHaveValue('Hello there')
 
   isLost = false
