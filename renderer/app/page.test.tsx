@@ -10,7 +10,7 @@ import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import html from '../index.html?raw'
 import trouble from '../public/trouble.js?raw'
 import { checkDrafts } from './checkDrafts.ts'
-import { lazyPart } from './lazyPart.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { showPage } from './page.tsx'
 import { pageKind } from './pageKind.ts'
 

@@ -9,7 +9,7 @@ import { installGlassLevel } from '#renderer/foundation/page/look/glass.ts'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
 import { App, MainWindow } from './App.tsx'
 import { Overlays } from './Overlays.tsx'
-import { lazyPart } from './lazyPart.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import type { PageKind } from './pageKind.ts'
 import { FloatingApp, Gallery } from './slots.ts'
 
