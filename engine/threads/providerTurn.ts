@@ -1,5 +1,6 @@
 import type { Turn } from '#engine/agent/provider.ts'
 import type { ItemRecord, TurnRecord, Usage } from '#engine/records.ts'
+import { sinceCompaction } from './compaction.ts'
 import { cut } from './cut.ts'
 import { newId } from './ids.ts'
 import { itemsBefore, saveItem } from './items.ts'
@@ -16,6 +17,7 @@ export interface Start {
   workspace: string | null
   prompt: string
   images: { mime: string; dataBase64: string }[]
+  /** Null: as the conversation is set when the provider asks. */
   model: string | null
   effort: string | null
 }
@@ -26,7 +28,13 @@ export function turnFor(work: Work, start: Start): Turn {
   return {
     ...start,
     signal: work.signal,
-    history: () => work.read((sql) => itemsBefore(sql, threadId, turnId)),
+    get model() {
+      return start.model ?? work.thread().model ?? null
+    },
+    get effort() {
+      return start.effort ?? work.thread().reasoning_effort ?? null
+    },
+    history: () => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId))),
     posture: () => work.thread().permission_posture ?? 'ask',
     takeSteers: work.takeSteers,
     reply: (kind = 'agent_message') => createText(work, kind),

@@ -1,9 +1,12 @@
 import type { Route } from '#engine/http/route.ts'
 import { askRoutes } from './routes/asks.ts'
 import { controlRoutes } from './routes/control.ts'
+import { copyRoutes } from './routes/copies.ts'
 import { listRoutes } from './routes/lists.ts'
 import type { ThreadNeeds } from './routes/needs.ts'
 import { readRoutes } from './routes/reads.ts'
+import { modeRoutes } from './routes/modes.ts'
+import { ruleRoutes } from './routes/rules.ts'
 import { settingRoutes } from './routes/settings.ts'
 import { streamRoutes } from './routes/stream.ts'
 import { turnRoutes } from './routes/turns.ts'
@@ -16,5 +19,8 @@ export const threadRoutes = (needs: ThreadNeeds): Route[] => [
   ...streamRoutes(needs),
   ...turnRoutes(needs),
   ...controlRoutes(needs),
+  ...copyRoutes(needs),
   ...askRoutes(needs),
+  ...ruleRoutes(needs),
+  ...modeRoutes,
 ]

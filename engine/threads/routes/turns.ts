@@ -46,7 +46,7 @@ const isPicture = (one: { mime: unknown; dataBase64: unknown }): one is Message[
   one.dataBase64.length % 4 === 0
 
 /** The folder with all links resolved; false when it isn't there. */
-function findFolder(path: string | undefined): string | null | false {
+export function findFolder(path: string | undefined): string | null | false {
   if (path === undefined) return null
   try {
     const real = realpathSync(path)

@@ -1,0 +1,53 @@
+import type { ItemRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { cut } from './cut.ts'
+import { addEvents } from './events.ts'
+import { newId } from './ids.ts'
+import { type ItemRow, readItem, saveItem } from './items.ts'
+
+const longestMessage = 400
+const longestDigest = 12_000
+
+/** What whoever thinks is told of a conversation: its last digest stands for all that came before. */
+export function sinceCompaction(items: ItemRecord[]): ItemRecord[] {
+  const digest = items.findLastIndex((item) => item.kind === 'context_compaction')
+  return items.slice(Math.max(0, digest))
+}
+
+function lineOf({ kind, detail = '' }: ItemRecord): string {
+  if (kind === 'context_compaction') return detail
+  const who = kind === 'user_message' ? 'Person' : 'Agent'
+  return `${who}: ${cut(detail.replace(/\s+/g, ' ').trim(), longestMessage)}`
+}
+
+/**
+ * Ends the conversation's last turn with a digest of what was said; the work in between is left out. The transcript keeps
+ * everything. `reason` is what the person wants remembered.
+ */
+export function compact(sql: Sql, thread: string, turn: string, reason: string, at: string) {
+  const said = sql
+    .all<ItemRow>(
+      `select id, thread, first_seq, json, null as metadata, detail from items
+       where thread = ? and kind in ('user_message', 'agent_message', 'context_compaction') and status != 'canceled'
+       order by n`,
+      thread,
+    )
+    .map((row) => readItem(sql, row))
+  const lines = sinceCompaction(said).map(lineOf).join('\n').split('\n')
+  if (reason) lines.push(`To keep in mind: ${cut(reason, 2000)}`)
+  // The newest are kept.
+  let room = longestDigest
+  const tooOld = lines.findLastIndex((line) => (room -= line.length + 1) < 0)
+  const item: ItemRecord = {
+    id: newId('item'),
+    turn_id: turn,
+    kind: 'context_compaction',
+    status: 'completed',
+    summary: 'Earlier messages were condensed to make room.',
+    detail: lines.slice(tooOld + 1).join('\n'),
+    started_at: at,
+    ended_at: at,
+  }
+  saveItem(sql, thread, item)
+  addEvents(sql, thread, [{ event: 'item.completed', turn_id: turn, item_id: item.id, payload: { item } }], at)
+}

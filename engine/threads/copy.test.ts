@@ -1,0 +1,96 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
+import { isEnd } from '#engine/testing/client.ts'
+import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+import { sinceCompaction } from './compaction.ts'
+
+let engines: Awaited<ReturnType<typeof createEngines>>
+let engine: TestEngine
+beforeAll(async () => {
+  engines = await createEngines()
+  engine = await engines.start()
+})
+afterAll(() => engines.end())
+
+const post = (thread: string, name: string, body: object = {}) =>
+  engine.ask<{ thread: ThreadSummary; original_user_text?: string }>('POST', `/v1/threads/${thread}/${name}`, body)
+
+const said = async (thread: string) => (await engine.snapshot(thread)).items.map((item) => item.detail)
+
+async function twoTurns() {
+  const thread = await engine.createThread({ title: 'Plans', permission_posture: 'accept_edits' })
+  await engine.run(thread, 'say one')
+  await engine.run(thread, 'say two')
+  return { thread, turns: (await engine.snapshot(thread)).turns.map((turn) => turn.id) }
+}
+
+describe('a conversation made of another', () => {
+  it.each([
+    ['fork', null, ['say one', 'one', 'say two', 'two'], undefined],
+    ['fork-at-turn', 0, ['say one', 'one'], undefined],
+    ['undo', 1, ['say one', 'one'], 'say two'],
+    ['undo', 0, [], 'say one'],
+  ])('%s at turn %s goes on by itself and leaves the old one alone', async (name, place, kept, text) => {
+    const { thread, turns } = await twoTurns()
+    const asked = { turn_id: place === null ? undefined : turns[place], operation_key: `key-${thread}` }
+    const { body } = await post(thread, name, asked)
+    expect(body.thread).toMatchObject({ parent_thread_id: thread, permission_posture: 'accept_edits', unread: false })
+    expect(body.original_user_text).toBe(text)
+    expect((await post(thread, name, asked)).body.thread.id).toBe(body.thread.id)
+
+    await engine.run(body.thread.id, 'say three')
+    expect(await said(thread)).toEqual(['say one', 'one', 'say two', 'two'])
+    await engine.ask('DELETE', `/v1/threads/${thread}`)
+    expect(await said(body.thread.id)).toEqual([...kept, 'say three', 'three'])
+  })
+
+  it('holds nothing that is under way when its source still works', async () => {
+    const thread = await engine.createThread()
+    await engine.run(thread, 'approve ls', 'approval.required')
+    const copy = await engine.snapshot((await post(thread, 'fork')).body.thread.id)
+    expect(copy.turns.map((turn) => turn.status)).toEqual(['interrupted'])
+    expect(copy.items.map((item) => item.status)).toEqual(['completed', 'interrupted'])
+    expect(copy.pending_approvals).toEqual([])
+    expect((await post(thread, 'compact')).status).toBe(409)
+  })
+
+  it('is retried once, with the pictures of the last message', async () => {
+    const thread = await engine.createThread()
+    await engine.run(thread, 'say one')
+    const { latest_seq } = await engine.snapshot(thread)
+    await post(thread, 'turns', { prompt: 'say two', images: [{ mime: 'image/png', dataBase64: 'AAAA' }] })
+    await engine.eventsUntil(thread, isEnd, latest_seq)
+
+    const retry = async () => (await post(thread, 'retry', { depth: 0, operation_key: 'again' })).body.thread.id
+    const copy = await retry()
+    expect(await retry()).toBe(copy)
+    await engine.eventsUntil(copy, isEnd, 0)
+    expect(await said(copy)).toEqual(['say one', 'one', 'say two', 'two'])
+    expect(JSON.stringify((await engine.snapshot(copy)).items[2]?.metadata)).toContain('data:image/png;base64,AAAA')
+  })
+
+  it.each(['fork-at-turn', 'undo', 'retry'])('%s refuses a turn that the conversation lacks', async (name) => {
+    const { turns } = await twoTurns()
+    expect((await post(await engine.createThread(), name, { turn_id: turns[0] })).status).toBe(404)
+  })
+})
+
+it('makes room by a digest that stands for all before it, and keeps the transcript', async () => {
+  const { thread } = await twoTurns()
+  await post(thread, 'compact', { reason: 'the plan' })
+  await engine.run(thread, 'say three')
+  await post(thread, 'compact')
+  const { items } = await engine.snapshot(thread)
+  expect(items).toHaveLength(8)
+  expect(sinceCompaction(items).map((item: ItemRecord) => item.detail?.split('\n'))).toEqual([
+    [
+      'Person: say one',
+      'Agent: one',
+      'Person: say two',
+      'Agent: two',
+      'To keep in mind: the plan',
+      'Person: say three',
+      'Agent: three',
+    ],
+  ])
+})

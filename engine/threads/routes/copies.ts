@@ -1,0 +1,106 @@
+import { type Answer, fields, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
+import type { ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { beginTurn } from '#engine/threads/begin.ts'
+import { compact } from '#engine/threads/compaction.ts'
+import { copyThread, messageOf, turnIdsOf } from '#engine/threads/copy.ts'
+import { newId } from '#engine/threads/ids.ts'
+import { keyOf, once } from '#engine/threads/operations.ts'
+import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { noThread, noTurn, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
+import { findFolder } from './turns.ts'
+
+interface Copying {
+  sql: Sql
+  source: ThreadSummary
+  /** All of the source's turns, oldest first. */
+  turns: string[]
+  asked: Record<string, unknown>
+  at: string
+  /** Makes the new conversation of the first so many turns. */
+  copy(count: number): ThreadSummary
+}
+
+/** New conversations out of an old one, which stays as it is; and making room in one. */
+export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
+  function copying({ params, body, headers }: RouteRequest, act: (copying: Copying) => Answer): Promise<Answer> {
+    const id = newId('thr')
+    const write = (sql: Sql) => {
+      const source = loadThread(sql, params.id ?? '')
+      if (!source) return noThread()
+      const turns = turnIdsOf(sql, source.id)
+      const at = now(clock)
+      const copy = (count: number) => copyThread(sql, source, id, turns.slice(0, count), at)
+      return act({ sql, source, turns, asked: fields(body), at, copy })
+    }
+    return store.write((sql) => once(sql, 'copy', keyOf({ headers, body }), id, () => write(sql)))
+  }
+
+  const route = (name: string, act: (copying: Copying) => Answer): Route => ({
+    method: 'POST',
+    path: `/v1/threads/{id}/${name}`,
+    handle: (request) => copying(request, act).catch(refuseWhenFull),
+  })
+
+  return [
+    route('fork', ({ turns, copy }) => ok({ thread: copy(turns.length) })),
+    route('fork-at-turn', ({ turns, asked, copy }) => {
+      const place = turns.indexOf(text(asked.turn_id) ?? '')
+      return place < 0 ? noTurn() : ok({ thread: copy(place + 1) })
+    }),
+    route('undo', ({ sql, source, turns, asked, copy }) => {
+      const turn = text(asked.turn_id) ?? ''
+      if (!turns.includes(turn)) return noTurn()
+      return ok({ thread: copy(turns.indexOf(turn)), original_user_text: messageOf(sql, source.id, turn)?.prompt })
+    }),
+    {
+      method: 'POST',
+      path: '/v1/threads/{id}/retry',
+      async handle(request) {
+        let start = () => {}
+        const begin = ({ sql, source, turns, asked, at, copy }: Copying) => {
+          // `depth` counts back from the last turn.
+          const place = turns.length - 1 - Number(asked.depth ?? 0)
+          const message = messageOf(sql, source.id, turns[place] ?? '')
+          if (!message) return noTurn()
+          const workspace = findFolder(source.workspace)
+          if (workspace === false) {
+            return problem(422, 'workspace_missing', `The folder ${source.workspace} is not there.`)
+          }
+          const { id } = copy(place)
+          store.alive.sign(sql, at)
+          const turn = beginTurn(sql, id, store.alive.id, message, at)
+          if (!turn) return noThread()
+          // Who retries with another model says which only afterwards.
+          start = () =>
+            runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model: null, effort: null })
+          return ok({ thread: loadThread(sql, id), turn })
+        }
+        try {
+          store.alive.enter()
+          const answer = await copying(request, begin)
+          start()
+          return answer
+        } catch (error) {
+          return refuseWhenFull(error)
+        }
+      },
+    },
+    {
+      method: 'POST',
+      path: '/v1/threads/{id}/compact',
+      async handle({ params: { id = '' }, body }) {
+        const answer = await store.write((sql) => {
+          const thread = loadThread(sql, id)
+          if (!thread) return noThread()
+          if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+          const turn = thread.latest_turn_id
+          if (turn) compact(sql, id, turn, text(fields(body).reason)?.trim() ?? '', now(clock))
+          return ok({ compacted: turn !== undefined })
+        })
+        store.changes.tell(id)
+        return answer
+      },
+    },
+  ]
+}

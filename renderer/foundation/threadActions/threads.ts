@@ -1,0 +1,26 @@
+/** Everything that can be done with a conversation as a whole, in one record for commands. Others import what they need. */
+import { deleteThread, makeRoom, markThreadsRead, patchThread, stopThread } from './changes.ts'
+import { fillComposerWhenOpen } from './fillComposer.ts'
+import { editFrom, forkThread, freshStart } from './newThreads.ts'
+import { FileRewindPreview, previewFileRewind, rewindFiles } from './rewind.ts'
+import { cleanupLinkedWorktree, findLinkedWorktreeForThread, hasOtherActiveThreadInWorktree } from './worktrees.ts'
+
+export const threads = {
+  patchThread,
+  forkThread,
+  freshStart,
+  makeRoom,
+  deleteThread,
+  stopThread,
+  editFrom,
+  previewFileRewind,
+  rewindFiles,
+  markThreadsRead,
+  fillComposerWhenOpen,
+  hasOtherActiveThreadInWorktree,
+  findLinkedWorktreeForThread,
+  cleanupLinkedWorktree,
+  FileRewindPreview,
+}
+
+export type Threads = typeof threads

@@ -1,0 +1,47 @@
+/** The copy of a repository that a conversation worked in, once the conversation is gone. */
+import type { WorktreeEntry } from '#core/records/worktrees.ts'
+import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import { listWorktrees, removeWorktree } from './slots.ts'
+
+export type WorktreeCleanupResult = { ok: true } | { ok: false; dirty: boolean; message: string | null }
+
+const bare = (path: string) => path.replace(/[\\/]+$/, '')
+
+/** `archivedNow` knows better than the rows; `ignored` are on their way out. */
+export function hasOtherActiveThreadInWorktree(
+  rows: Iterable<{ id: string; archived?: boolean; workspace?: string | null }>,
+  threadId: string,
+  folder: string | null | undefined,
+  archivedNow: ReadonlyMap<string, boolean> = new Map(),
+  ignored: { has(id: string): boolean } = new Set(),
+): boolean {
+  if (!folder) return false
+  return [...rows].some(({ id, archived, workspace }) => {
+    const isActive = id !== threadId && !ignored.has(id) && !(archivedNow.get(id) ?? archived)
+    return isActive && !!workspace && bare(workspace) === bare(folder)
+  })
+}
+
+const isRemovable = ({ main, managed, locked }: WorktreeEntry) => managed && !main && !locked
+
+/** After a delete there is no conversation to ask for: `threadId` is null. */
+export async function findLinkedWorktreeForThread(
+  api: EngineHost,
+  threadId: string | null,
+  folder: string | null | undefined,
+): Promise<WorktreeEntry | null> {
+  if (!folder) return null
+  const all = await listWorktrees(api, threadId)
+  return all?.find((one) => isRemovable(one) && !one.prunable && bare(one.path) === bare(folder)) ?? null
+}
+
+export async function cleanupLinkedWorktree(
+  api: EngineHost,
+  worktree: WorktreeEntry,
+  threadId: string | null,
+): Promise<WorktreeCleanupResult> {
+  if (!isRemovable(worktree)) return { ok: false, dirty: false, message: null }
+  const removal = await removeWorktree(api, worktree.path, threadId)
+  if (removal.ok) return { ok: true }
+  return { ok: false, dirty: removal.code === 'worktree_dirty', message: removal.message || null }
+}
