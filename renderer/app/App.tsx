@@ -10,9 +10,10 @@ import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.ts
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { useFocusRecovery } from '#renderer/shell/stores/focusRecovery.ts'
 import { fetchMainWindow } from './mainWindow.ts'
 import { SkipLink } from './SkipLink.tsx'
-import { UnsavedEditsProvider, useFocusRecovery } from './slots.ts'
+import { UnsavedEditsProvider } from './slots.ts'
 
 export const MainWindow = lazyPart(fetchMainWindow)
 const InvitePage = lazyPart(async () => (await import('./invite/InvitePage.tsx')).InvitePage)

@@ -1,8 +1,9 @@
 import { type ReactNode, useSyncExternalStore } from 'react'
 import { useConnectRequest } from '#renderer/foundation/routes/connect.ts'
 import { readHash, subscribeHash } from '#renderer/foundation/routes/hash.ts'
+import { ConnectHost } from '#renderer/shell/slots.ts'
 import type { PageKind } from './pageKind.ts'
-import { CloudKeyHost, ConnectHost, useKeyAsk } from './slots.ts'
+import { CloudKeyHost, useKeyAsk } from './slots.ts'
 
 const isSettings = (hash: string) => /^#\/settings(?:$|[/?])/.test(hash)
 

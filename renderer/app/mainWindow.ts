@@ -1,2 +1,2 @@
-/** Fetches what a main window shows. `FirstPage` stands for it until the window itself is built. */
-export const fetchMainWindow = async () => (await import('./FirstPage.tsx')).FirstPage
+/** Fetches what a main window shows. */
+export const fetchMainWindow = async () => (await import('#renderer/shell/frame/Shell.tsx')).Shell

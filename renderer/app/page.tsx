@@ -6,6 +6,7 @@ import { setAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
 import { installLanguage } from '#renderer/foundation/page/language.ts'
 import { installAppearanceEngine } from '#renderer/foundation/page/look/appearance.ts'
 import { installGlassLevel } from '#renderer/foundation/page/look/glass.ts'
+import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
 import { App, MainWindow } from './App.tsx'
 import { Overlays } from './Overlays.tsx'
@@ -38,13 +39,19 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   await Promise.all([installLanguage().ready, window])
   installAppearanceEngine()
   installGlassLevel()
+  // Beside the page, so that no part of it that is made inert takes a popup along.
+  const popups = document.createElement('div')
+  popups.dataset.overlays = ''
+  root.after(popups)
   const drawn = createRoot(root)
   drawn.render(
     <RenderErrorBoundary name="app">
-      {kind === 'main' && <App api={host} first={state} />}
-      {kind === 'gallery' && <Gallery />}
-      {kind.startsWith('floating') && <FloatingApp solid={kind === 'floating-solid'} />}
-      <Overlays kind={kind} />
+      <PortalContainerContext value={popups}>
+        {kind === 'main' && <App api={host} first={state} />}
+        {kind === 'gallery' && <Gallery />}
+        {kind.startsWith('floating') && <FloatingApp solid={kind === 'floating-solid'} />}
+        <Overlays kind={kind} />
+      </PortalContainerContext>
       <RenderErrorBoundary name="toasts" fallback={null}>
         <Toasts />
       </RenderErrorBoundary>

@@ -52,7 +52,7 @@ interface Closing {
 export const closePlace = slot(() => {})
 export const closeRoutines = slot((_how?: Closing) => {})
 export const closeCustomize = slot((_how?: Closing) => {})
-export const openCustomize = slot((_page?: CustomizePage, _intent?: string) => {})
+export const openCustomize = slot((_page?: CustomizePage) => {})
 export const closeVuzezFullView = slot(() => {})
 export const closeVuzezSheet = slot(() => {})
 /** A hook: whether any of these lies over the conversation that is open. */

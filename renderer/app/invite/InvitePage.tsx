@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { EntryPage } from '#renderer/app/EntryPage.tsx'
-import { Creature } from '#renderer/app/slots.ts'
+import { Creature } from '#renderer/shell/slots.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'

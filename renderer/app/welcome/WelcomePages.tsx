@@ -1,7 +1,7 @@
 /** Where pages don't run in the desktop application: what is missing before one can work. */
 import { type ReactNode, useState } from 'react'
 import { EntryPage } from '#renderer/app/EntryPage.tsx'
-import { ConnectionDetails, Creature } from '#renderer/app/slots.ts'
+import { ConnectionDetails, Creature } from '#renderer/shell/slots.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'

@@ -14,6 +14,7 @@ import { createRecords } from './createRecords.ts'
 const database = createDatabase('ridavuz-composer')
 
 export const { readRecord, readRecordsWithPrefix, writeRecord, moveRecordsWithPrefix } = database
+export const onRecordsChanged = database.onChanged
 
 const records = createRecords({ database, clock: systemClock })
 

@@ -25,6 +25,8 @@ import {
   Folder,
   GitBranch,
   Info,
+  Link,
+  Lock,
   Minus,
   Pencil,
   Plus,
@@ -60,6 +62,8 @@ export const FileIcon = /* @__PURE__ */ icon(File)
 export const FolderIcon = /* @__PURE__ */ icon(Folder)
 export const GitBranchIcon = /* @__PURE__ */ icon(GitBranch)
 export const InfoIcon = /* @__PURE__ */ icon(Info)
+export const LinkIcon = /* @__PURE__ */ icon(Link)
+export const LockIcon = /* @__PURE__ */ icon(Lock)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
 export const MoreIcon = /* @__PURE__ */ icon(Ellipsis)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)

@@ -3,14 +3,14 @@ import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 
 /** Who looks something up elsewhere, with the window still in sight, is back soon. */
-const graceMs = 2500
+export const AWAY_MIN_MS = 2500
 
 const isVisible = () => document.visibilityState !== 'hidden'
-const isAttentive = () => isVisible() && document.hasFocus()
+export const windowAttentive = (): boolean => isVisible() && document.hasFocus()
 
 /** Tells at once how it is, and each time that it changes. */
 export function followAttention(clock: Clock, heard: (attentive: boolean) => void): Off {
-  let now = isAttentive()
+  let now = windowAttentive()
   let cancel: Off = () => {}
   const set = (attentive: boolean) => {
     if (attentive === now) return
@@ -19,8 +19,8 @@ export function followAttention(clock: Clock, heard: (attentive: boolean) => voi
   }
   const look = () => {
     cancel()
-    if (isVisible() && !document.hasFocus()) cancel = clock.after(graceMs, () => set(isAttentive()))
-    else set(isAttentive())
+    if (isVisible() && !document.hasFocus()) cancel = clock.after(AWAY_MIN_MS, () => set(windowAttentive()))
+    else set(windowAttentive())
   }
   addEventListener('focus', look)
   addEventListener('blur', look)

@@ -1,0 +1,55 @@
+/** What the frame knows of the right panel: how much room its pane wants, and what lies over it. */
+import { createContext, memo, type ReactNode, useContext, useEffect } from 'react'
+import type { PanelImperativeHandle } from 'react-resizable-panels'
+import { isPaneAvailable, layoutAllows, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
+import { useActivePane, useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { RightPanelSlot, SideViewSlot } from '#renderer/shell/slots.ts'
+import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
+import { closeStaleAppFrame, isWidePane, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import styles from './frame.module.css'
+import { Region } from './Region.tsx'
+
+/** The pane and its detail, less what this layout or this conversation doesn't have. */
+export function useShownPane() {
+  const layout = useInterfaceLayout()
+  const [active] = useActivePane()
+  const asked = useWorkPane(({ detail }) => detail)
+  const app = useWorkPane(({ mcpApp }) => mcpApp)
+  const scopeKey = useHost(({ state: { workspace, engine } }) =>
+    JSON.stringify([workspace, engine.source, engine.commit]),
+  )
+  const sessionKey = useApp(({ readThread, activeId }) => readThread ?? activeId ?? 'home')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a frame that arrives late is looked at too
+  useEffect(() => closeStaleAppFrame(scopeKey, sessionKey), [scopeKey, sessionKey, app])
+
+  const pane = isPaneAvailable(active, layout) ? active : 'overview'
+  const hasApp = app?.scopeKey === scopeKey && app.sessionKey === sessionKey
+  const isGone = (asked === 'editor' && !layoutAllows('editor', layout)) || (asked === 'mcp-app' && !hasApp)
+  const detail = isGone ? null : asked
+  return { pane, detail, wide: isWidePane(pane, detail) }
+}
+
+export const RightPanelHandleContext = createContext<PanelImperativeHandle | null>(null)
+
+/** Reads and sets the panel's width; null in a drawer, and while it is parked. */
+export const useRightPanelHandle = (): PanelImperativeHandle | null => useContext(RightPanelHandleContext)
+
+export const RightSide = memo(function RightSide(): ReactNode {
+  const about = useVuzezView(({ about }) => about)
+  return (
+    <>
+      <div className={styles.layer} data-covered={about ? '' : undefined} inert={about}>
+        <Region name="right-panel">
+          <RightPanelSlot />
+        </Region>
+      </div>
+      {about && (
+        <div className={styles.layer}>
+          <Region name="side-view" claim="side">
+            <SideViewSlot />
+          </Region>
+        </div>
+      )}
+    </>
+  )
+})

@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { MeasuredList } from './MeasuredList.tsx'
+import { ClipPlayer, ImageThumbnail } from './media.tsx'
+import { OptionMenu } from './OptionMenu.tsx'
+import { PercentInput } from './settings/inputs.tsx'
+import { SettingRow } from './settings/rows.tsx'
+import { countMatchesPerPage, matchSettingsRows } from './settings/search.ts'
+
+test('the first nine options of a compact menu are picked by their digits, across its groups', async () => {
+  const picked: string[] = []
+  const groups = ['a', 'b'].map((name) => ({
+    options: [1, 2, 3, 4, 5].map((at) => ({ value: name + at, label: name + at, disabled: name + at === 'a2' })),
+    onChange: (value: string) => picked.push(value),
+  }))
+  showInWindow(<OptionMenu compact label="Pick" groups={groups} trigger={<button type="button">Open</button>} />)
+  await page.getByRole('button').click()
+  await expect.poll(() => !!document.activeElement?.closest('[role="menu"]')).toBe(true)
+  await expect.element(page.getByRole('menuitemradio', { name: 'b5' })).not.toHaveAttribute('aria-keyshortcuts')
+  await userEvent.keyboard('2{Alt>}3{/Alt}7')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await page.getByRole('button').click()
+  await page.getByRole('menuitemradio', { name: 'b5' }).click()
+  expect(picked).toEqual(['b2', 'b5'])
+})
+
+test.each([
+  ['50 %{Enter}', '50', ['50'], false],
+  ['045{Enter}', '45', [], false],
+  ['9{Enter}', '9', [], true],
+  ['{Enter}', '', [], true],
+  ['9{Enter}{Escape}', '45', [], false],
+  ['12.5{Tab}', '12.5', ['12.5'], false],
+])('%s in a field for 10 to 100 percent shows %j and commits %j', async (keys, text, commits, hasProblem) => {
+  const [onCommit, onProblem] = [vi.fn(), vi.fn()]
+  showInWindow(<PercentInput value="45" min={10} max={100} label="Share" {...{ onCommit, onProblem }} />)
+  await page.getByRole('textbox').clear()
+  await userEvent.type(page.getByRole('textbox'), keys)
+  await expect.element(page.getByRole('textbox')).toHaveValue(text)
+  expect([onCommit.mock.calls.flat(), onProblem.mock.lastCall?.[0] !== null]).toEqual([commits, hasProblem])
+})
+
+test('what an organization has set can’t be reached', () => {
+  const { element } = showInWindow(<SettingRow id="x" label="X" locked="Northlight" control={<input />} />)
+  element.querySelector('input')!.focus()
+  expect([document.activeElement, element.querySelector('[data-set-by]')?.textContent]).toEqual([
+    document.body,
+    'Set by Northlight',
+  ])
+})
+
+test('a setting is found by all the words around it, in any order', () => {
+  const pages = [
+    { id: 'appearance', rows: [{ id: 'theme', label: 'Dark mode', section: 'Look', terms: ['night'] }] },
+    { id: 'browser', rows: [{ id: 'links', label: 'Links', line: 'In dark pages', section: 'Web' }] },
+  ] as const
+  const find = (query: string) =>
+    matchSettingsRows<(typeof pages)[number]['rows'][number]>(query, pages, () => true, String)
+  expect(['MODE,  dark', 'night browser', 'dark browser', ' … '].map(find)).toEqual([
+    new Set(['theme']),
+    new Set(),
+    new Set(['links']),
+    null,
+  ])
+  expect([...countMatchesPerPage(find('web'), pages)]).toEqual([['browser', 1]])
+})
+
+function picture(width: number) {
+  return Object.assign(document.createElement('canvas'), { width, height: 1 }).toDataURL()
+}
+
+test.each([
+  ['a drawing', 'data:image/svg+xml;base64,PHN2Zy8+', 'could not be displayed'],
+  ['no picture at all', 'data:image/png;base64,AAAA', 'could not be displayed'],
+  ['too wide', picture(8001), 'too large to preview'],
+])('a picture that is %s says so', async (_, src, why) => {
+  showInWindow(<ImageThumbnail src={src} name="cat.png" />)
+  await expect.element(page.getByText(/^cat\.png · /)).toHaveTextContent(why)
+})
+
+test('a picture opens in a sheet, and a clip that can’t play says so', async () => {
+  const clip = <ClipPlayer file={new Blob(['no sound'])} name="a.mp3" />
+  const { show } = showInWindow(<ImageThumbnail src={picture(40)} name="cat.png" />)
+  await page.getByRole('button', { name: 'Preview cat.png' }).click()
+  await expect.element(page.getByRole('dialog', { name: 'cat.png' }).getByRole('img')).toBeVisible()
+  show(clip)
+  await expect.element(page.getByText('This format can’t play here.')).toBeVisible()
+})
+
+test('a long list shows five rows and a half until it is expanded', () => {
+  const rows = [...'abcdefgh'].map((name) => <li key={name} style={{ height: 20 }} />)
+  const drawn = (expanded: boolean) => (
+    <MeasuredList count={8} label="Rows" expanded={expanded}>
+      {rows}
+    </MeasuredList>
+  )
+  const { element, show } = showInWindow(drawn(false))
+  const list = element.querySelector('ul')!
+  expect([list.offsetHeight, list.tabIndex]).toEqual([110, 0])
+  show(drawn(true))
+  expect([list.offsetHeight, list.tabIndex]).toEqual([160, -1])
+})

@@ -1,0 +1,109 @@
+/** One setting: what it is, and the control that changes it. */
+import { type MouseEvent, type ReactNode, useSyncExternalStore } from 'react'
+import { HOST_KIND } from '#renderer/foundation/page/host.ts'
+import { readHash, subscribeHash, writeHash } from '#renderer/foundation/routes/hash.ts'
+import { parseRoute, routeHash } from '#renderer/foundation/routes/routes.ts'
+import type { SettingsPageId } from '#renderer/foundation/routes/settingsPages.ts'
+import { slot } from '#renderer/foundation/slots.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { type Segment, SegmentedControl } from '#renderer/kit/button/SegmentedControl.tsx'
+import { LinkIcon, LockIcon } from '#renderer/kit/icons/icons.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import styles from './settings.module.css'
+
+/** The page that a row stands on; the settings know. */
+export const pageOfSetting = slot((_row: string): SettingsPageId | null => null)
+
+export interface SettingRowProps {
+  id: string
+  label?: ReactNode
+  line?: ReactNode
+  control?: ReactNode
+  /** Below the line: a problem, for one. */
+  extra?: ReactNode
+  mark?: ReactNode
+  unavailable?: boolean
+  /** The organization that sets this for everybody. */
+  locked?: string | null
+}
+
+export function SettingRow({ id, label, line, control, extra, mark, unavailable, locked }: SettingRowProps): ReactNode {
+  useLocale()
+  return (
+    <div
+      className={styles.row}
+      data-setting={id}
+      data-unavailable={unavailable ? '' : undefined}
+      data-locked={locked ? '' : undefined}
+    >
+      {mark}
+      <div className={styles.words}>
+        <div className={styles.label}>
+          <span id={`row-${id}`}>{label}</span>
+          {HOST_KIND === 'web' && <SettingCopyLink {...{ id, label }} />}
+        </div>
+        {line && <p className={styles.line}>{line}</p>}
+        {extra}
+      </div>
+      {(control || locked) && (
+        <div className={styles.control}>
+          {locked && (
+            <span className={styles.hint} data-set-by="">
+              {translate('org.set_by', { org: locked })}
+              <LockIcon size={14} />
+            </span>
+          )}
+          {control && (
+            <div inert={!!locked} aria-disabled={locked ? true : undefined}>
+              {control}
+            </div>
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface SelectSettingRowProps<Value extends string> extends Omit<SettingRowProps, 'control' | 'mark'> {
+  value: Value
+  options: readonly Segment<Value>[]
+  onValueChange(value: Value): void
+  disabled?: boolean
+}
+
+export function SelectSettingRow<Value extends string>(props: SelectSettingRowProps<Value>): ReactNode {
+  const { value, options, onValueChange, disabled, ...row } = props
+  const control = (
+    <SegmentedControl {...{ value, options, onValueChange, disabled }} aria-labelledby={`row-${row.id}`} />
+  )
+  return <SettingRow {...row} control={control} />
+}
+
+/** Where pages have addresses that one can pass on, each row has one. */
+export function SettingCopyLink({ id, label }: Pick<SettingRowProps, 'id' | 'label'>): ReactNode {
+  useLocale()
+  const toasts = useToastManager()
+  const route = parseRoute(useSyncExternalStore(subscribeHash, readHash))
+  const page = pageOfSetting(id)
+  if (route.kind !== 'settings' || !page) return null
+
+  const hash = routeHash({ kind: 'settings', page, row: id, project: route.project })
+  const action = translate('connect.copy_link')
+  const name = typeof label === 'string' ? translate('common.pair', { a: action, b: label }) : action
+
+  function copy(event: MouseEvent) {
+    if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey || !navigator.clipboard) return
+    event.preventDefault()
+    navigator.clipboard.writeText(new URL(hash, location.href).href).then(
+      () => toasts.add({ title: translate('action.copied') }),
+      () => writeHash(hash),
+    )
+  }
+
+  return (
+    <a href={hash} title={name} aria-label={name} className={styles.link} data-setting-link={id} onClick={copy}>
+      <LinkIcon size={14} />
+    </a>
+  )
+}

@@ -1,0 +1,54 @@
+/**
+ * What the window shows of folders above it. Whoever has the thing puts it in, in their `register.ts`; until then nothing is
+ * drawn in its place, and what leads there isn't offered.
+ */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import { componentSlot, slot } from '#renderer/foundation/slots.ts'
+
+// The three columns ------------------------------------------------------------------------------------------------------
+
+export const SidebarSlot = componentSlot()
+/** Stands in for the sidebar while that is away, in the header of whatever the centre shows. */
+export const CollapsedSidebarRail = componentSlot()
+export const ConversationSlot = componentSlot()
+export const RightPanelSlot = componentSlot()
+/** The Vuzez's profile, over the right panel. */
+export const SideViewSlot = componentSlot()
+
+// What covers the conversation -------------------------------------------------------------------------------------------
+
+/** Customize, and the sheets of the Vuzez. */
+export const CustomizeSlot = componentSlot()
+export const RoutinesSlot = componentSlot()
+export const PlacesSlot = componentSlot()
+export const FullViewSlot = componentSlot()
+
+// What lies over the window ----------------------------------------------------------------------------------------------
+
+export const SettingsSlot = componentSlot<{ onClose(): void }>()
+export const FeedbackSlot = componentSlot()
+export const CallSlot = componentSlot()
+export const PaletteSlot = componentSlot()
+export const SwitcherSlot = componentSlot()
+export const ShortcutSheetSlot = componentSlot()
+/** The dialog that connects a provider or an agent. */
+export const ConnectHost = componentSlot()
+
+// What is always there, and takes no room of its own until it has something to show ---------------------------------------
+
+export const OceanSlot = componentSlot<{ covered: boolean }>()
+export const TopBannersSlot = componentSlot()
+export const FloatingBridgeSlot = componentSlot()
+/** Notices and pollers. */
+export const ShellServicesSlot = componentSlot()
+export const EnvironmentsSheetSlot = componentSlot()
+export const WorkspaceDialogsSlot = componentSlot()
+/** A hook: puts away what has been idle for long. */
+export const useIdleArchiver = slot(() => {})
+
+// Pieces that several views show -----------------------------------------------------------------------------------------
+
+export const Creature = componentSlot<{ size: number; hollow?: boolean; morphing?: boolean; interactive?: boolean }>()
+/** Why the Engine, or the way to a shared conversation, doesn't answer. */
+export const ConnectionDetails = componentSlot<{ state: HostState; api: HostApi; relay?: string }>()

@@ -1,0 +1,42 @@
+/** The place that covers the centre: projects, artifacts, pull requests and their like. */
+import { createStore } from 'zustand/vanilla'
+import { leaveDisallowedPlace, syncRoute } from '#renderer/foundation/routes/navigation.ts'
+import { type PlaceRoute, routeHash } from '#renderer/foundation/routes/routes.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { PlacesSlot } from '#renderer/shell/slots.ts'
+import { closeCustomize } from './customize.ts'
+import { focusedElement } from './elements.ts'
+import { hookOf } from './hook.ts'
+import { closeRoutines } from './routines.ts'
+import { closeVuzezFullView, closeVuzezSheet } from './vuzezView.ts'
+
+export const PlaceOverlayStore = createStore<{ place: PlaceRoute | null }>(() => ({ place: null }))
+
+export const usePlaceOverlay = hookOf(PlaceOverlayStore)
+
+const current = () => PlaceOverlayStore.getState().place
+let origin: HTMLElement | null = null
+
+/** What had the focus when the first place opened. */
+export const placeFocusOrigin = (): HTMLElement | null => origin
+
+export const placeHash = (place: PlaceRoute): string => routeHash({ kind: 'place', place })
+
+export function openPlace(place: PlaceRoute): void {
+  if (!isFilled(PlacesSlot)) return
+  syncRoute({ kind: 'place', place })
+  closeVuzezFullView()
+  closeCustomize()
+  closeRoutines()
+  closeVuzezSheet()
+  const before = current()
+  if (before && placeHash(before) === placeHash(place)) return
+  if (!before) origin = focusedElement()
+  PlaceOverlayStore.setState({ place })
+}
+
+export function closePlace(): void {
+  if (!current()) return
+  PlaceOverlayStore.setState({ place: null })
+  leaveDisallowedPlace('place', () => current() !== null)
+}

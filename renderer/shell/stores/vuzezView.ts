@@ -1,0 +1,68 @@
+/** The Vuzez's own views: its profile beside the conversation, its full view, and the sheets in the centre. */
+import { createStore } from 'zustand/vanilla'
+import type { Off } from '#core/signal.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { CustomizeSlot, FullViewSlot, SideViewSlot } from '#renderer/shell/slots.ts'
+import { focusedElement } from './elements.ts'
+import { change, hookOf } from './hook.ts'
+
+export interface VuzezViewState {
+  about: boolean
+  full: boolean
+  sheet: 'soul' | 'memory' | null
+  renaming: boolean
+}
+
+export const VuzezViewStore = createStore<VuzezViewState>(() => ({
+  about: false,
+  full: false,
+  sheet: null,
+  renaming: false,
+}))
+
+export const useVuzezView = hookOf(VuzezViewStore)
+export const vuzezViewState = VuzezViewStore.getState
+
+const set = (patch: Partial<VuzezViewState>) => change(VuzezViewStore, patch)
+
+export const openVuzezAbout = (): void => set({ about: isFilled(SideViewSlot), renaming: false })
+export const closeVuzezAbout = (): void => set({ about: false })
+export const setVuzezRenaming = (renaming: boolean): void => set({ renaming })
+export const openVuzezSheet = (sheet: 'soul' | 'memory'): void => set({ sheet: isFilled(CustomizeSlot) ? sheet : null })
+export const closeVuzezSheet = (): void => set({ sheet: null })
+
+/** A page on which the full view makes no sense yet: it shows what to do first, and says why. */
+export interface FullViewTarget {
+  focus(): void
+  explain(): void
+}
+
+let target: FullViewTarget | null = null
+/** The full view had the focus when it closed, and nobody was there to take it. */
+let isFocusPending = false
+
+export function toggleVuzezFullView(): void {
+  if (vuzezViewState().full) closeVuzezFullView()
+  else if (target) {
+    target.focus()
+    target?.explain()
+  } else set({ full: isFilled(FullViewSlot) })
+}
+
+export function closeVuzezFullView(): void {
+  if (!vuzezViewState().full) return
+  const hadFocus = !!focusedElement()?.closest('[data-vuzez-full]')
+  if (hadFocus) target?.focus()
+  set({ full: false })
+  isFocusPending = hadFocus && !target
+}
+
+export function registerVuzezFullView(given: FullViewTarget): Off {
+  target = given
+  if (vuzezViewState().full) closeVuzezFullView()
+  else if (isFocusPending && !focusedElement()) given.focus()
+  isFocusPending = false
+  return () => {
+    if (target === given) target = null
+  }
+}

@@ -1,0 +1,57 @@
+/** Which conversation a call belongs to: the one that the person was at when it began, and to which they return. */
+import { use, useState } from 'react'
+import type { StoreApi } from 'zustand/vanilla'
+import { focusComposerAfterAction } from '#renderer/foundation/kept/composer.ts'
+import { closeSettings, currentRoute } from '#renderer/foundation/routes/navigation.ts'
+import { AppContext, HostContext, type HostView } from '#renderer/foundation/state/contexts.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
+import { all, focusedElement } from '#renderer/shell/stores/elements.ts'
+import { openPlace, PlaceOverlayStore } from '#renderer/shell/stores/place.ts'
+import type { VoiceTargetRecord } from './history.ts'
+
+export interface VoiceTarget {
+  target: VoiceTargetRecord | null
+  finish(): void
+}
+
+export function useVoiceTarget(): VoiceTarget {
+  const [app, host] = [use(AppContext)!, use(HostContext)!]
+  return useState(() => chooseVoiceTarget(app, host))[0]
+}
+
+function chooseVoiceTarget(app: StoreApi<AppState>, host: StoreApi<HostView>): VoiceTarget {
+  function whose() {
+    const { account, workspace } = host.getState().state
+    return { account: account.person?.id ?? null, incarnation: account.incarnation ?? null, workspace }
+  }
+  const owner = whose()
+  const { activeId, homeId } = app.getState()
+  const { place } = PlaceOverlayStore.getState()
+
+  const focused = focusedElement()
+  const isWithVuzez = !!(focused?.closest('[data-vuzez-about]') ?? all('[data-vuzez-full], [data-vuzez-sheet]')[0])
+  const region =
+    focused?.closest('[data-conversation]') ??
+    all('[data-conversation]').find(({ dataset }) => dataset.conversation === activeId)
+  const [composer] = all('[data-voice-composer]', region)
+  const threadId = isWithVuzez ? homeId : composer ? (composer.dataset.voiceThread ?? null) : (activeId ?? homeId)
+  const composerKey = threadId ?? (isWithVuzez ? null : composer?.dataset.voiceComposer)
+  const target = composerKey ? { ...owner, threadId, composerKey, callId: crypto.randomUUID() } : null
+
+  function finish() {
+    if (JSON.stringify(whose()) !== JSON.stringify(owner)) return
+    const { open, startNew, conversations, ...now } = app.getState()
+    const known = [now.activeId, now.homeId, ...conversations.map(({ id }) => id)]
+    if (threadId !== null && !known.includes(threadId)) return
+    if (currentRoute().kind === 'settings') closeSettings()
+
+    const own = all('[data-voice-composer]').find(({ dataset }) => dataset.voiceComposer === target?.composerKey)
+    if (own && threadId === null) return void requestAnimationFrame(() => own.querySelector('textarea')?.focus())
+    if (threadId !== null) open(threadId)
+    else if (target && place?.kind === 'project') openPlace(place)
+    else startNew()
+    focusComposerAfterAction()
+  }
+
+  return { target, finish }
+}

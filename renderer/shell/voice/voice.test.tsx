@@ -1,0 +1,69 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import {
+  deleteVoiceHistory,
+  moveVoiceHistory,
+  readVoiceHistory,
+  recordVoiceSegment,
+  voiceRecordPrefix,
+} from './history.ts'
+import { useVoiceTarget, type VoiceTarget } from './target.ts'
+
+test('what was said is kept once, also when the database refuses, and follows the conversation to its id', async () => {
+  const from = { account: null, incarnation: null, workspace: '/w', threadId: null, composerKey: 'new', callId: 'call' }
+  const to = { ...from, composerKey: 'thread' }
+  for (const [segment, text] of [
+    ['1', 'Hello'],
+    ['1', 'Hello again'],
+    ['2', ' '],
+  ] as const) {
+    await recordVoiceSegment(from, { role: 'user', text, segment })
+  }
+  const refusing = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new Error('Full')
+  })
+  onTestFinished(() => refusing.mockRestore())
+  await recordVoiceSegment(from, { role: 'assistant', text: 'Hi', segment: '1' })
+  refusing.mockRestore()
+
+  await moveVoiceHistory(from, to)
+  const moved = await readVoiceHistory(voiceRecordPrefix(to))
+  expect(moved.map(({ text, temporary }) => [text, temporary])).toEqual([
+    ['Hello', undefined],
+    ['Hi', true],
+  ])
+  await deleteVoiceHistory(moved)
+  expect(await readVoiceHistory('voice:')).toEqual([])
+})
+
+const seen = {} as { app: AppState; call: VoiceTarget }
+function Call() {
+  seen.call = useVoiceTarget()
+  return null
+}
+function Window({ calls }: { calls: boolean }) {
+  seen.app = useApp()
+  return calls && <Call />
+}
+
+test.each([
+  ['/work', 'first'],
+  ['/elsewhere', 'second'],
+])('a call that ends in %s leaves the person at the %s conversation', async (workspace, ends) => {
+  const world = createWorld()
+  for (const id of ['first', 'second']) world.thread(id)
+  const { show, tell } = showInWindow(<Window calls={false} />, { world })
+  await expect.poll(() => seen.app.threads).toBe(2)
+  seen.app.open('first')
+  show(<Window calls />)
+  world.folder = workspace
+  tell(hostState({ workspace }))
+  await world.settle()
+  await expect.poll(() => seen.app.threads).toBe(2)
+  seen.app.open('second')
+  seen.call.finish()
+  await expect.poll(() => seen.app.activeId).toBe(ends)
+})
