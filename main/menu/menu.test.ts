@@ -4,7 +4,9 @@ import { createTestWindows } from '#main/windows/testing/windows.ts'
 import { createPageActions } from './actions.ts'
 import { type ApplicationMenuNeeds, createApplicationMenu, type MenuServices } from './menu.ts'
 
-function createWorld(given: Partial<Pick<ApplicationMenuNeeds, 'system' | 'packaged'>> & Partial<MenuServices> = {}) {
+function createWorld(
+  given: Partial<Pick<ApplicationMenuNeeds, 'system' | 'packaged' | 'pagesCan'>> & Partial<MenuServices> = {},
+) {
   const world = createTestWindows()
   const { shell, clock, texts, windows, contexts, folders } = world
   const log: string[] = []
@@ -15,6 +17,7 @@ function createWorld(given: Partial<Pick<ApplicationMenuNeeds, 'system' | 'packa
     windows,
     system: given.system ?? 'linux',
     packaged: given.packaged ?? false,
+    pagesCan: given.pagesCan ?? (() => true),
     name: 'Ridavuz',
     appEntryUrl: 'app://ridavuz/index.html',
     runAction: createPageActions({ clock, windows }),
@@ -139,6 +142,20 @@ test('macOS has its own first menu; an installed program has nothing for develop
     '  Copy diagnostics',
     '  Contact support',
   ])
+})
+
+test("what pages can't do has no item, and leaves neither a line nor an empty menu behind", () => {
+  const { shell } = createWorld({ packaged: true, pagesCan: (action) => action === 'app.new' })
+  const lines = read(shell.seen.menu)
+  expect(lines.slice(0, 5)).toEqual([
+    'File',
+    '  New session CmdOrCtrl+N',
+    '  Open folder… CmdOrCtrl+O',
+    '  --',
+    '  (quit)',
+  ])
+  expect(lines).not.toContain('Go')
+  expect(lines.slice(-3)).toEqual(['Help', '  Copy diagnostics', '  Contact support'])
 })
 
 test('shows the keys that the person has chosen, or none', () => {

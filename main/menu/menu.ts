@@ -2,6 +2,7 @@
  * The application menu: a place and a key for every command. Most items only give their action to a page. The menu is
  * built whole, and anew whenever a label, a key or a state in it has changed.
  */
+import { MENU_COMMANDS, type MenuCommand } from '#core/keys/menuCommands.ts'
 import type { MenuItem, Shell, ShellWindow } from '#desktop/shell.ts'
 import type { HostTextKey } from '#main/texts/english.ts'
 import { supportAddress } from '#main/texts/texts.ts'
@@ -18,6 +19,8 @@ export interface ApplicationMenuNeeds extends GalleryNeeds {
   runAction: RunAction
   windows: { createAppWindow(folder?: string | null): Promise<ShellWindow> }
   services: MenuServices
+  /** For tests; otherwise it is as `MENU_COMMANDS` says. */
+  pagesCan?(action: MenuCommand): boolean
 }
 
 /** What others put into the menu, or do for it. */
@@ -42,6 +45,7 @@ export type ApplicationMenu = ReturnType<typeof createApplicationMenu>
 
 export function createApplicationMenu(needs: ApplicationMenuNeeds) {
   const { shell, system, contexts, runAction, windows, services, packaged, logError } = needs
+  const { pagesCan = (action) => MENU_COMMANDS[action] } = needs
   const { hostTranslate } = needs.texts
   const { menuAccelerator, isFloatingWindow } = services
   const gallery = createGallery(needs)
@@ -79,10 +83,10 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
     },
   })
 
-  const command = (action: string, label: HostTextKey, usual?: string): MenuItem => ({
-    ...own(label, () => sendMenuAction(action), { accelerator: menuAccelerator(action, usual) }),
-    id: action,
-  })
+  function command(action: MenuCommand, label: HostTextKey, usual?: string): MenuItem | null {
+    if (!pagesCan(action)) return null
+    return { ...own(label, () => sendMenuAction(action), { accelerator: menuAccelerator(action, usual) }), id: action }
+  }
 
   const settingsMenuItem = () => command('app.settings', 'menu.settings', 'CmdOrCtrl+,')
 
@@ -146,17 +150,17 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
     ]),
   })
 
-  const goMenu = (): MenuItem => ({
-    label: hostTranslate('menu.go'),
-    items: groups(
+  function goMenu(): MenuItem[] {
+    const items = groups(
       [command('app.palette', 'palette.open', 'CmdOrCtrl+K')],
       [
         command('app.connect', 'models.action.open'),
         command('app.customize', 'customize.action.open'),
         command('customize.plugins', 'plugins.action.open'),
       ],
-    ),
-  })
+    )
+    return items.length > 0 ? [{ label: hostTranslate('menu.go'), items }] : []
+  }
 
   function helpMenu(): MenuItem {
     const update = services.updateMenuItem()
@@ -180,7 +184,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
     fileMenu(),
     { role: 'edit_menu' },
     viewMenu(),
-    goMenu(),
+    ...goMenu(),
     { role: 'window_menu' },
     helpMenu(),
   ]
@@ -198,8 +202,9 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
 }
 
 /** The items of all groups, with a line between two that have any. */
-function groups(...all: MenuItem[][]): MenuItem[] {
+function groups(...all: (MenuItem | null)[][]): MenuItem[] {
   return all
+    .map((items) => items.filter((item) => item !== null))
     .filter((items) => items.length > 0)
     .flatMap((items, at) => (at === 0 ? items : [{ kind: 'separator' }, ...items]))
 }

@@ -59,6 +59,12 @@ export function useConversationPart<Part>(
   return useSyncExternalStore(follow, () => (handleOf ? select(handleOf()) : null))
 }
 
+/** As it is at this moment, for whoever acts on it without showing it. */
+export function readConversation(registry: SessionRoster, id: string | null): ConversationHandle | null {
+  const entry = registry.get(id)
+  return entry && createHandles(registry, entry)()
+}
+
 /** Makes one handle for each state of a conversation; everybody who asks in between gets the same. */
 function createHandles(registry: SessionRoster, entry: RosterEntry) {
   const { conv } = entry

@@ -1,0 +1,18 @@
+/**
+ * The commands of the application menu that a page carries out, and whether pages can yet. The menu leaves out those that
+ * they can't. A test of the pages' actions fails when a line here is no longer true.
+ */
+export const MENU_COMMANDS = {
+  'app.new': true,
+  'app.new_window': true,
+  'app.settings': false,
+  'vuzez.voice': false,
+  'app.palette': false,
+  'app.connect': false,
+  'app.customize': false,
+  'customize.plugins': false,
+  'app.shortcuts': false,
+  'app.report_bug': false,
+}
+
+export type MenuCommand = keyof typeof MENU_COMMANDS

@@ -1,0 +1,58 @@
+import { useContext, useMemo } from 'react'
+import { activeComposer, useComposer } from '#renderer/foundation/kept/composer.ts'
+import {
+  AppContext,
+  LayoutContext,
+  useApp,
+  useHost,
+  useOpenPane,
+  useRegistry,
+} from '#renderer/foundation/state/contexts.ts'
+import { readConversation, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { useCenterCovered } from '#renderer/shell/stores/center.ts'
+import { createServices } from './services.ts'
+import type { CommandContext } from './types.ts'
+
+/**
+ * What actions run against. Its fields read the window's stores when they are asked, so nobody is drawn again for each word
+ * of a reply; don't spread it. It is another object only when most answers about what can run may be others: with another
+ * conversation, when a turn begins or ends, when the centre is covered, when somebody signs in.
+ */
+export function useCommandContext(): CommandContext {
+  const api = useHost(({ api }) => api)
+  const signedIn = useHost(({ state }) => state.account.signedIn)
+  const app = useContext(AppContext)!
+  const layout = useContext(LayoutContext)!
+  const registry = useRegistry()
+  const openPane = useOpenPane()
+  const centerCovered = useCenterCovered()
+  const composer = useComposer()
+  const toasts = useToastManager()
+  const activeId = useApp(({ activeId }) => activeId)
+  const turn = useConversationPart(({ state }) => state.activeTurnId ?? state.hydrated)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the last two only say when it is another
+  return useMemo(() => {
+    const context: CommandContext = {
+      api,
+      signedIn,
+      openPane,
+      centerCovered,
+      get app() {
+        return app.getState()
+      },
+      get layout() {
+        return layout.getState()
+      },
+      get conversation() {
+        return readConversation(registry, app.getState().activeId)
+      },
+      get composer() {
+        return composer ?? activeComposer()
+      },
+      s: createServices(() => context, toasts),
+    }
+    return context
+  }, [api, signedIn, openPane, centerCovered, app, layout, registry, composer, toasts, activeId, turn])
+}

@@ -1,0 +1,117 @@
+/** Finding things, beginning, and going from one conversation to another. */
+import { chordBinding } from '#core/keys/chords.ts'
+import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
+import { orNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
+import { openNthSession, stepSession } from '#renderer/shell/actions/runs/sessionOrder.ts'
+import { showTextSearch } from '#renderer/shell/actions/slots.ts'
+import type { Action } from '#renderer/shell/actions/types.ts'
+import { PaletteSlot, SwitcherSlot } from '#renderer/shell/slots.ts'
+import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
+
+const onApp = { on: ['app'], group: 0 } as const
+const onlyByKey = { ...onApp, menu: false, palette: false }
+
+/** The keyboard host carries these out itself. */
+export const searchActions: Action<'app'>[] = [
+  { ...onlyByKey, id: 'app.palette', label: 'palette.open', keys: chordBinding('Mod+K'), opens: PaletteSlot },
+  { ...onlyByKey, id: 'app.quick_open', label: 'palette.files', keys: chordBinding('Mod+P'), opens: PaletteSlot },
+  {
+    ...onlyByKey,
+    id: 'files.search_text',
+    label: 'files.search_text',
+    keys: chordBinding('Shift+Mod+F'),
+    opens: showTextSearch,
+  },
+]
+
+const nthSession = (number: number): Action<'app'> => ({
+  ...onlyByKey,
+  id: `app.session_${number}`,
+  label: 'actions.open_conversation',
+  altKeys: chordBinding(`Mod+${number}`),
+  run: (context) => openNthSession(context, number),
+})
+
+export const navigationActions: Action<'app'>[] = [
+  {
+    ...onApp,
+    id: 'app.new',
+    label: 'nav.new_session',
+    keys: chordBinding('Mod+N'),
+    slash: ['new', 'clear'],
+    run({ app, s }) {
+      app.startNew()
+      s.focusComposer()
+    },
+  },
+  {
+    ...onApp,
+    id: 'app.new_window',
+    label: 'menu.new_window',
+    keys: chordBinding('Shift+Mod+N'),
+    when: ({ api }) => 'newWindow' in api,
+    run: (context) => orNotDone(context, () => context.api.newWindow()),
+  },
+  {
+    ...onApp,
+    id: 'app.open_conversation',
+    label: 'actions.open_conversation',
+    slash: ['sessions', 'resume'],
+    opens: PaletteSlot,
+    run: ({ s }) => s.pickConversation('app.open_conversation'),
+  },
+  { ...onApp, id: 'app.home', label: 'actions.open_home', slash: ['home'], run: ({ app }) => app.openHome() },
+  {
+    ...onApp,
+    id: 'workspace.start_without_folder',
+    label: 'actions.start_without_folder',
+    terms: ['scratch', 'no folder', 'without folder', 'chat'],
+    when: ({ api }) => 'openFolder' in api,
+    run: (context) =>
+      orNotDone(context, async () => {
+        const { scratchFolder } = await context.api.state()
+        return scratchFolder ? context.api.openFolder(scratchFolder) : false
+      }),
+  },
+  {
+    ...onApp,
+    id: 'app.open_folder',
+    label: 'actions.open_folder',
+    keys: chordBinding('Mod+O'),
+    slash: ['workspace'],
+    run: (context) => orNotDone(context, () => context.api.chooseFolder()),
+  },
+  {
+    ...onApp,
+    id: 'app.switcher',
+    label: 'actions.switcher',
+    keys: chordBinding('Mod+;'),
+    palette: false,
+    slash: ['switch', 'active'],
+    opens: SwitcherSlot,
+    run: () => setPaletteOverlay({ switcher: true, palette: false, picker: null }),
+  },
+  {
+    ...onlyByKey,
+    id: 'app.previous_session',
+    label: 'nav.back',
+    altKeys: chordBinding('Shift+Mod+['),
+    run: (context) => stepSession(context, -1),
+  },
+  {
+    ...onlyByKey,
+    id: 'app.next_session',
+    label: 'nav.forward',
+    altKeys: chordBinding('Shift+Mod+]'),
+    run: (context) => stepSession(context, 1),
+  },
+  ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map(nthSession),
+  {
+    ...onApp,
+    id: 'app.answer',
+    label: 'menu.answer_needs',
+    keys: chordBinding('Shift+Mod+A'),
+    when: ({ conversation }) => Boolean(conversation?.view.approvals.length || conversation?.view.needsYou?.questionId),
+    run: ({ s }) => runActionHandlers('app.answer') || s.press('Shift+Mod+A'),
+  },
+]

@@ -1,0 +1,59 @@
+/** Commands that change one conversation, or a few. */
+import { askEngine, type EngineRequest } from '#renderer/foundation/engine/requests.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { succeeded, threadPath } from '#renderer/foundation/threadActions/requests.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import type { CommandContext } from '#renderer/shell/actions/types.ts'
+import { say, sayNotDone } from './outcomes.ts'
+
+export async function runOnRow(context: CommandContext, id: string, actionId: string): Promise<void> {
+  if (!(await context.s.viaRow(id, actionId))) say(context, 'actions.open_session_first')
+}
+
+export async function markConversationsRead(context: CommandContext, ids: readonly string[]): Promise<void> {
+  const failed = await context.s.threads.markThreadsRead(context.api, ids)
+  await context.app.refresh()
+  if (failed.length > 0) sayNotDone(context)
+}
+
+/** Without a title the list asks for one. */
+export async function renameConversation(context: CommandContext, row: RosterRow, argument = ''): Promise<void> {
+  const title = argument.trim()
+  if (!title) return runOnRow(context, row.id, 'conversation.rename')
+  const holder = row.group || !HOST_CAN.thisComputer ? 'platform' : 'engine'
+  if (!(await context.s.threads.patchThread(context.api, row.id, { title }, holder))) sayNotDone(context)
+  await context.app.refresh()
+}
+
+export async function compactConversation(context: CommandContext, id: string, argument = ''): Promise<void> {
+  const reason = argument.trim()
+  const body = reason ? { reason } : {}
+  const answer = await askEngine(context.api, { method: 'POST', path: `${threadPath(id)}/compact`, body })
+  if (!succeeded(answer)) sayNotDone(context)
+  else if (id !== context.app.activeId) context.app.open(id)
+}
+
+/** A few words end the goal or let it rest; anything else is the new one. */
+function goalRequest(path: string, objective: string): [request: EngineRequest, done: TextKey] {
+  switch (objective.toLowerCase()) {
+    case 'clear':
+    case 'delete':
+    case 'remove':
+      return [{ method: 'DELETE', path }, 'terminal.clear']
+    case 'done':
+    case 'complete':
+      return [{ method: 'POST', path: `${path}/complete`, body: {} }, 'goal.status.complete']
+    case 'pause':
+    case 'block':
+      return [{ method: 'POST', path: `${path}/block`, body: {} }, 'goal.status.paused']
+    default:
+      return [{ method: 'PUT', path, body: { objective } }, 'goal.status.active']
+  }
+}
+
+export async function setConversationGoal(context: CommandContext, id: string, argument = ''): Promise<void> {
+  if (!argument.trim()) return say(context, 'goal.label')
+  const [request, done] = goalRequest(`${threadPath(id)}/goal`, argument.trim())
+  say(context, succeeded(await askEngine(context.api, request)) ? done : 'actions.not_done')
+}

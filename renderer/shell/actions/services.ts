@@ -1,0 +1,40 @@
+/** What actions do to the window around them. */
+import { focusComposerAfterAction } from '#renderer/foundation/kept/composer.ts'
+import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { openConnect } from '#renderer/foundation/routes/connect.ts'
+import { openSettings } from '#renderer/foundation/routes/navigation.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { threads } from '#renderer/foundation/threadActions/threads.ts'
+import type { ToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
+import { press } from '#renderer/shell/keyboard/syntheticPress.ts'
+import { reportNotice } from '#renderer/shell/stores/notices.ts'
+import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
+import { viaRow } from './rowCommands.ts'
+import type { CommandContext, CommandServices } from './types.ts'
+
+/** Tells one request for the feedback dialog from the next, which may ask for the same. */
+let feedbackNonce = 0
+
+export const createServices = (context: () => CommandContext, toasts: ToastManager): CommandServices => ({
+  copy: copyText,
+  toast(title, undo) {
+    if (undo) showUndoToast(toasts, title, undo)
+    else toasts.add({ title })
+  },
+  report: (title, sticky) => reportNotice(toasts, title, sticky),
+  openSettings,
+  openConnect: () => openConnect({ threadId: context().conversation?.state.threadId }),
+  press,
+  pickConversation: (action) => setPaletteOverlay({ palette: true, picker: { action } }),
+  showShortcuts: () => setPaletteOverlay({ shortcuts: true, palette: false }),
+  openFeedback(category = 'problem', source = 'bug_report') {
+    feedbackNonce += 1
+    const feedback = { category, source, nonce: feedbackNonce }
+    setPaletteOverlay({ feedback, palette: false, shortcuts: false, switcher: false })
+  },
+  viaRow: (conversationId, actionId) => viaRow(context(), conversationId, actionId),
+  threads,
+  focusComposer: focusComposerAfterAction,
+  says: (key, values) => translate(key, values),
+})
