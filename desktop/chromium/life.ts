@@ -36,13 +36,17 @@ export interface Life {
   sawDark(dark: boolean): void
 }
 
+type SecondStart = { arguments: string[]; folder: string }
+
 export function createLife(needs: LifeNeeds): Life {
   const darkChange = createSignal<[boolean]>()
   const gone = createSignal<[GoneReason]>()
   const helperLost = createSignal<[HelperLoss]>()
   const quitRequest = createSignal<[Refusable]>()
   const willQuit = createSignal()
-  const secondInstance = createSignal<[{ arguments: string[]; folder: string }]>()
+  const secondInstance = createSignal<[SecondStart]>()
+  /** Those that came between the claim and the first listener. */
+  const unheard: SecondStart[] = []
   const wake = createSignal<[{ asleepMs: number }]>()
   const never = () => () => {}
   const stopWatching = watchForWake(needs.clock, wake.tell)
@@ -103,12 +107,17 @@ export function createLife(needs: LifeNeeds): Life {
       claim = await claimSingleInstance({
         folder: needs.dataFolder,
         start: { arguments: [...needs.arguments], folder: process.cwd() },
-        heard: secondInstance.tell,
+        heard: (start) => (secondInstance.listeners ? secondInstance.tell(start) : void unheard.push(start)),
         clock: needs.clock,
       })
       return claim.kind
     },
-    onSecondInstance: secondInstance.on,
+    onSecondInstance(listener) {
+      queueMicrotask(() => {
+        for (const start of unheard.splice(0)) secondInstance.tell(start)
+      })
+      return secondInstance.on(listener)
+    },
     onOpenUrl: never,
     registerLinks: needs.registerLinks,
     start: (switches = {}) => (starting ??= start(switches)),

@@ -1,22 +1,23 @@
-/** Where the host begins: what it is, where its files lie, and whether it may run. Then `startup.ts` takes over. */
+/**
+ * Where the host begins: what it is, where its files lie, and whether it may run. Then `run.ts` takes over. Whatever this
+ * file imports is loaded before the browser is started, and the person waits for it.
+ */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { homedir, hostname } from 'node:os'
+import { hostname } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { systemClock as clock } from '#core/clock.ts'
 import { createChromiumShell } from '#desktop/chromium/shell.ts'
 import { findBrowser } from '#desktop/system/browserFinder.ts'
-import { systemEngineNeeds } from '#main/engine/needs.ts'
-import { createRedaction } from '#main/secrets/redaction.ts'
+import { createProcesses } from '#main/run/processes.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
-import { createHost } from './host.ts'
 import { acquireSingleInstance } from './instance.ts'
 import { processStartTime } from './lock.ts'
 import { settleEnvironment } from './profile.ts'
 import { createStartupDialog } from './question.ts'
 import { refuseWithoutSandbox, runsWithoutSandbox } from './sandbox.ts'
-import { debugPort, folderToOpen, readBuild, userDataFolder } from './settings.ts'
-import { runStartup } from './startup.ts'
+import { debugPort, readBuild, userDataFolder } from './settings.ts'
+import { startSwitches } from './switches.ts'
 
 const here = fileURLToPath(new URL('.', import.meta.url))
 const environment = process.env
@@ -54,18 +55,21 @@ const showStartupDialog = createStartupDialog((dataFolder) =>
 )
 const languages = () => shell.app.languages
 const texts = createHostTexts({ clock, userData, localeFolder: join(here, 'locales'), languages })
-const secrets = createRedaction()
-const needs = systemEngineNeeds({ userData, build, texts, secrets })
+const processes = createProcesses({ clock })
 
 if (runsWithoutSandbox(words, process.getuid?.() === 0, build)) {
   await refuseWithoutSandbox({ build, texts, showStartupDialog, end: process.exit })
 }
-const instance = { ...needs, shell, texts, hostname: hostname(), processStartTime, showStartupDialog }
+const instance = { shell, clock, userData, processes, texts, hostname: hostname(), processStartTime, showStartupDialog }
 const mayRun = await acquireSingleInstance(instance).catch((error) => {
   console.error(error)
   process.exit(1)
 })
 if (!mayRun) process.exit(0)
+
+// The browser needs half a second to come up, and the services are loaded meanwhile. `runStartup` asks again, and learns
+// how the start went.
+shell.app.start(startSwitches()).catch(() => {})
 
 const picture = build.packaged ? undefined : environment.RIDAVUZ_PICTURE
 if (picture) {
@@ -75,17 +79,5 @@ if (picture) {
   })
 }
 
-const host = createHost({
-  ...needs,
-  shell,
-  process,
-  console,
-  build,
-  texts,
-  secrets,
-  home: homedir(),
-  pageFolder: join(here, 'renderer'),
-  folder: build.packaged ? null : folderToOpen(words),
-})
-host.comingBack.begin(words)
-await runStartup(host)
+const { runHost } = await import('./run.ts')
+await runHost({ shell, userData, build, texts, processes, words, pageFolder: join(here, 'renderer') })

@@ -4,7 +4,6 @@
  */
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
-import { z } from '#core/schema.ts'
 import type { Environment } from '#main/run/run.ts'
 import type { ThisBuild } from './settings.ts'
 
@@ -44,17 +43,17 @@ interface QaProfile {
   updateUrl: string
 }
 
-const Receipt = z.object({
-  appId: z.literal(qa.appId),
-  qa: z.object({ stateRoot: z.string().refine(isAbsolute), updateUrl: z.string().refine(isLocalFeed) }),
-})
-
+/** Checked by hand: this runs before the browser is started, which would else wait for the validator to load. */
 function readQaReceipt(resources: string): QaProfile {
   try {
-    return Receipt.parse(JSON.parse(readFileSync(join(resources, 'package-receipt.json'), 'utf8'))).qa
+    const receipt = JSON.parse(readFileSync(join(resources, 'package-receipt.json'), 'utf8'))
+    const { stateRoot, updateUrl } = receipt.qa
+    const isSound = isAbsolute(stateRoot) && typeof updateUrl === 'string' && isLocalFeed(updateUrl)
+    if (receipt.appId === qa.appId && isSound) return { stateRoot, updateUrl }
   } catch {
-    throw new Error('The QA package has no valid isolated profile and local update feed.')
+    // What can't be read is as good as none.
   }
+  throw new Error('The QA package has no valid isolated profile and local update feed.')
 }
 
 function isLocalFeed(text: string) {

@@ -77,7 +77,8 @@ async function buildPrograms() {
     bundle: true,
     platform: 'node',
     format: 'esm',
-    packages: 'external',
+    // These two have native code. All else is quicker to read from one file than from hundreds.
+    external: ['libsql', '@napi-rs/keyring'],
     target: 'node20',
     logLevel: 'warning',
     absWorkingDir: root,
@@ -91,8 +92,17 @@ async function buildPrograms() {
     absWorkingDir: root,
   }
   mkdirSync(join(out, 'host'), { recursive: true })
+  for (const name of readdirSync(join(out, 'host'))) if (name.startsWith('main-')) rmSync(join(out, 'host', name))
   await Promise.all([
-    build({ ...node, entryPoints: ['main/start/main.ts'], outfile: 'dist/host/main.js', sourcemap: 'linked' }),
+    // In pieces: what starts the browser is small, and doesn't wait for the rest to be read.
+    build({
+      ...node,
+      entryPoints: ['main/start/main.ts'],
+      outdir: 'dist/host',
+      splitting: true,
+      chunkNames: 'main-[name]-[hash]',
+      sourcemap: 'linked',
+    }),
     build({ ...node, entryPoints: ['engine/start/engine.ts'], outfile: 'dist/host/engine.js', sourcemap: 'linked' }),
     build({ ...page, entryPoints: ['bridge/bridge.ts'], globalName: 'bridge', outfile: 'dist/host/bridge.js' }),
     buildShell(join(out, 'host/shell')),
