@@ -1,0 +1,3 @@
+import { watchFileDrops } from './fileDrops.ts'
+
+watchFileDrops()

@@ -1,0 +1,66 @@
+/** How files and long pastes get into a draft, and out of it again. */
+import type { ClipboardEvent } from 'react'
+import { type Box, editDraft, isLocked, showProblem } from '#renderer/composer/box/box.ts'
+import { selectionOf, writeDraft } from '#renderer/composer/box/edits.ts'
+import { ingestFiles } from '#renderer/foundation/attachments/ingest.ts'
+import type { PastedItem } from '#renderer/foundation/attachments/items.ts'
+import {
+  insertAsBlock,
+  isInsideOpenFence,
+  isLongPaste,
+  makePastedItem,
+} from '#renderer/foundation/attachments/pastes.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+
+export const takesFiles = (box: Box): boolean => box.facts.attach && !isLocked(box)
+
+/** One batch after the other, so that each sees what the limits have left for it. */
+export function takeFiles(box: Box, files: readonly File[]): void {
+  const [first] = files
+  if (!first || !takesFiles(box)) return
+  const { draft } = box
+  const preparing = Promise.resolve(draft.getState().preparing)
+    .then(() => ingest(box, files))
+    .catch(() => showProblem(box, translate('composer.images_unreadable', { name: first.name })))
+    .then(() => {
+      if (draft.getState().preparing === preparing) draft.setState({ preparing: null })
+    })
+  draft.setState({ preparing })
+}
+
+async function ingest(box: Box, files: readonly File[]) {
+  const { draft, facts } = box
+  const pathOf = (file: File) => facts.api.pathForFile(file)
+  const { added, refused } = await ingestFiles(files, draft.getState().items, pathOf, facts.cloud)
+  const [refusal = null] = refused
+  if (added.length > 0) editDraft(box, { items: [...draft.getState().items, ...added] }, refusal)
+  else if (refusal) showProblem(box, refusal)
+}
+
+/** What isn't taken here is pasted into the field as usual. */
+export function takePaste(box: Box, event: ClipboardEvent<HTMLTextAreaElement>): void {
+  const { clipboardData, currentTarget: field } = event
+  if (clipboardData.files.length > 0) {
+    if (!box.facts.attach) return
+    event.preventDefault()
+    takeFiles(box, [...clipboardData.files])
+    return
+  }
+  const text = clipboardData.getData('text/plain')
+  if (isLocked(box) || !isLongPaste(text) || isInsideOpenFence(field.value, field.selectionStart)) return
+  event.preventDefault()
+  const { items } = box.draft.getState()
+  const item = makePastedItem(text, items)
+  if (typeof item === 'string') showProblem(box, item)
+  else editDraft(box, { items: [...items, item] })
+}
+
+export const removeItem = (box: Box, id: string): void =>
+  editDraft(box, { items: box.draft.getState().items.filter((item) => item.id !== id) })
+
+/** A pasted text becomes part of what is typed. */
+export function unfoldPasted(box: Box, { id, text: pasted }: PastedItem): void {
+  const { text, caret } = insertAsBlock(box.draft.getState().text, pasted, ...selectionOf(box))
+  writeDraft(box, text, caret)
+  removeItem(box, id)
+}

@@ -1,0 +1,159 @@
+/** The end of the control row: send or stop, and while a turn runs the two ways that a message can take. */
+import { memo } from 'react'
+import { useStore } from 'zustand'
+import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
+import { queueStore } from '#renderer/foundation/kept/queues.ts'
+import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { withTooltip } from '#renderer/kit/button/withTooltip.tsx'
+import { ArrowUpIcon } from '#renderer/kit/icons/icons.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
+import type { Box } from './box.ts'
+import styles from './controls.module.css'
+import { sendKeyHints } from './enterKey.ts'
+import { stopTurn } from './fieldKeys.ts'
+import { fitsIntoTurn, hasWords, isBareSign } from './message.ts'
+import { useMidTurnEnter, useSendKey } from './preferences.ts'
+import { sendDraft } from './send.ts'
+
+interface SendControlsProps {
+  box: Box
+  /** Where the messages of this composer wait, if they can. */
+  queueScope: string | undefined
+  cloud: boolean
+  disabled: boolean
+  held: boolean
+  running: boolean
+  stopping: boolean
+  canSteer: boolean
+  canStop: boolean
+}
+
+export const SendControls = memo(function SendControls(props: SendControlsProps) {
+  const { box, queueScope, cloud, disabled, held, running, stopping, canSteer, canStop } = props
+  useLocale()
+  const isAutomation = useStore(box.automation)
+  const hasContent = useStore(box.draft, (draft) => isAutomation || !isEmptyDraft(draft))
+  const fits = useStore(box.draft, ({ items }) => fitsIntoTurn(items, cloud))
+  const isBusy = useStore(box.draft, ({ sending, preparing }) => sending || preparing !== null)
+  const isMessage = useStore(box.draft, (draft) => hasWords(draft, isAutomation) && !isBareSign(draft))
+  const canSend = isMessage && !isBusy && !disabled && !held
+  const { primary, alternate } = sendKeyHints(useSendKey(), isMac)
+  const steersFirst = useMidTurnEnter() === 'steer'
+  const offersSteer = canSteer && fits
+
+  return (
+    <>
+      {running && hasContent ? (
+        <>
+          {offersSteer && (
+            <Button
+              variant="ghost"
+              className={styles.pill}
+              data-steer-now=""
+              disabled={!canSend}
+              onClick={() => void sendDraft(box, true)}
+            >
+              {translate('composer.steer_now')}
+              <Keys>{steersFirst ? primary : alternate}</Keys>
+            </Button>
+          )}
+          <Button
+            variant="ghost"
+            className={styles.pill}
+            data-queue-next=""
+            disabled={!canSend}
+            onClick={() => void sendDraft(box)}
+          >
+            {translate('composer.queue_next')}
+            {queueScope && <Queued scope={queueScope} inPill />}
+            <Keys>{steersFirst && offersSteer ? alternate : primary}</Keys>
+          </Button>
+        </>
+      ) : (
+        queueScope && <Queued scope={queueScope} />
+      )}
+      {running && canStop ? (
+        <StopButton box={box} stopping={stopping} />
+      ) : (
+        <SendButton box={box} canSend={canSend} isBusy={isBusy} held={held} keys={primary} />
+      )}
+    </>
+  )
+})
+
+const Keys = ({ children }: { children: string }) => (
+  <kbd aria-hidden className={`key ${styles.keys}`}>
+    {children}
+  </kbd>
+)
+
+function Queued({ scope, inPill = false }: { scope: string; inPill?: boolean }) {
+  const count = useStore(queueStore(scope), ({ items }) => items.length)
+  if (count === 0) return null
+  return inPill ? (
+    <span data-queue-next-count="" className={styles.count}>
+      {formatNumber(count)}
+    </span>
+  ) : (
+    <span data-composer-queued="" className={styles.queued}>
+      {translate('queue.waiting', { count })}
+    </span>
+  )
+}
+
+interface SendButtonProps {
+  box: Box
+  canSend: boolean
+  isBusy: boolean
+  held: boolean
+  keys: string
+}
+
+function SendButton({ box, canSend, isBusy, held, keys }: SendButtonProps) {
+  const label = translate('composer.send')
+  // With a reason it stays within reach of pointer and keys, or nobody could read that.
+  const button = (
+    <button
+      type="button"
+      className={styles.send}
+      data-send=""
+      aria-label={label}
+      aria-disabled={held || undefined}
+      disabled={!canSend && !held}
+      onClick={() => void sendDraft(box)}
+    >
+      {isBusy ? <Spinner /> : null}
+      <ArrowUpIcon />
+    </button>
+  )
+  return withTooltip(label, true, held ? translate('update.holding') : undefined, keys, 'top', button)
+}
+
+function StopButton({ box, stopping }: { box: Box; stopping: boolean }) {
+  const label = translate('action.stop')
+  const button = (
+    <button
+      type="button"
+      className={styles.send}
+      data-stop=""
+      aria-label={label}
+      aria-disabled={stopping || undefined}
+      aria-busy={stopping || undefined}
+      onClick={() => stopTurn(box)}
+    >
+      {stopping ? <Spinner /> : null}
+      <span className={styles.square} />
+    </button>
+  )
+  return withTooltip(label, true, undefined, 'esc', 'top', button)
+}
+
+const Spinner = () => (
+  <span aria-hidden className={styles.waiting}>
+    <span className={classes.spinner} />
+  </span>
+)

@@ -1,0 +1,75 @@
+/**
+ * A composer at one draft, without what it looks like. Its parts share this one object, which stays the same while the
+ * draft does: so each of them is drawn again only for what it shows itself.
+ */
+import type { RefObject } from 'react'
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { composerStore, type Draft, type DraftStore } from '#renderer/foundation/kept/drafts.ts'
+import type { CurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
+import type { HistoryCursor } from './history.ts'
+import type { ComposerProps } from './types.ts'
+
+/** How things stand around the composer. */
+export interface BoxFacts extends Pick<ComposerProps, 'send' | 'steer' | 'onEmptyEnter' | 'onStop'> {
+  api: HostApi
+  person: string | null
+  folder: string | null
+  /** The message leaves this computer. */
+  cloud: boolean
+  attach: boolean
+  disabled: boolean
+  running: boolean
+  stopping: boolean
+  /** An update waits for the work to end, and no new work begins. */
+  held: boolean
+  model: CurrentModel | null
+}
+
+/** What the menus of the field do for the other parts. */
+export interface FieldMenus {
+  /** True: the text was a command, and is no message. */
+  claim(text: string): boolean
+  syncCaret(): void
+}
+
+export interface Box {
+  /** Without one the draft isn't kept. */
+  scope: string | undefined
+  draft: DraftStore
+  /** The chip that makes the message a request for an automation. */
+  automation: StoreApi<boolean>
+  cursor: HistoryCursor | null
+  field: RefObject<HTMLTextAreaElement | null>
+  menus: RefObject<FieldMenus | null>
+  /** As they were last drawn. A send that outlasts its view still reaches the conversation that it was meant for. */
+  facts: BoxFacts
+}
+
+export const createBox = (scope: string | undefined, facts: BoxFacts): Box => ({
+  scope,
+  draft: composerStore(scope),
+  automation: createStore(() => false),
+  cursor: null,
+  field: { current: null },
+  menus: { current: null },
+  facts,
+})
+
+/** Other words are another message: they go under a new key, and what went wrong before is no longer about them. */
+export function editDraft({ draft }: Box, change: Partial<Draft>, problem: string | null = null): void {
+  draft.setState({
+    ...change,
+    operationKey: null,
+    handedOver: false,
+    problem: problem === null ? null : { kind: 'error', message: problem },
+  })
+}
+
+export const showProblem = ({ draft }: Box, message: string): void =>
+  draft.setState({ problem: { kind: 'error', message } })
+
+export const setAutomation = ({ automation }: Box, isOn: boolean): void => automation.setState(isOn, true)
+
+/** Nothing may be added to the draft, or taken from it. */
+export const isLocked = ({ facts, draft }: Box): boolean => facts.disabled || draft.getState().sending

@@ -1,0 +1,4 @@
+import { fill, requestComposerFocus as slot } from '#renderer/foundation/slots.ts'
+import { requestComposerFocus } from './focusReturn.ts'
+
+fill(slot, requestComposerFocus)

@@ -1,0 +1,85 @@
+/** What a word that begins with "@" can name, and what it becomes. */
+import { fileMention } from '#renderer/foundation/attachments/prompt.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { PersonView } from '#renderer/foundation/thread/types.ts'
+import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isSensitivePath } from '#renderer/transcript/cardRecords/privacy.ts'
+
+export const MENTION_LIMIT = 20
+export const MENTION_DELAY = 100
+
+export interface MentionQuery {
+  /** Where the "@" stands. */
+  start: number
+  /** The caret. */
+  end: number
+  query: string
+}
+
+export interface Participant {
+  kind: 'vuzez' | 'person'
+  id: string
+  handle: string
+  label: string
+  detail: string
+}
+
+export interface FileRow {
+  path: string
+  dir: boolean
+}
+
+export type Mention = Participant | FileRow
+
+export function mentionQueryAt(draft: string, caret: number): MentionQuery | null {
+  const before = draft.slice(0, caret)
+  const start = before.lastIndexOf('@')
+  const query = before.slice(start + 1)
+  if (start < 0 || /[\s"]/.test(query) || /\S/.test(before[start - 1] ?? '')) return null
+  return { start, end: before.length, query }
+}
+
+/** The Vuzez first, then everybody but the person who is writing. */
+export function mentionParticipants(people: readonly PersonView[], vuzezName: string, query: string): Participant[] {
+  const wanted = query.trim().toLowerCase()
+  const fits = (name: string) => name.toLowerCase().includes(wanted)
+  const label = vuzezName.trim() || translate('vuzez.default_name')
+  const vuzez: Participant = { kind: 'vuzez', id: 'vuzez', handle: 'vuzez', label, detail: '@vuzez' }
+  const others = people
+    .filter(({ you, name }) => !you && name.trim() && fits(name))
+    .map(({ id, name, roleWord }): Participant => {
+      return { kind: 'person', id, handle: name.trim(), label: name.trim(), detail: roleWord }
+    })
+  return fits('vuzez') || fits(vuzezName) ? [vuzez, ...others] : others
+}
+
+const isOffered = (path: unknown): path is string => typeof path === 'string' && path !== '' && !isSensitivePath(path)
+
+const listOf = (answer: unknown, name: string): unknown[] =>
+  isRecord(answer) && Array.isArray(answer[name]) ? answer[name] : []
+
+/** Of the Engine's answer: its list of the folder for no query, else what it has found, with the folders that fit first. */
+export function mentionFileRows(query: string, answer: unknown): FileRow[] {
+  if (!query) {
+    const entries = listOf(answer, 'entries').filter(isRecord)
+    const rows = entries.flatMap(({ path, kind }) => (isOffered(path) ? [{ path, dir: kind === 'directory' }] : []))
+    return rows.slice(0, MENTION_LIMIT)
+  }
+  const files = [...new Set(listOf(answer, 'paths').filter(isOffered))]
+  const wanted = query.replace(/\/+$/, '').toLowerCase()
+  const looksInside = query.endsWith('/') && wanted !== ''
+  const fits = (folder: string) => (looksInside ? folder.startsWith(`${wanted}/`) : folder.includes(wanted))
+  const folders = [...new Set(files.flatMap(foldersAbove))].filter(
+    (path) => fits(path.toLowerCase()) && isOffered(path),
+  )
+  const rows = [...folders.map((path) => ({ path, dir: true })), ...files.map((path) => ({ path, dir: false }))]
+  return rows.slice(0, MENTION_LIMIT)
+}
+
+const foldersAbove = (path: string) => [...path.matchAll(/(?<=.)\//g)].map(({ index }) => path.slice(0, index))
+
+/** After a folder comes no space: one types on inside it. */
+export function mentionText(mention: Mention): string {
+  if ('handle' in mention) return `@${mention.handle} `
+  return mention.dir ? fileMention(`${mention.path}/`, null) : `${fileMention(mention.path, null)} `
+}

@@ -1,0 +1,68 @@
+/** The catalog of models that all controls of this page show. */
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import type { HostState } from '#core/records/hostState.ts'
+import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { loadModelCatalog } from '#renderer/foundation/models/catalog.ts'
+import type { Api } from '#renderer/foundation/models/pages.ts'
+import { refreshProviderModels, resetModelRefreshes } from '#renderer/foundation/models/refresh.ts'
+import { type CatalogState, createCatalogStore, noCatalog } from './createCatalogStore.ts'
+
+const POLL_MS = 30_000
+
+const catalogs = createCatalogStore({
+  load: loadModelCatalog,
+  refresh: refreshProviderModels,
+  forgetRefreshes: resetModelRefreshes,
+})
+
+export const ModelCatalogStore = catalogs.store
+export const reloadModelCatalog = catalogs.reload
+
+/** All callers name the scope alike: the last one to bind another would empty the catalog of the rest. */
+export const catalogScope = ({ workspace, account, engine }: HostState): string =>
+  JSON.stringify([workspace, account.person?.id ?? null, engine.source, engine.commit])
+
+let watchers = 0
+
+/**
+ * A caller that isn't enabled sees nothing and disturbs nobody. What nobody watches grows old unnoticed, so the catalog is
+ * dropped with its last watcher; one that takes over in the same moment keeps it.
+ */
+function watch(api: Api, scope: string) {
+  watchers += 1
+  catalogs.bind({ api, scope })
+  const { catalog, loading } = ModelCatalogStore.getState().shown
+  if (!catalog && !loading) void reloadModelCatalog(api, true)
+  const stopFollowing = followConfig(() => void catalogs.configChanged(api))
+  return () => {
+    stopFollowing()
+    watchers -= 1
+    queueMicrotask(() => {
+      if (watchers === 0) catalogs.bind(null)
+    })
+  }
+}
+
+function keepFresh(api: Api) {
+  const ask = (refresh: boolean) => () => {
+    if (document.visibilityState === 'visible') void reloadModelCatalog(api, refresh)
+  }
+  const timer = setInterval(ask(false), POLL_MS)
+  const ended = new AbortController()
+  addEventListener('focus', ask(true), { signal: ended.signal })
+  document.addEventListener('visibilitychange', ask(true), { signal: ended.signal })
+  return () => {
+    clearInterval(timer)
+    ended.abort()
+  }
+}
+
+/** `poll` is for while the person looks at the list. */
+export function useModelCatalog(api: Api, enabled: boolean, poll = false, scope = ''): CatalogState {
+  useEffect(() => (enabled ? watch(api, scope) : undefined), [api, enabled, scope])
+  useEffect(() => (enabled && poll ? keepFresh(api) : undefined), [api, enabled, poll])
+  return useStore(ModelCatalogStore, ({ binding, shown }) =>
+    enabled && binding?.api === api && binding.scope === scope ? shown : noCatalog,
+  )
+}
