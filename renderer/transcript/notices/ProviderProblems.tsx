@@ -1,0 +1,149 @@
+/** When the model's provider doesn't answer: a line while the Engine tries again, a card once that is up to the person. */
+import { memo, type ReactNode } from 'react'
+import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
+import { navigateTo } from '#renderer/foundation/routes/navigation.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { WarningIcon } from '#renderer/kit/icons/icons.ts'
+import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
+import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import type { ProviderTroubleKind, RetryLine } from '#renderer/transcript/cells/statusLines.ts'
+import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
+import { SetupCommandBar } from '#renderer/transcript/setup/SetupCommandBar.tsx'
+import { useCanOpenTerminalHere } from '#renderer/transcript/setup/useCanOpenTerminalHere.ts'
+import { ActionButton, type NoticeAction, type RunAction } from './ActionButton.tsx'
+import styles from './notices.module.css'
+import { retryWaitText } from './readings.ts'
+
+const PROVIDER_TROUBLE_KEYS: Record<ProviderTroubleKind, TextKey> = {
+  key: 'provider.key_refused',
+  access: 'provider.no_access',
+  limited: 'provider.limited',
+  busy: 'provider.busy',
+  dropped: 'provider.dropped',
+}
+
+interface ProblemAction extends NoticeAction {
+  id: 'retry' | 'models'
+  again?: boolean
+}
+
+type OnRetry = RunAction | null | undefined
+
+export const openModelsPage: RunAction = async () => void navigateTo({ kind: 'customize', page: 'models' })
+
+// Each is a list: one action, or none where it isn't offered.
+const modelsAction = (): ProblemAction[] =>
+  isFilled(CustomizeSlot) ? [{ id: 'models', label: translate('models.action.open'), run: openModelsPage }] : []
+
+const retryAction = (run: OnRetry, label: TextKey = 'action.try_again'): ProblemAction[] =>
+  run ? [{ id: 'retry', label: translate(label), run, again: true }] : []
+
+const drawAction = (action: ProblemAction, isFirst: boolean) => (
+  <ActionButton
+    key={action.id}
+    action={action}
+    variant={isFirst ? 'glass' : 'ghost'}
+    data-provider-action={action.id}
+    data-retry-again={action.again ? '' : undefined}
+  />
+)
+
+interface ProviderTroubleProps {
+  kind: ProviderTroubleKind | 'unreachable'
+  text: string
+  detail: string
+  actions: readonly ProblemAction[]
+}
+
+export function ProviderTrouble({ kind, text, detail, actions }: ProviderTroubleProps): ReactNode {
+  const canTerminal = useCanOpenTerminalHere()
+  const setup = findSetupCommand(detail) ?? findSetupCommand(text)
+  const mark = kind === 'unreachable' ? { 'data-retry': 'gave-up' } : { 'data-provider-problem': kind }
+  return (
+    <div role="alert" className={joinClasses('card', styles.card, styles.trouble)} {...mark}>
+      <div className={styles.troubleHead}>
+        <WarningIcon size={16} />
+        <p>{text}</p>
+        {actions.length > 0 && <div>{actions.map((action, at) => drawAction(action, at === 0))}</div>}
+      </div>
+      {setup && <SetupCommandBar setup={setup} canTerminal={canTerminal} compact />}
+      <CollapsibleSection title={translate('question.details')} headingLevel={4} flush className={styles.details}>
+        <pre>{redactCredentials(detail)}</pre>
+      </CollapsibleSection>
+    </div>
+  )
+}
+
+interface ProviderProblemRowProps {
+  trouble: ProviderTroubleKind
+  detail: string
+  onRetry?: OnRetry
+}
+
+export const ProviderProblemRow = memo(function ProviderProblemRow(props: ProviderProblemRowProps): ReactNode {
+  const { trouble, detail, onRetry } = props
+  useLocale()
+  const retry = retryAction(onRetry, trouble === 'dropped' ? 'action.continue' : 'action.try_again')
+  // Trying again won't help until something about key or account has changed.
+  const actions =
+    trouble === 'key' || trouble === 'access' ? [...modelsAction(), ...retry] : [...retry, ...modelsAction()]
+  return (
+    <ProviderTrouble
+      kind={trouble}
+      text={translate(PROVIDER_TROUBLE_KEYS[trouble])}
+      detail={detail}
+      actions={actions}
+    />
+  )
+})
+
+interface RetryNoticeProps {
+  gaveUp: boolean
+  lines: readonly string[]
+  latest: RetryLine | null
+  /** When `latest` was said. */
+  at: string | null
+  onRetry?: OnRetry
+}
+
+export const RetryNotice = memo(function RetryNotice({
+  gaveUp,
+  lines,
+  latest,
+  at,
+  onRetry,
+}: RetryNoticeProps): ReactNode {
+  useLocale()
+  const cause = latest?.cause ?? null
+  const now = useLiveClock(!gaveUp && cause !== null && latest?.waitMs !== null)
+  const models = cause ? modelsAction() : []
+
+  if (gaveUp) {
+    const isLimited = cause === 'limited'
+    return (
+      <ProviderTrouble
+        kind={isLimited ? 'limited' : 'unreachable'}
+        text={translate(isLimited ? 'provider.limited' : 'transcript.unreachable')}
+        detail={lines.join('\n')}
+        actions={[...retryAction(onRetry), ...models]}
+      />
+    )
+  }
+  // Not live: a screen reader would say every second of the countdown.
+  return (
+    <div role="status" aria-live="off" className={styles.retry} data-retry={cause ?? 'reconnecting'}>
+      <StatusLine
+        state="running"
+        word={latest ? retryWaitText(latest, at, now) : translate('transcript.reconnecting')}
+        multiline
+      />
+      {models.map((action) => drawAction(action, false))}
+    </div>
+  )
+})

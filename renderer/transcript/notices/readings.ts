@@ -1,0 +1,67 @@
+/** What the status line reads off a conversation: what the person must do, and what a running turn is at. */
+import { formatDuration } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { approvalView } from '#renderer/foundation/thread/approval-view.ts'
+import { isQuestionItem } from '#renderer/foundation/thread/questions.ts'
+import { liveLabel } from '#renderer/foundation/thread/receipts-steps.ts'
+import { isLive } from '#renderer/foundation/thread/tools.ts'
+import type { ThreadState, ThreadView } from '#renderer/foundation/thread/types.ts'
+import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import { parseRetryLine, type RetryLine } from '#renderer/transcript/cells/statusLines.ts'
+
+export interface NeedsYouSummary {
+  kind: 'approval' | 'answer'
+  what: string | null
+  /** Milliseconds since the epoch. */
+  since: number | null
+}
+
+export function entryTime({ entries }: ThreadState, { id }: { id: string }): number | null {
+  const entry = entries.get(id)
+  const time = entry && 'at' in entry && entry.at ? new Date(entry.at).getTime() : Number.NaN
+  return Number.isFinite(time) ? time : null
+}
+
+export function needsYouSummary(
+  { needsYou, transcript }: ThreadView,
+  state: ThreadState,
+  asksQuestion: (item: EngineItem) => boolean = isQuestionItem,
+): NeedsYouSummary | null {
+  if (needsYou?.approvalId) {
+    const approval = state.approvals.get(needsYou.approvalId)
+    const isCommand = approval && approvalView(state, approval).command?.trim()
+    const what = translate(isCommand ? 'statusline.approve_command' : 'statusline.approve_action')
+    return { kind: 'approval', what, since: needsYou.since }
+  }
+  const asking = transcript.findLast((row) => row.kind === 'tool' && isLive(row.item) && asksQuestion(row.item))
+  if (asking || needsYou?.questionId) {
+    const since = needsYou?.since ?? (asking ? entryTime(state, asking) : null)
+    return { kind: 'answer', what: translate('statusline.answer_question'), since }
+  }
+  return needsYou?.agentKey ? { kind: 'answer', what: needsYou.what || null, since: needsYou.since } : null
+}
+
+/** Counts down in whole seconds; one that has begun counts in full. */
+export function retryWaitText({ cause, waitMs }: RetryLine, at: string | null | undefined, now: number): string {
+  const start = Date.parse(at ?? '')
+  if (!cause || waitMs === null || Number.isNaN(start)) return translate('transcript.reconnecting')
+  const secondsLeft = Math.max(0, Math.ceil((start + waitMs - now) / 1000))
+  return translate(`provider.${cause}_wait`, { time: formatDuration(secondsLeft * 1000) })
+}
+
+/** "Thinking…", "Reading notes.md…", or how long until the next try. */
+export function turnCaption({ transcript }: ThreadView, activeTurnId: string | null, now = Date.now()): string | null {
+  if (!activeTurnId) return null
+  for (let at = transcript.length - 1; at >= 0; at--) {
+    const row = transcript[at]!
+    if (row.kind === 'reasoning' && row.streaming) return translate('transcript.live.thinking')
+    if (row.kind !== 'tool') continue
+    const { item } = row
+    const retry = item.kind === 'status' ? parseRetryLine(item.summary) : null
+    const isWaiting = retry?.transport && retry.phase === 'attempt' && at === transcript.length - 1
+    if (isWaiting) return retryWaitText(retry, item.started_at, now)
+    const label = !retry && item.status === 'in_progress' && liveLabel(item)
+    if (label) return label
+  }
+  return null
+}

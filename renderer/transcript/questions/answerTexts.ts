@@ -1,0 +1,22 @@
+import { formatClockTime, type Moment } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { buildAnswers } from '#renderer/foundation/thread/questions.ts'
+import type { UserQuestion } from '#renderer/foundation/thread/types.ts'
+import type { Picks } from './picksCache.ts'
+import type { QuestionForm } from './useQuestionForm.ts'
+
+/** What the person answered, in the words they saw or typed. None for a question that they skipped. */
+export const chosenTexts = (question: UserQuestion, picks: Picks): string[] =>
+  buildAnswers([question], picks)
+    .filter(({ kind }) => kind !== 'skipped')
+    .map(({ label, value }) => question.options.find((option) => option.label === label)?.text ?? value)
+
+export function questionStatusText(form: QuestionForm, mayAnswer: boolean, at: Moment | null): string {
+  const { questions, picks, looksAnswered, delivered, isOpen } = form
+  if (isOpen) return translate(mayAnswer ? 'question.needs' : 'question.waiting')
+  if (!looksAnswered) return translate('question.not_answered')
+  const time = formatClockTime(at)
+  if (!delivered || !picks.size) return translate('question.answered', { time })
+  const answer = questions.flatMap((question) => chosenTexts(question, picks)).join(', ')
+  return answer ? translate('question.you_chose', { answer, time }) : translate('question.skipped_at', { time })
+}

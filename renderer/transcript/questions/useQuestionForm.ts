@@ -1,0 +1,106 @@
+/** A set of questions on its way to an answer: what is picked, whether it can be sent, and what came of it. */
+import { useEffect, useRef, useState } from 'react'
+import {
+  buildAnswers,
+  EMPTY_DRAFT,
+  isDraftAnswered,
+  setOtherText,
+  toggleChoice,
+} from '#renderer/foundation/thread/questions.ts'
+import type {
+  AnswerDraft,
+  CommandOutcome,
+  QuestionAsk,
+  ThreadCommands,
+  UserQuestion,
+} from '#renderer/foundation/thread/types.ts'
+import { type Answering, keepPicks, keptPicks, type Picks } from './picksCache.ts'
+
+export type QuestionCommands = Pick<ThreadCommands, 'answerQuestion'>
+export type QuestionForm = ReturnType<typeof useQuestionForm>
+
+const SKIPPED: AnswerDraft = { choices: [], other: null, skipped: true }
+
+export function useQuestionForm(key: string, ask: QuestionAsk, commands: QuestionCommands, mayAnswer: boolean) {
+  const { inputId, round } = ask
+  const [answering, setAnswering] = useState<Answering>(() => keptPicks(key))
+  const [sending, setSending] = useState(false)
+  // What was said about one round doesn't hold for the next.
+  const [said, setSaid] = useState<{ round: number; outcome: CommandOutcome } | null>(null)
+  const isUnderWay = useRef(false)
+
+  const { picks, sentRound, delivered } = answering
+  const questions = ask.questions.length ? ask.questions : keptPicks(key).questions
+  useEffect(() => keepPicks(key, { ...answering, questions }))
+
+  const isWaiting = ask.state === 'waiting'
+  const isSent = sentRound !== null && (!ask.problem || round === sentRound)
+  const isOpen = isWaiting && !isSent
+  const canAnswer = isOpen && mayAnswer && inputId !== null
+  const isSingle = questions.length === 1 && !questions[0]?.multi
+  const outcome = said?.round === round ? said.outcome : null
+
+  const pickOf = (question: UserQuestion) => picks.get(question.id) ?? EMPTY_DRAFT
+  const areAnswered = (all: Picks) =>
+    questions.length > 0 && questions.every((question) => isDraftAnswered(question, all.get(question.id)))
+
+  async function send(request: () => Promise<CommandOutcome>) {
+    if (isUnderWay.current) return
+    isUnderWay.current = true
+    setSending(true)
+    setSaid(null)
+    const outcome = await request().finally(() => {
+      isUnderWay.current = false
+      setSending(false)
+    })
+    if (outcome.kind !== 'sent') setSaid({ round, outcome })
+    if (outcome.kind !== 'sent' && outcome.kind !== 'already') return
+    const taken = { sentRound: round, delivered: outcome.kind === 'sent' }
+    setAnswering((before) => ({ ...before, ...taken }))
+    // The card may have scrolled out of view meanwhile.
+    keepPicks(key, { ...keptPicks(key), ...taken })
+  }
+
+  function submit(all = picks) {
+    if (canAnswer && areAnswered(all)) void send(() => commands.answerQuestion(inputId, buildAnswers(questions, all)))
+  }
+
+  /** Answers all picks as they then are; null when nothing may change. */
+  function pick(question: UserQuestion, draft: AnswerDraft): Picks | null {
+    if (!canAnswer || isUnderWay.current) return null
+    const next = new Map(picks).set(question.id, draft)
+    setAnswering((before) => ({ ...before, picks: next }))
+    // Trying again would send what was picked before.
+    setSaid(null)
+    return next
+  }
+
+  /** A single question needs no button: what is picked is the answer. */
+  function settle(question: UserQuestion, draft: AnswerDraft) {
+    const next = pick(question, draft)
+    if (next && isSingle) submit(next)
+  }
+
+  const retry = outcome?.kind === 'not_sent' && canAnswer ? outcome.retry : undefined
+
+  return {
+    questions,
+    picks,
+    pickOf,
+    delivered,
+    sending,
+    isOpen,
+    canAnswer,
+    isSingle,
+    looksAnswered: ask.state === 'answered' || (isWaiting && isSent),
+    isComplete: areAnswered(picks),
+    problem: outcome?.message ?? (canAnswer ? ask.problem : null),
+    retry: retry && (() => void send(retry)),
+    submit: () => submit(),
+    choose: (question: UserQuestion, label: string) =>
+      settle(question, toggleChoice(question, pickOf(question), label)),
+    skip: (question: UserQuestion) => settle(question, SKIPPED),
+    type: (question: UserQuestion, text: string | null) =>
+      void pick(question, setOtherText(question, pickOf(question), text)),
+  }
+}

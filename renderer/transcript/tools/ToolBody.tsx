@@ -1,0 +1,90 @@
+/** What hangs under a call's line. Folded, that is only what the person shouldn't have to look for. */
+import type { ReactNode } from 'react'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { execState } from '#renderer/foundation/thread/receipts.ts'
+import { isLive, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
+import type { ToolRow } from '#renderer/foundation/thread/types.ts'
+import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
+import { useThreadScopedState } from '#renderer/transcript/messages/rowState.ts'
+import { ResearchBlocks } from '#renderer/transcript/slots.ts'
+import { firstOutputLine, needsAppSetup } from '#renderer/transcript/toolFacts/toolFacts.ts'
+import { StoppedByReview } from './AutoReviewBlockView.tsx'
+import { ComputerUseGuidance } from './ComputerUseGuidance.tsx'
+import { Chevron } from './pieces.tsx'
+import { ConnectorResultCard, McpAppFrame, ToolChangesView, ToolMediaList, VuzezCard } from './slots.ts'
+import { ToolDetails } from './ToolDetails.tsx'
+import styles from './tools.module.css'
+import type { ToolApp } from './useToolApp.ts'
+
+interface ToolBodyProps {
+  row: ToolRow
+  /** These three are free of secrets. */
+  label: string
+  command: string | null
+  detail: string | null
+  app: ToolApp | null
+  threadId: string | null
+  expanded: boolean
+  running: boolean
+}
+
+export function ToolBody({ row, label, command, detail, app, threadId, expanded, running }: ToolBodyProps): ReactNode {
+  const { item, receipt, card, blocks, autoReviewBlock } = row
+  const shows = expanded || running
+  const vuzezCard = isFilled(VuzezCard) && vuzezCardOf(item)
+  const errorLine = !shows && detail && execState(item).state === 'failed' && firstOutputLine(detail)
+  return (
+    <div className={styles.under}>
+      {shows && command && (
+        <pre className={styles.command} data-tool-command="">
+          {command}
+        </pre>
+      )}
+      <ToolMediaList item={item} expanded={expanded} />
+      {app?.isInline && <McpAppFrame {...app.call} displayMode="inline" onPin={app.open} />}
+      {card && <ConnectorResultCard card={card} />}
+      {vuzezCard && <VuzezCard card={vuzezCard} item={item} />}
+      {blocks && <ResearchBlocks blocks={blocks} compact={!expanded} />}
+      {shows && detail && (
+        <div className={styles.output} data-tail={running || receipt.preview.mode === 'tail' ? '' : undefined}>
+          <pre data-tool-output="">{detail}</pre>
+        </div>
+      )}
+      {errorLine && (
+        <p className={styles.errorLine} data-tool-error-inline="">
+          {errorLine}
+        </p>
+      )}
+      {needsAppSetup(item) && <ComputerUseGuidance />}
+      {autoReviewBlock && <StoppedByReview block={autoReviewBlock} />}
+      {isFilled(ToolChangesView) && threadId && <Changes row={row} threadId={threadId} expanded={expanded} />}
+      {expanded && <ToolDetails item={item} label={label} detail={detail} />}
+    </div>
+  )
+}
+
+/** The files that the call changed. Of a write they are the point; of a command, something to ask for. */
+function Changes({ row: { item }, threadId, expanded }: { row: ToolRow; threadId: string; expanded: boolean }) {
+  const api = useHost(({ api }) => api)
+  const category = toolCategory(item)
+  const [open, setOpen] = useThreadScopedState(threadId, category === 'write')
+  const useId = toolUseId(item)
+  if (!expanded || !useId || isLive(item) || (category !== 'write' && category !== 'run')) return null
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.more}
+        aria-expanded={open}
+        data-tool-changes=""
+        onClick={() => setOpen(!open)}
+      >
+        <Chevron />
+        {translate('tool.changes')}
+      </button>
+      {open && <ToolChangesView api={api} threadId={threadId} turnId={item.turn_id} toolUseId={useId} />}
+    </>
+  )
+}

@@ -1,0 +1,34 @@
+/** What a call's row shows of things that others bring. Until they do, nothing stands in their place. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { HostState } from '#core/records/hostState.ts'
+import { componentSlot, slot } from '#renderer/foundation/slots.ts'
+import type { McpResultCard } from '#renderer/foundation/thread/types.ts'
+import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { WorkPaneAppFrame } from '#renderer/shell/stores/workPane.ts'
+import type { VuzezCardRecord } from '#renderer/transcript/cardRecords/cards.ts'
+
+/** The pictures, sounds and films that the call has made. */
+export const ToolMediaList = componentSlot<{ item: EngineItem; expanded: boolean }>()
+export const ConnectorResultCard = componentSlot<{ card: McpResultCard }>()
+/** `item` has the whole of a document that the card holds only the beginning of. */
+export const VuzezCard = componentSlot<{ card: VuzezCardRecord; item?: EngineItem }>()
+export const ToolChangesView = componentSlot<{ api: HostApi; threadId: string; turnId: string; toolUseId: string }>()
+
+// Tools that bring an app of their own -----------------------------------------------------------------------------------
+
+export interface McpAppBinding {
+  server: string
+  resourceUri: string
+  title: string
+  /** Where the app wants to be shown: 'inline', 'aux_pane'. */
+  entrypoints: readonly { type: string }[]
+}
+
+export type McpAppCall = Pick<WorkPaneAppFrame, 'toolInput' | 'toolResult' | 'cancelled'> & { binding: McpAppBinding }
+
+/** A hook. */
+export const useMcpAppBinding = slot((_toolName: string | null): McpAppBinding | null => null)
+export const mcpAppScopeKey = slot((_state: HostState): string => '')
+export const mcpToolInput = slot((_item: EngineItem): object => ({}))
+export const mcpAppToolResult = slot((_item: EngineItem): unknown => null)
+export const McpAppFrame = componentSlot<McpAppCall & { displayMode: 'inline'; onPin?: (() => void) | undefined }>()
