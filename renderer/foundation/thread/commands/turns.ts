@@ -3,7 +3,7 @@ import type { MessageImage } from '#core/records/images.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { codeOf, explainRefusal, isDone, isStaleMembership } from '#renderer/foundation/failure/failure.ts'
-import { requestWithRetry, type Road } from '#renderer/foundation/failure/requestWithRetry.ts'
+import { requestWithRetry, type Road, type Settled } from '#renderer/foundation/failure/requestWithRetry.ts'
 import type {
   CommandOutcome,
   FileRef,
@@ -52,6 +52,9 @@ export async function findSentTurn(road: Road, threadId: string, key: OperationK
   return turn?.thread_id === threadId ? { turnId: turn.id } : 'unknown'
 }
 
+/** An answer mostly follows its turn within a moment. Only later is it worth asking whose turn that is. */
+const answerGraceMs = 1000
+
 const awayCodes = ['session_computer_unavailable', 'session_computer_changed', 'computer_vm_preserving']
 
 export function createTurnCommands(frame: Frame) {
@@ -76,13 +79,35 @@ export function createTurnCommands(frame: Frame) {
     return frame.operate({ kind: 'turn', request: { prompt, operation_key: key, ...files, ...choice } }, key)
   }
 
+  /** An answer can get lost on its way back while the turn shows already. Then nobody should wait for it. */
+  function unlessTurnShows(key: OperationKey, sending: Promise<Settled>) {
+    return new Promise<Settled | { turnId: string }>((done, failed) => {
+      let cancelAsking = () => {}
+      const ask = async () => {
+        const found = await findSentTurn(frame, threadId, key)
+        if (typeof found === 'object') done(found)
+      }
+      const off = store.subscribe(({ turns }, before) => {
+        if (turns.size <= before.turns.size) return
+        cancelAsking()
+        cancelAsking = frame.clock.after(answerGraceMs, () => void ask())
+      })
+      void sending.then(done, failed).finally(() => {
+        off()
+        cancelAsking()
+      })
+    })
+  }
+
   async function send(message: Message, before: Before): Promise<CommandOutcome> {
     const { resumed, doubtful, restored } = before
     const retry = () => send(message, { resumed: true, doubtful })
     const unconfirmed = ending('not_sent', 'composer.unconfirmed', () =>
       send(message, { resumed: true, doubtful: true }),
     )
-    const settled = await frame.send(() => requestFor(message))
+    const sending = frame.send(() => requestFor(message))
+    const settled = await (isShared ? sending : unlessTurnShows(message.key, sending))
+    if ('turnId' in settled) return { kind: 'sent', message: null, ...settled }
     const { answer, tries } = settled
     if (!answer) {
       if (doubtful || !settled.untouched) return unconfirmed

@@ -1,0 +1,41 @@
+/** Sending to a shared conversation. The platform queues behind a running turn by itself. */
+import { loadPlatformModelProviders, validatePlatformRoute } from '#renderer/composer/models/platformProviders.ts'
+import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import { refusal } from './delivery.ts'
+import { ensureModelKey, rememberRoute, routeOf } from './slots.ts'
+import type { OutboxParts } from './types.ts'
+
+const keyProblems = {
+  gone: 'cloud_key.computer_gone',
+  unconfirmed: 'cloud_key.unconfirmed',
+  cancelled: 'cloud_key.cancelled',
+  failed: 'cloud_key.check_failed',
+} as const
+
+export async function sendShared(parts: OutboxParts, text: string, draft: PreparedDraft): Promise<ComposerResult> {
+  const { id, person, scope, session, host, rights } = parts
+  const { commands, store } = session
+  const { api, state } = host.getState()
+  if (!rights().solo) return sendCloudDraft(api, person, id, commands, text, draft)
+
+  // Whoever is alone there chooses the model, and the account's models may have changed since.
+  const { incarnation } = state.account
+  const chosen = routeOf(scope)
+  let route = chosen
+  if (chosen?.reasoning_effort && person !== null) {
+    const providers = await loadPlatformModelProviders(api, person, incarnation).catch(() => null)
+    if (!providers || providers.failed) return refusal('cloud_key.check_failed')
+    route = validatePlatformRoute(chosen, providers.rows)
+    if (!route) return refusal('settings.choose_model')
+    if (!route.reasoning_effort && routeOf(scope) === chosen) rememberRoute(scope, route)
+  }
+  const { reasoning_effort: effort, ...model } = { ...route }
+  if (store.getState().activeTurnId === null) {
+    const key = await ensureModelKey(commands, model)
+    if (key !== 'ready') return refusal(keyProblems[key])
+  }
+  const { account } = host.getState().state
+  if ((account.person?.id ?? null) !== person || account.incarnation !== incarnation) return refusal('outcome.not_sent')
+  return sendCloudDraft(api, person, id, commands, text, draft, effort, model)
+}

@@ -1,0 +1,61 @@
+/** Handing a message to the Engine, and knowing that it works on it before the conversation says so. */
+import type { MessageImage } from '#core/records/images.ts'
+import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { findSentTurn } from '#renderer/foundation/thread/commands/turns.ts'
+import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import type { OutboxParts } from './types.ts'
+
+export interface Message {
+  text: string
+  images: readonly MessageImage[]
+  key: OperationKey
+}
+
+export type Delivery = ReturnType<typeof createDelivery>
+
+const unfinished = ['queued', 'in_progress', 'running']
+
+export const isTaken = ({ kind }: CommandOutcome): boolean => kind === 'sent' || kind === 'queued'
+
+export const refusal = (key: TextKey): ComposerResult => ({ kind: 'error', message: translate(key) })
+
+/** Nobody knows whether the words have arrived. */
+export const isUnconfirmed = (ending: { message: string | null } | null): boolean =>
+  ending?.message === translate('composer.unconfirmed')
+
+export function createDelivery({ person, session, host, clock, isAgent }: OutboxParts) {
+  const { store, commands } = session
+  const { threadId } = store.getState()
+  /** The turn that the last message began. */
+  let begun: string | null = null
+
+  /** Which turn a key has begun: see `findSentTurn`. */
+  async function find(key: OperationKey) {
+    const found = await findSentTurn({ host: host.getState().api, clock }, threadId, key)
+    if (typeof found === 'object') begun = found.turnId
+    return found
+  }
+
+  async function attempt(run: () => Promise<CommandOutcome>): Promise<CommandOutcome> {
+    const outcome = await run()
+    if (outcome.kind === 'sent') begun = outcome.turnId ?? null
+    const { retry } = outcome
+    return retry ? { ...outcome, retry: () => attempt(retry) } : outcome
+  }
+
+  return {
+    find,
+    send({ text, images, key }: Message): Promise<CommandOutcome> {
+      const effort = isAgent() ? null : effortFor(person, threadId)
+      return attempt(() => commands.sendMessage(text, effort, null, images, key))
+    },
+    /** A turn runs, or has been begun and will be told of in a moment. */
+    isBusy(): boolean {
+      const { activeTurnId, turns } = store.getState()
+      return activeTurnId !== null || (begun !== null && unfinished.includes(turns.get(begun)?.status ?? 'queued'))
+    },
+  }
+}

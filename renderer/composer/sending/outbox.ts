@@ -1,0 +1,161 @@
+/**
+ * Every message to an open conversation leaves through its outbox, which decides whether it is sent, queued, or said
+ * into the running turn. An answer of ok means that the words are safe somewhere else; with any other the composer keeps
+ * them. The outbox needs no view: a queue goes on while the person reads another conversation.
+ */
+import { createStore } from 'zustand/vanilla'
+import type { MessageImage } from '#core/records/images.ts'
+import type { Off } from '#core/signal.ts'
+import {
+  type ComposerResult,
+  composerOutcome,
+  draftScope,
+  type PreparedDraft,
+} from '#renderer/foundation/kept/drafts.ts'
+import { dequeue, move, queueStore } from '#renderer/foundation/kept/queues.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
+import { sendShared } from './cloudSend.ts'
+import { createDelivery, type Message, refusal } from './delivery.ts'
+import { createDoubts } from './doubts.ts'
+import { awaitsAnswer, createDrain } from './drain.ts'
+import { createStop } from './stop.ts'
+import { createTakeBack } from './takeBack.ts'
+import type { OutboxNeeds, OutboxParts, OutboxState, Stage } from './types.ts'
+
+export type Outbox = ReturnType<typeof createOutbox>
+
+const ok: ComposerResult = { kind: 'ok' }
+
+export function createOutbox(needs: OutboxNeeds) {
+  const { id, person, session, host, rights, isAgent, toast, flush } = needs
+  const scope = draftScope(person, id)
+  const queue = queueStore(scope)
+  const status = createStore<OutboxState>(() => ({ leaving: [], stoppingTurn: null, stopFailure: null }))
+  let stage: Stage | null = null
+
+  const saveQueue = () => flush(`queue:${scope}`)
+  const parts: OutboxParts = {
+    ...needs,
+    scope,
+    queue,
+    status,
+    saveQueue,
+    inDoubt: new Set(),
+    unsaved: new Set(),
+    stage: () => stage,
+  }
+  const delivery = createDelivery(parts)
+  const doubts = createDoubts(parts, delivery)
+  const drain = createDrain(parts, delivery)
+  const takeBack = createTakeBack(parts)
+  const interrupt = createStop(parts)
+
+  const mustWait = () => delivery.isBusy() || queue.getState().items.length > 0
+
+  /** Runs `go` unless the draft repeats a message that arrived after all, or may have. */
+  async function unlessRepeated(draft: PreparedDraft, go: () => Promise<ComposerResult>): Promise<ComposerResult> {
+    const verdict = await doubts.judge(draft, !mustWait())
+    if (verdict === 'send') return go()
+    if (verdict === 'unconfirmed') return refusal('composer.unconfirmed')
+    // Shortened, the draft holds what was added since: that is for the person to send.
+    return verdict === 'arrived' ? ok : { kind: 'error', message: null }
+  }
+
+  /** Behind whatever runs or waits; else at once. */
+  async function sendInOrder({ text, images, key }: Message): Promise<ComposerResult> {
+    if (mustWait()) return drain.add({ id: key, text, images: [...images] })
+    return composerOutcome(await delivery.send({ text, images, key }))
+  }
+
+  async function send(text: string, images: readonly MessageImage[], draft: PreparedDraft): Promise<ComposerResult> {
+    stage?.follow()
+    if (rights().shared) return sendShared(parts, text, draft)
+    if (isAgent() && images.length > 0) {
+      toast(translate('composer.attachments_agent'))
+      return refusal('composer.attachments_agent')
+    }
+    return unlessRepeated(draft, () => sendInOrder({ text, images, key: draft.operationKey }))
+  }
+
+  async function steerResult(outcome: CommandOutcome, message: Message): Promise<ComposerResult> {
+    const { kind, retry } = outcome
+    if (kind === 'delivered') return ok
+    if (kind === 'no_turn') {
+      doubts.noteSteer(null)
+      return composerOutcome(await delivery.send(message))
+    }
+    const again = kind === 'not_sent' && retry && { retry: async () => steerResult(await retry(), message) }
+    return { kind: 'error', message: outcome.message, ...again }
+  }
+
+  /** An agent from outside hears nothing while it works: it is stopped, and the words are its next message. */
+  async function queueThenInterrupt({ text, key }: Message): Promise<ComposerResult> {
+    const queued = await drain.add({ id: key, text, images: [] })
+    // Its turn may have ended meanwhile, and the one that runs now be the message's own.
+    const waits = () => queue.getState().items.some(({ id }) => id === key) && !status.getState().leaving.includes(key)
+    if (queued.kind === 'error' || !waits()) return queued
+    const { kind, message } = await interrupt()
+    if (kind === 'interrupting' || kind === 'no_turn' || !waits()) return ok
+    dequeue(queue, key)
+    await saveQueue()
+    return { kind: 'error', message: message ?? translate('actions.not_done') }
+  }
+
+  const steer = (text: string, draft: PreparedDraft): Promise<ComposerResult> =>
+    unlessRepeated(draft, async () => {
+      const message = { text, images: [], key: draft.operationKey }
+      if (!isAgent() && awaitsAnswer(session.store.getState())) {
+        return drain.add({ id: message.key, text, images: [], afterAnswer: true })
+      }
+      stage?.follow()
+      if (isAgent()) return queueThenInterrupt(message)
+      doubts.noteSteer(message.key)
+      return steerResult(await session.commands.steer(text), message)
+    })
+
+  return {
+    queue,
+    status,
+    send,
+    steer,
+    /** For words that aren't a draft's, but a button's. */
+    deliver: delivery.send,
+    /** What waits goes back into the composer, so that nothing is sent after a stop. */
+    stop: () => interrupt(takeBack.beforeStop),
+    steerQueued: drain.steerQueued,
+    /** Enter on an empty composer: all that waits, or only the first, goes into the running turn. */
+    steerWaiting: (all: boolean) => drain.steerQueued(queue.getState().items.slice(0, all ? undefined : 1)),
+    tryAgain: drain.tryAgain,
+    move: (item: string, offset: number) => move(queue, item, offset),
+    edit: takeBack.edit,
+    remove: takeBack.remove,
+    stash: takeBack.stash,
+
+    show(view: Stage): Off {
+      stage = view
+      takeBack.droppedSteers()
+      return () => {
+        if (stage === view) stage = null
+      }
+    },
+
+    start(): Off {
+      const ends = [
+        session.store.subscribe(({ sentSteers }, before) => {
+          if (sentSteers !== before.sentSteers) takeBack.droppedSteers()
+          drain.look()
+        }),
+        queue.subscribe(drain.look),
+        status.subscribe(drain.look),
+        host.subscribe(drain.look),
+        rights().shared ? null : doubts.start(),
+      ]
+      takeBack.droppedSteers()
+      drain.look()
+      return () => {
+        for (const end of ends) end?.()
+      }
+    },
+  }
+}

@@ -1,0 +1,57 @@
+/** One outbox for each conversation that was shown. It works on until the conversation leaves the window's list. */
+import { useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
+import type { StoreApi } from 'zustand/vanilla'
+import { systemClock } from '#core/clock.ts'
+import { flushRecord } from '#renderer/foundation/kept/records.ts'
+import { HostContext, type HostView, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import type { RosterEntry, SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import { createOutbox, type Outbox } from './outbox.ts'
+import { isAgentConversation, rightsOf } from './rights.ts'
+import { toast } from './toast.ts'
+
+interface Kept {
+  person: string | null
+  outbox: Outbox
+  /** Once is enough; it ends by itself. */
+  start(): void
+}
+
+const kept = new WeakMap<RosterEntry, Kept>()
+
+const personOf = ({ state }: HostView) => state.account.person?.id ?? null
+
+function keptFor(registry: SessionRoster, host: StoreApi<HostView>, entry: RosterEntry, person: string | null): Kept {
+  const known = kept.get(entry)
+  if (known?.person === person) return known
+
+  const { id } = entry.meta
+  const outbox = createOutbox({
+    ...{ id, person, host, toast, session: entry.conv, clock: systemClock, flush: flushRecord },
+    rights: () => rightsOf(entry.conv.store.getState(), entry.meta),
+    isAgent: () => isAgentConversation(entry.conv.store.getState(), entry.meta),
+  })
+  let isRunning = false
+  function start() {
+    if (isRunning) return
+    isRunning = true
+    const endIfOver = () => {
+      if (registry.get(id) === entry && personOf(host.getState()) === person) return
+      isRunning = false
+      for (const end of ends) end()
+    }
+    const ends = [outbox.start(), registry.subscribe(endIfOver), host.subscribe(endIfOver)]
+  }
+  const made = { person, outbox, start }
+  kept.set(entry, made)
+  return made
+}
+
+export function useOutbox(id: string): Outbox | null {
+  const registry = useRegistry()
+  const host = useContext(HostContext)
+  const person = useHost(personOf)
+  const entry = useSyncExternalStore(registry.subscribe, () => registry.get(id))
+  const own = useMemo(() => entry && host && keptFor(registry, host, entry, person), [registry, host, entry, person])
+  useEffect(() => own?.start(), [own])
+  return own?.outbox ?? null
+}

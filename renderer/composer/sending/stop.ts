@@ -1,0 +1,35 @@
+/** Stopping the running turn, and remembering that it was this person who did. */
+import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
+import type { OutboxParts } from './types.ts'
+
+const remembered = 50
+
+/** The turns that this window stopped, oldest first. */
+export const readStoppedTurns = (): readonly string[] => readPrefList('stopped')
+
+const noteStopped = (turn: string) =>
+  changePrefList('stopped', (turns) => [...turns.filter((other) => other !== turn), turn].slice(-remembered))
+
+export function createStop({ session, status }: OutboxParts) {
+  /** `prepare` runs once it is sure that a request leaves. */
+  return async function interrupt(prepare?: () => void): Promise<CommandOutcome> {
+    const turn = session.store.getState().activeTurnId
+    if (turn === null) return { kind: 'no_turn', message: null }
+    if (status.getState().stoppingTurn === turn) return { kind: 'interrupting', message: null }
+
+    status.setState({ stoppingTurn: turn, stopFailure: null })
+    let outcome: CommandOutcome
+    try {
+      prepare?.()
+      outcome = await session.commands.interrupt()
+    } catch {
+      outcome = { kind: 'not_available', message: translate('actions.not_done') }
+    }
+    if (outcome.kind === 'interrupting') noteStopped(turn)
+    if (outcome.message) status.setState({ stopFailure: { turn, message: outcome.message } })
+    if (status.getState().stoppingTurn === turn) status.setState({ stoppingTurn: null })
+    return outcome
+  }
+}

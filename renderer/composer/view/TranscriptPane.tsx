@@ -1,0 +1,104 @@
+/** The transcript, and what its rows may do. All that it hands over but the rows stays the same while a reply grows. */
+import { memo, type Ref, useMemo, useState } from 'react'
+import { useStore } from 'zustand'
+import type { Outbox } from '#renderer/composer/sending/outbox.ts'
+import { readStoppedTurns } from '#renderer/composer/sending/stop.ts'
+import { followStoppedMarks, timeOfEntry, turnOfEntry } from '#renderer/composer/sending/stoppedMarks.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { useConversation } from '#renderer/foundation/state/useConversation.ts'
+import { agentKeyOf } from '#renderer/foundation/thread/agents.ts'
+import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
+import { markAllowedNotRun } from '#renderer/transcript/cells/allowedNotRun.ts'
+import { Transcript } from '#renderer/transcript/list/Transcript.tsx'
+import type { TranscriptHandle, TranscriptProps } from '#renderer/transcript/list/types.ts'
+import type { Facts } from './facts.ts'
+import { askRewind } from './rewind.ts'
+import { RewindDialog } from './slots.ts'
+import type { ThreadActions } from './threadActions.ts'
+import { TranscriptSkeleton } from './TranscriptSkeleton.tsx'
+import styles from './view.module.css'
+
+interface TranscriptPaneProps {
+  facts: Facts
+  outbox: Outbox
+  actions: ThreadActions
+  bandApprovalId: string | null
+  apiRef: Ref<TranscriptHandle>
+}
+
+export const TranscriptPane = memo(function TranscriptPane(props: TranscriptPaneProps) {
+  const { facts, outbox, actions, bandApprovalId, apiRef } = props
+  const { id, threadId, commands, shared, canAnswer } = facts
+  const conversation = useConversation(id)
+  const hooks = useRowHooks(facts, actions)
+  const agentTitle = useAgentTitle(id)
+  const stoppingTurn = useStore(outbox.status, ({ stoppingTurn }) => stoppingTurn)
+  const stoppedByMe = useMemo(() => [...readStoppedTurns(), stoppingTurn ?? ''], [stoppingTurn])
+  const [marksOf] = useState(followStoppedMarks)
+  if (!conversation) return null
+
+  const { view, state } = conversation
+  if (!state.hydrated && state.connection.state === 'loading') return <TranscriptSkeleton />
+  return (
+    <div className={styles.transcript}>
+      <Transcript
+        {...{ threadId, commands, shared, canAnswer, bandApprovalId, agentTitle, apiRef }}
+        {...hooks}
+        {...marksOf(state, stoppedByMe)}
+        rows={markAllowedNotRun(view.transcript, state)}
+        approvers={view.overview.sections.approvals.approvers}
+      />
+    </div>
+  )
+})
+
+/** Of the agent that asks for an approval. */
+export function useAgentTitle(id: string): (approval: ApprovalView) => string | null {
+  const registry = useRegistry()
+  return useMemo(
+    () => (approval) => {
+      const state = registry.get(id)?.conv.store.getState()
+      const key = (state && agentKeyOf(state, approval.agentKey)) ?? approval.agentKey
+      return registry.view(id)?.agents.find((agent) => agent.key === key)?.title ?? null
+    },
+    [registry, id],
+  )
+}
+
+function useRowHooks({ id, threadId, shared, owner, isAgent, running }: Facts, actions: ThreadActions) {
+  const registry = useRegistry()
+  const isMutating = useStore(actions.mutating)
+  const canFork = !shared && !isAgent
+  const canRetry = canFork && !running && !isMutating
+
+  const { reads, forks, retries } = useMemo(() => {
+    const state = () => registry.get(id)?.conv.store.getState()
+    const atTurn = (entry: string, act: (turn: string) => unknown) => {
+      const turn = turnOfEntry(state()?.entries.get(entry))
+      return turn === null ? null : () => act(turn)
+    }
+    return {
+      reads: {
+        at: (entry) => timeOfEntry(state()?.entries.get(entry)),
+        isMine: ({ you, author }) => you || (!shared && !author),
+        mayStop({ key }) {
+          const agent = state()?.agents.get(key)
+          const requester = agent?.dispatch?.requester ?? agent?.requester
+          return owner || (Boolean(requester) && requester?.id === state()?.me)
+        },
+      } satisfies Partial<TranscriptProps>,
+      forks: { onFork: (entry) => atTurn(entry, actions.forkAt) } satisfies Partial<TranscriptProps>,
+      retries: {
+        onRetry: actions.retry,
+        onRetryWithModel: actions.retryWithModel,
+        onEditMessage: (entry) => atTurn(entry, actions.editFrom),
+        onRewindMessage: isFilled(RewindDialog)
+          ? (entry, text) => atTurn(entry, (turnId) => askRewind({ threadId, turnId, text }))
+          : null,
+      } satisfies Partial<TranscriptProps>,
+    }
+  }, [registry, id, threadId, shared, owner, actions])
+
+  return { ...reads, ...(canFork && forks), ...(canRetry && retries) }
+}

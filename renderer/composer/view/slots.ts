@@ -1,0 +1,109 @@
+/** What a conversation's view shows of folders above it. Each reads the open conversation by itself. */
+import type { ReactNode } from 'react'
+import type { CrewRegistry, VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import { componentSlot, slot } from '#renderer/foundation/slots.ts'
+import type { HostView } from '#renderer/foundation/state/contexts.ts'
+import type { VuzezStatus } from '#renderer/foundation/state/vuzez/presence.ts'
+import type { ApprovalView, CommandOutcome, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+
+// The water behind it ----------------------------------------------------------------------------------------------------
+
+export const useOceanAtmosphere = slot((): { surface: string; phase: string } | null => null)
+export const SheetAtmosphere = componentSlot()
+
+// The header -------------------------------------------------------------------------------------------------------------
+
+export const BranchPill = componentSlot<{ threadId: string; activeId: string; workspace: string | null }>()
+export const OpenInPicker = componentSlot<{ folder: string | null }>()
+export const ConversationPeople = componentSlot<{ canSend: boolean }>()
+export const GroupPeopleActions = componentSlot()
+
+export interface NeedsDrawerProps {
+  approvals: readonly ApprovalView[]
+  approvers: string | null
+  questionId: string | null
+  questionTitle: string | null
+  /** Decisions that replies have asked for. */
+  extraQuestions: readonly { id: string; title: string; answered: boolean; detail: string | null }[]
+  pullRequests: readonly { id: string; title: string; url: string; sessionTitle: string }[]
+  crossSessionNeeds: VuzezStatus['needs']
+  scopeKey: string
+  canAnswer: boolean
+  onSelectApproval(id: string): void
+  onSelectQuestion(id: string): void
+  onOpenPullRequest(url: string): void
+  onOpenNeedJob(id: string): void
+  onDecideApproval(id: string, decision: 'allow' | 'deny'): void
+  onReplyDecision(text: string, id: string): Promise<ComposerResult>
+}
+
+export const NeedsYouDrawer = componentSlot<NeedsDrawerProps>()
+
+const nothing: ReadonlySet<string> = new Set()
+
+/** A hook: the decisions of a conversation that the person has dealt with. */
+export const useAddressedDecisions = slot((_scope: string) => nothing)
+
+interface Place {
+  environment: string | null
+  branch: string | null
+}
+
+/** A hook: the environment of a cloud computer, else its name; and the branch that is checked out there. */
+export const useComputerPlace = slot((_computerId: string | null): Place | null => null)
+
+interface Recycling extends HostView {
+  /** Null for the Vuzez itself. */
+  member: VuzezIdentity | null
+  folder: string | null
+  updateCrew(change: (crew: CrewRegistry) => CrewRegistry): boolean
+}
+
+/** Gives a Vuzez a new home conversation. Answers what to tell the person. */
+export const recycleVuzezHome = slot(async (_recycling: Recycling): Promise<TextKey | null> => null)
+
+// Around the transcript --------------------------------------------------------------------------------------------------
+
+type Rows = readonly TranscriptEntry[]
+
+export const VoiceTaskCard = componentSlot<{ threadId: string; workspace: string | null }>()
+export const AgentRollups = componentSlot()
+export const SynthesizedVuzezCards = componentSlot<{ transcript: Rows; artifacts: readonly object[] }>()
+export const DecisionsCard = componentSlot<{ transcript: Rows; scope: string }>()
+export const GroupTypingLine = componentSlot()
+
+/** Puts a model first among those that the person has used lately. */
+export const rememberRecentModel = slot((_person: string | null, _modelKey: string) => {})
+
+// The footer, and dialogs ------------------------------------------------------------------------------------------------
+
+export const RewindPicker = componentSlot<{
+  shared: boolean
+  running: boolean
+  onEdit(turnId: string): Promise<boolean>
+  onRewind(turnId: string, text: string): void
+}>()
+export const RewindDialog = componentSlot<{ threadId: string; running: boolean }>()
+export const ReceiptDialog = componentSlot<{ threadId: string }>()
+
+export type BuildPosture = 'ask' | 'accept_edits' | 'auto_review'
+
+export const NextStepBox = componentSlot<{ recap: string; children: ReactNode }>()
+export const PlanBuildChoices = componentSlot<{
+  busy: boolean
+  onBuild(posture: BuildPosture): void
+  onKeepPlanning(): void
+  onInspect(): void
+}>()
+
+/** Leaves plan mode with that posture and sends; when that fails, the thread is back in plan mode. */
+export const buildFromPlan = slot(
+  async (
+    _api: HostView['api'],
+    _threadId: string,
+    _posture: BuildPosture,
+    _send: () => Promise<CommandOutcome>,
+  ): Promise<{ ok: boolean; message?: string | null }> => ({ ok: false }),
+)

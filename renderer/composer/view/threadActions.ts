@@ -1,0 +1,125 @@
+/** What the person does with the open conversation as a whole. Each action says by itself when it fails. */
+import { createStore } from 'zustand/vanilla'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
+import { askEngine } from '#renderer/foundation/engine/requests.ts'
+import {
+  isRouteSelectionStale,
+  patchThreadSettings,
+  setThreadModelRoute,
+} from '#renderer/foundation/engine/threadModel.ts'
+import type { CatalogModel } from '#renderer/foundation/models/records.ts'
+import type { AppActions } from '#renderer/foundation/state/window/types.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { makeRoom, patchThread } from '#renderer/foundation/threadActions/changes.ts'
+import { fillComposerWhenOpen } from '#renderer/foundation/threadActions/fillComposer.ts'
+import {
+  editFrom,
+  forkThread,
+  freshStart,
+  type NewThreadRef,
+  readNewThread,
+} from '#renderer/foundation/threadActions/newThreads.ts'
+import { succeeded, threadPath } from '#renderer/foundation/threadActions/requests.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import { reloadModelCatalog } from '#renderer/composer/models/catalogStore.ts'
+import { rememberRecentModel } from './slots.ts'
+
+export interface ThreadActionNeeds {
+  api: HostApi
+  app: Pick<AppActions, 'open' | 'startNew' | 'refresh'>
+  person: string | null
+  threadId: string
+  toast(text: string, undo?: () => void): void
+}
+
+export type ThreadActions = ReturnType<typeof createThreadActions>
+
+export function createThreadActions({ api, app, person, threadId, toast }: ThreadActionNeeds) {
+  /** One that takes a turn back is under way: a second would make a second conversation. */
+  const mutating = createStore(() => false)
+  const say = (key: TextKey) => toast(translate(key))
+
+  async function guarded(act: () => Promise<boolean>): Promise<boolean> {
+    if (mutating.getState()) return false
+    mutating.setState(true)
+    return act().finally(() => mutating.setState(false))
+  }
+
+  async function copy(route: 'fork-at-turn' | 'retry', body: object): Promise<NewThreadRef | null> {
+    const operationKey = newOperationKey()
+    const path = `${threadPath(threadId)}/${route}`
+    const request = { method: 'POST', path, body: { ...body, operation_key: operationKey }, operationKey } as const
+    return readNewThread(await askEngine(api, request))
+  }
+
+  /** The retried message is sent already, so its text doesn't belong in the composer. */
+  const retried = async () => {
+    const made = await copy('retry', { depth: 0 })
+    return made && { ...made, text: null }
+  }
+
+  async function goOnIn(made: NewThreadRef | null, failure: TextKey): Promise<boolean> {
+    if (!made) {
+      say(failure)
+      return false
+    }
+    await app.refresh()
+    app.open(made.id)
+    fillComposerWhenOpen(made.id, made.text)
+    return true
+  }
+
+  async function giveModel(thread: string, { id, provider, route, levels, key }: CatalogModel) {
+    const { kind, routeId } = provider
+    const selection = route?.selection ?? null
+    const answer = await setThreadModelRoute(api, thread, { model: id, kind, routeId, selection })
+    if (!succeeded(answer)) {
+      const isStale = isRouteSelectionStale(answer?.body)
+      if (isStale) void reloadModelCatalog(api, true)
+      return say(isStale ? 'model.selection_changed' : 'model.apply_failed')
+    }
+    const remembered = modelChoice.effort(person, threadId)
+    const effort = levels?.find((level) => level === remembered) ?? null
+    if (effort) await patchThreadSettings(api, thread, { reasoning_effort: effort })
+    modelChoice.setEffort(person, thread, effort)
+    rememberRecentModel(person, key)
+  }
+
+  async function setArchived(archived: boolean): Promise<boolean> {
+    const isDone = await patchThread(api, threadId, { archived })
+    if (isDone) await app.refresh()
+    else say('actions.not_done')
+    return isDone
+  }
+
+  return {
+    mutating,
+    forkAll: async () => goOnIn(await forkThread(api, threadId), 'sessions.not_done'),
+    startFresh: async () => goOnIn(await freshStart(api, threadId), 'sessions.not_done'),
+    forkAt: async (turn: string) => goOnIn(await copy('fork-at-turn', { turn_id: turn }), 'actions.not_done'),
+    editFrom: (turn: string) => guarded(async () => goOnIn(await editFrom(api, threadId, turn), 'sessions.not_done')),
+    retry: () => guarded(async () => goOnIn(await retried(), 'actions.not_done')),
+
+    /** Where the model can't be set, the copy is opened all the same: it is at work already. */
+    retryWithModel: (model: CatalogModel) =>
+      guarded(async () => {
+        const made = await retried()
+        if (made) await giveModel(made.id, model)
+        return goOnIn(made, 'actions.not_done')
+      }),
+
+    async makeRoom() {
+      if (!(await makeRoom(api, threadId))) say('sessions.not_done')
+    },
+
+    async archive() {
+      if (!(await setArchived(true))) return
+      app.startNew()
+      toast(translate('toast.archived'), async () => {
+        if (await setArchived(false)) app.open(threadId)
+      })
+    },
+  }
+}
