@@ -38,9 +38,19 @@ export interface ThreadRecord {
   archived?: boolean
   latest_turn_id?: string
   environment?: { id: string; provider_kind: string }
+  goal?: GoalRecord
   origin?: { kind: 'user' | 'automation' | 'plugin' }
   created_at: string
   updated_at: string
+}
+
+/** What a conversation is for, until the person says that it is reached or given up. */
+export interface GoalRecord {
+  goal_id: string
+  objective: string
+  status: 'active' | 'blocked' | 'complete'
+  set_at: string
+  ended_at?: string
 }
 
 /** A thread as lists show it. */

@@ -8,6 +8,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   approve KEY     asks to run a command                 edit, read    the same for an edit, or for reading
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
+ *   todo TASKS      writes its list, a task a word
  */
 export const echo: Provider = {
   id: 'echo',
@@ -67,6 +68,11 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
       for (const words of turn.takeSteers()) await say(turn, `Heard: ${words}`)
       await wait(5, undefined, { signal: turn.signal })
     }
+  },
+  async todo(turn, tasks) {
+    const todos = tasks.map((content) => ({ content, status: 'pending' }))
+    const tool = await turn.tool({ kind: 'tool_call', name: 'todo_write', input: { todos }, summary: 'Plan' })
+    await tool.end({ status: 'completed' })
   },
   async fail(_turn, words) {
     throw new Error(words.join(' '))

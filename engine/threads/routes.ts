@@ -2,6 +2,7 @@ import type { Route } from '#engine/http/route.ts'
 import { askRoutes } from './routes/asks.ts'
 import { controlRoutes } from './routes/control.ts'
 import { copyRoutes } from './routes/copies.ts'
+import { goalRoutes } from './routes/goals.ts'
 import { listRoutes } from './routes/lists.ts'
 import type { ThreadNeeds } from './routes/needs.ts'
 import { readRoutes } from './routes/reads.ts'
@@ -20,6 +21,7 @@ export const threadRoutes = (needs: ThreadNeeds): Route[] => [
   ...turnRoutes(needs),
   ...controlRoutes(needs),
   ...copyRoutes(needs),
+  ...goalRoutes(needs),
   ...askRoutes(needs),
   ...ruleRoutes(needs),
   ...modeRoutes,

@@ -1,4 +1,4 @@
-import { ok, problem, type Route } from '#engine/http/route.ts'
+import { ok, type Route } from '#engine/http/route.ts'
 import { readSnapshot } from '#engine/threads/snapshot.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { turnsOf } from '#engine/threads/turns.ts'
@@ -51,11 +51,6 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
           live: false,
         })
       },
-    },
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}/goal',
-      handle: () => problem(404, 'no_goal', 'This conversation has no goal.'),
     },
     {
       method: 'GET',
