@@ -34,6 +34,9 @@ export interface CrewRegistry {
   mainChildPosture?: string | undefined
 }
 
+/** Names the work of one agent in one conversation. */
+export const vuzezAssignmentKey = (scope: string, subject: string): string => JSON.stringify([scope, subject])
+
 export const emptyCrew: CrewRegistry = { version: 1, ossels: [], assignments: {} }
 
 /** As the Engine keeps one. What it doesn't say is missing; what it has emptied is null. */

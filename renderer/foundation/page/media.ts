@@ -5,9 +5,11 @@ const ask = (query: string): MediaQueryList | undefined => globalThis.matchMedia
 
 const lightQuery = '(prefers-color-scheme: light)'
 const contrastQuery = '(prefers-contrast: more)'
+const motionQuery = '(prefers-reduced-motion: reduce)'
 
 export const prefersLightScheme = (): boolean => ask(lightQuery)?.matches ?? false
 export const prefersMoreContrast = (): boolean => ask(contrastQuery)?.matches ?? false
+export const prefersLessMotion = (): boolean => ask(motionQuery)?.matches ?? false
 
 function follow(query: string, heard: () => void): Off {
   const list = ask(query)
@@ -17,3 +19,4 @@ function follow(query: string, heard: () => void): Off {
 
 export const followLightScheme = (heard: () => void): Off => follow(lightQuery, heard)
 export const followMoreContrast = (heard: () => void): Off => follow(contrastQuery, heard)
+export const followLessMotion = (heard: () => void): Off => follow(motionQuery, heard)

@@ -45,7 +45,11 @@ function essence(state: ThreadState) {
     entries: state.entries.all
       .filter(shown)
       .map((entry) => (entry.kind === 'reasoning' ? { ...entry, item: null } : entry)),
-    turns: [...state.turns.values()].map(({ latestCallOutput, ...turn }) => turn),
+    // A turn that runs is told as it stood at that moment.
+    turns: [...state.turns.values()].map(({ latestCallOutput, told, ...turn }) => ({
+      ...turn,
+      told: turn.id === state.activeTurnId ? null : told,
+    })),
     active: state.activeTurnId,
     waiting: [...state.approvals.values()]
       .filter(({ state }) => state === 'waiting')

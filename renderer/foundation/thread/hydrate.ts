@@ -72,6 +72,7 @@ function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState
     workspace: thread.workspace ?? null,
     model: thread.model ?? previous.model,
     mode: thread.mode ?? previous.mode,
+    executor: thread.executor ?? null,
     title: action.title ?? thread.title ?? previous.title,
     environmentName: environmentOf(previous, action),
     engineSeq: latest_seq,

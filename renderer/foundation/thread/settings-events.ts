@@ -19,6 +19,7 @@ export function threadUpdated(state: ThreadState, { payload }: EngineEvent): Thr
     title: text(thread.title) ?? state.title,
     model: text(thread.model) ?? text(changes.model) ?? state.model,
     mode: text(thread.mode) ?? text(changes.mode) ?? state.mode,
+    executor: thread.executor ?? state.executor,
   }
   const word = text(thread.permission_posture) ?? text(changes.permission_posture)
   const approves = flag(thread.auto_approve) ?? flag(changes.auto_approve)

@@ -19,6 +19,7 @@ export const initialThreadState = ({ threadId, conversationId = null, me = null 
   title: null,
   model: null,
   mode: null,
+  executor: null,
   environmentName: null,
   hydrated: false,
   connection: { state: 'loading', reason: null },

@@ -34,6 +34,8 @@ export function turnTiming(turn: EngineTurn, previous?: TurnTiming): TurnTiming 
 const artifactsOf = (artifacts: unknown) =>
   Array.isArray(artifacts) && artifacts.length <= 1000 ? artifacts : undefined
 
+const withoutItems = ({ item_ids, ...turn }: EngineTurn): EngineTurn => turn
+
 /** The record of a turn that the Engine told whole. */
 export const turnOf = (turn: EngineTurn, previous: ThreadTurn | undefined, author: PersonRef | null): ThreadTurn => ({
   id: turn.id,
@@ -42,6 +44,7 @@ export const turnOf = (turn: EngineTurn, previous: ThreadTurn | undefined, autho
   initialItemId: turn.item_ids?.[0] ?? previous?.initialItemId,
   artifacts: artifactsOf(turn.artifacts),
   latestCallOutput: previous?.latestCallOutput,
+  told: withoutItems(turn),
   ...turnTiming(turn, previous),
 })
 
@@ -65,6 +68,7 @@ export const turnStarted = (state: ThreadState, { turn, author }: Payload<'turn.
     author: author ?? turn.author ?? null,
     initialItemId: turn.item_ids?.[0],
     startedAt: turn.started_at ?? null,
+    told: withoutItems(turn),
   }),
   activeTurnId: turn.id,
   lastOutcome: null,

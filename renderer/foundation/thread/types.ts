@@ -22,6 +22,7 @@ import type {
   AutoReviewBlock,
   AutoReviewGrant,
   EngineItem,
+  EngineTurn,
   LimitKind,
   RuntimeImage,
   StandingRuleCandidate,
@@ -52,6 +53,8 @@ export interface ThreadState {
   title: string | null
   model: string | null
   mode: string | null
+  /** Who does the work, as the Engine names them; `parseExecutor` reads it. */
+  executor: unknown
   /** The cloud environment that runs the thread. */
   environmentName: string | null
   /** The conversation has been read whole at least once. */
@@ -221,6 +224,8 @@ export interface ThreadTurn extends TurnTiming {
   /** As the Engine sent them. */
   artifacts?: readonly unknown[]
   latestCallOutput?: { seq: number; tokens: number }
+  /** The turn as the Engine last told it, with its model and all it used. */
+  told?: EngineTurn
 }
 
 export interface TurnTiming {

@@ -92,6 +92,7 @@ export const EngineThread = record({
   mode: wordsOrNone,
   permission_posture: wordsOrNone,
   latest_turn_id: wordsOrNone,
+  executor: anything,
   auto_approve: z.boolean().optional(),
   archived: z.boolean().optional(),
 })
@@ -162,6 +163,7 @@ export const ThreadGoal = record({
   token_budget: countOrNone,
   tokens_used: count,
   time_used_seconds: count,
+  pause_reason: z.unknown().optional(),
 })
 export type ThreadGoal = z.infer<typeof ThreadGoal>
 

@@ -1,0 +1,33 @@
+import { formatDay } from '#renderer/foundation/state/conversations/days.ts'
+import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { TranscriptCell } from './model.ts'
+
+const dated = new Set<TranscriptCell['kind']>(['person', 'reply', 'agent_message', 'notice'])
+
+/** A line before the first message of each day. */
+export function insertDaySeparators(
+  cells: readonly TranscriptCell[],
+  at: (entryId: string) => string | null,
+): TranscriptCell[] {
+  const withDays: TranscriptCell[] = []
+  let label = ''
+  // Naming a day is slow, and thousands of messages share a few.
+  let day = { from: 0, until: 0 }
+
+  for (const cell of cells) {
+    const time = dated.has(cell.kind) ? at(cell.id) : null
+    const ms = time ? Date.parse(time) : Number.NaN
+    if (ms < day.from || ms >= day.until) {
+      day = { from: new Date(ms).setHours(0, 0, 0, 0), until: new Date(ms).setHours(24, 0, 0, 0) }
+      const before = label
+      label = formatDay(time)
+      if (label !== before) {
+        const text = translate('day.at', { day: label, time: formatClockTime(time) })
+        withDays.push({ kind: 'day', id: `day:${cell.id}`, text })
+      }
+    }
+    withDays.push(cell)
+  }
+  return withDays
+}

@@ -1,0 +1,88 @@
+/** The steps of a finished turn stand behind one line. What went wrong stays in sight. */
+import { remembered } from '#renderer/foundation/thread/identity.ts'
+import { execState } from '#renderer/foundation/thread/receipts.ts'
+import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
+import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
+import type { TranscriptCell } from './model.ts'
+
+const endings = new Set(['completed', 'failed', 'interrupted', 'canceled', 'cancelled', 'budget_exhausted'])
+
+export function finishedTurnDurations(
+  turns: ThreadState['turns'],
+  activeTurnId: string | null,
+): ReadonlyMap<string, number | null> {
+  const finished = new Map<string, number | null>()
+  for (const { id, status, durationMs } of turns.values()) {
+    if (id !== activeTurnId && endings.has(status)) finished.set(id, durationMs)
+  }
+  return finished
+}
+
+const stepKinds = new Set(['tool_call', 'command_execution', 'file_change'])
+
+const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
+  const { state } = execState(item)
+  const stopped = autoReviewBlock !== undefined || state === 'blocked'
+  const blocked = stopped || isToolRefused(item)
+  return { blocked, failed: !blocked && state === 'failed', staysInSight: stopped || state === 'failed' }
+})
+
+interface Work {
+  /** The line stands before this cell. */
+  first: TranscriptCell
+  blocked: number
+  failed: number
+  labels: string[]
+}
+
+export function foldFinishedTurns(
+  cells: readonly TranscriptCell[],
+  finished: ReadonlyMap<string, number | null>,
+  isOpen: (turnId: string) => boolean,
+  turnOf: (cell: TranscriptCell) => string | null,
+): readonly TranscriptCell[] {
+  const works = workByTurn(cells, finished)
+  if (!works.size) return cells
+
+  const folded: TranscriptCell[] = []
+  for (const cell of cells) {
+    const turnId = cell.kind === 'tools' || cell.kind === 'approval' ? turnOf(cell) : null
+    const work = turnId === null ? undefined : works.get(turnId)
+    if (turnId === null || !work) {
+      folded.push(cell)
+      continue
+    }
+    const open = isOpen(turnId)
+    if (cell === work.first) {
+      const { blocked, failed, labels } = work
+      const counts = { durationMs: finished.get(turnId) ?? null, steps: labels.length, blocked, failed }
+      folded.push({ kind: 'work', id: `work:${turnId}`, turnId, ...counts, open, labels: labels.join('\n') })
+    }
+    if (open || staysInSight(cell)) folded.push(cell)
+  }
+  return folded
+}
+
+function workByTurn(cells: readonly TranscriptCell[], finished: ReadonlyMap<string, unknown>): Map<string, Work> {
+  const works = new Map<string, Work>()
+  for (const cell of cells) {
+    if (cell.kind !== 'tools') continue
+    const turnId = cell.rows[0]!.item.turn_id
+    if (!finished.has(turnId)) continue
+    for (const row of cell.rows) {
+      if (!stepKinds.has(row.item.kind)) continue
+      const work = works.get(turnId) ?? { first: cell, blocked: 0, failed: 0, labels: [] }
+      works.set(turnId, work)
+      const { blocked, failed } = outcomeOf(row)
+      if (blocked) work.blocked++
+      if (failed) work.failed++
+      work.labels.push(row.receipt.label)
+    }
+  }
+  return works
+}
+
+function staysInSight(cell: TranscriptCell): boolean {
+  if (cell.kind === 'tools') return cell.rows.some((row) => outcomeOf(row).staysInSight)
+  return cell.kind !== 'approval' || cell.row.approval.state !== 'allowed'
+}

@@ -1,0 +1,112 @@
+/** What a cell's view needs beside the cell: what holds for all cells, and what follows from its place among them. */
+import { useMemo } from 'react'
+import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
+import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import { TurnDiffSummary } from '#renderer/transcript/slots.ts'
+import type { TranscriptProps } from './types.ts'
+import { type TurnFolds, useThreadField } from './useCellModel.ts'
+import { useShallow } from 'zustand/react/shallow'
+
+export interface CellSetting extends Omit<TranscriptProps, 'rows' | 'at' | 'stoppedAfter' | 'hidden' | 'apiRef'> {
+  running: boolean
+  toggleWork(turnId: string, open: boolean): void
+  /** Asks the agent to go on. Answers what went wrong. */
+  carryOn(): Promise<string | null>
+}
+
+/** Plain values only, so that a cell is drawn anew when one of them is another, and not otherwise. */
+export interface CellPlace {
+  /** Of a reply. */
+  turnId?: string | null
+  latest?: boolean
+  summarised?: boolean
+  /** Of steps. An approval behind them waits: for this person, or for others. */
+  asks?: 'me' | 'others' | null
+  settled?: boolean
+  workExpanded?: boolean
+  /** Of the work line of a turn without a reply. */
+  calls?: readonly ToolRow[] | undefined
+  /** Of a failure or a stop: the conversation ends with it, and may go on from there. */
+  mayCarryOn?: boolean
+}
+
+export function useCellSetting(
+  props: TranscriptProps,
+  model: TranscriptModel,
+  folds: TurnFolds,
+  toggleWork: CellSetting['toggleWork'],
+) {
+  const { rows, at, stoppedAfter, hidden, apiRef, ...given } = props
+  const { commands, threadId, shared, canAnswer } = given
+  const entries = useThreadField('entries')
+  const running = useThreadField('activeTurnId') !== null
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+
+  const carryOn = useMemo(
+    () => async () => {
+      const effort = threadId ? effortFor(person, threadId) : null
+      const { kind, message } = await commands.sendMessage(translate('action.continue'), effort)
+      return kind === 'sent' || kind === 'queued' ? null : (message ?? translate('outcome.not_sent'))
+    },
+    [commands, person, threadId],
+  )
+  const keep = useShallow((setting: CellSetting) => setting)
+  const setting = keep({ ...given, running, toggleWork, carryOn })
+
+  const { cells, order, finished } = model
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the calls of finished turns stay while a reply streams
+  const silentTurns = useMemo(() => callsOfTurnsWithoutReply(model, entries), [order, finished])
+
+  function placeOf(index: number): CellPlace {
+    const cell = cells[index]!
+    switch (cell.kind) {
+      case 'reply': {
+        const turnId = turnOfReply(entries, cell.id)
+        return { turnId, latest: cell.id === model.lastReply, summarised: model.summarised.has(turnId ?? '') }
+      }
+      case 'tools': {
+        const turnId = cell.rows[0]!.item.turn_id
+        const next = cells[index + 1]
+        const waiting = next?.kind === 'approval' && next.row.approval.state === 'waiting' ? next.row.approval : null
+        return {
+          asks: waiting && (canAnswer && waiting.answerable ? 'me' : 'others'),
+          settled: finished.has(turnId) && !folds.held.has(turnId),
+          workExpanded: folds.expanded.has(turnId),
+        }
+      }
+      case 'work':
+        return { calls: silentTurns.get(cell.turnId) }
+      case 'retry':
+      case 'provider': {
+        const lastSaid = cells.findLastIndex(({ kind }) => kind === 'person' || kind === 'reply')
+        return { mayCarryOn: !shared && !running && index > lastSaid }
+      }
+      case 'stopped':
+        return { mayCarryOn: !shared && !cell.mine && index === cells.length - 1 }
+      default:
+        return {}
+    }
+  }
+  return { setting, placeOf }
+}
+
+function turnOfReply(entries: ThreadState['entries'], id: string): string | null {
+  const entry = entries.get(id)
+  return entry?.kind === 'reply' ? entry.turnId : null
+}
+
+/** Such a turn has no other place to say what it changed. */
+function callsOfTurnsWithoutReply({ rows, finished }: TranscriptModel, entries: ThreadState['entries']) {
+  const calls = new Map<string | null, ToolRow[]>()
+  if (!isFilled(TurnDiffSummary)) return calls
+  for (const turnId of finished.keys()) calls.set(turnId, [])
+  for (const row of rows) {
+    if (row.kind === 'tool') calls.get(row.item.turn_id)?.push(row)
+    if (row.kind === 'reply') calls.delete(turnOfReply(entries, row.id))
+  }
+  return calls
+}

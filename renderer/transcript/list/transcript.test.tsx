@@ -1,0 +1,270 @@
+import { createRef } from 'react'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
+import { useConversation } from '#renderer/foundation/state/useConversation.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { createScript } from '#renderer/transcript/cells/testing/script.ts'
+import { ReplyActions, TurnChangesCard } from '#renderer/transcript/slots.ts'
+import { Transcript } from './Transcript.tsx'
+import { useOpened } from './testing/useOpened.ts'
+import type { TranscriptHandle, TranscriptProps } from './types.ts'
+
+const underReply = vi.fn()
+fill(ReplyActions, ({ id, onRetry }) => {
+  underReply(id)
+  return onRetry && <i data-retry={id} />
+})
+fill(TurnChangesCard, ({ turnId }) => <i data-changes={turnId} />)
+
+const one = (selector: string) => document.querySelector<HTMLElement>(selector)
+const cell = (id: string) => one(`[data-cell-id="${id}"]`)
+const scroller = () => one('[data-ocean-channel]')!
+const pill = () => one('[data-jump-to-bottom]')
+const distance = () => Math.round(scroller().scrollHeight - scroller().clientHeight - scroller().scrollTop)
+const focused = () => (document.activeElement as HTMLElement).dataset.messageId
+const frame = () => new Promise(requestAnimationFrame)
+
+/** Until nothing has moved for a few pictures. */
+async function rest() {
+  for (let calm = 0, last = ''; calm < 5; await frame()) {
+    const now = `${scroller().scrollTop} ${scroller().scrollHeight}`
+    calm = now === last ? calm + 1 : 0
+    last = now
+  }
+}
+
+async function scrollBy(deltaY: number) {
+  scroller().dispatchEvent(new WheelEvent('wheel', { deltaY }))
+  await frame()
+  scroller().scrollTop += deltaY
+  await rest()
+}
+
+/** Two conversations with so many exchanges each; "a" is open. */
+async function open(exchanges: number, given: Partial<TranscriptProps> = {}) {
+  const world = createWorld()
+  for (const id of ['a', 'b']) {
+    const said = Array.from({ length: exchanges }, (_, n) => [
+      message(`${id}-asks${n}`, `Question ${n}`),
+      message(`${id}-says${n}`, 'A line of the answer.\n\n'.repeat(1 + (n % 5)), { kind: 'agent_message' }),
+    ])
+    world.thread(id, {}, said.flat())
+  }
+  const apiRef = createRef<TranscriptHandle>()
+  const isMine = vi.fn(() => true)
+  const fixed = {
+    ...{ shared: false, approvers: null, canAnswer: true, bandApprovalId: null, apiRef, isMine },
+    ...{
+      mayStop: () => true,
+      agentTitle: () => null,
+      at: () => null,
+      stoppedAfter: new Map(),
+      hidden: new Set<string>(),
+    },
+    ...given,
+  }
+  function Pane({ id }: { id: string }) {
+    useOpened(id)
+    const conversation = useConversation()
+    if (!conversation?.state.hydrated) return null
+    const { view, state, commands } = conversation
+    return (
+      <div style={{ display: 'flex', height: 400, width: 400 }}>
+        <Transcript {...fixed} rows={view.transcript} threadId={state.threadId} commands={commands} />
+      </div>
+    )
+  }
+  const { show } = showInWindow(<Pane id="a" />, { world })
+  await expect.poll(() => world.settle().then(() => world.line('a') && scroller())).toBeTruthy()
+  await rest()
+  const script = createScript((event, payload, more) => world.tell('a', event, payload, more), 'a')
+  return { ...script, world, isMine, handle: () => apiRef.current!, switchTo: (id: string) => show(<Pane id={id} />) }
+}
+
+test('a long conversation opens at its end, and stays there while only the streaming reply is drawn anew', async () => {
+  const { play, add, isMine } = await open(500)
+  expect([distance(), cell('a-says499')?.isConnected]).toEqual([0, true])
+  expect(document.querySelectorAll('[data-cell-id]').length).toBeLessThan(20)
+  expect(scroller().closest('[aria-live], [role="log"]')).toBeNull()
+
+  play('start you writing')
+  await rest()
+  expect(one('[data-arrived]')?.dataset.messageId).toBe('you1')
+  isMine.mockClear()
+  underReply.mockClear()
+  for (let line = 0; line < 20; line++) {
+    add(`Line ${line}.\n\n`)
+    await frame()
+  }
+  await expect.poll(() => cell('writing1')?.textContent).toContain('Line 19.')
+  await rest()
+  expect([distance(), pill(), isMine.mock.calls, underReply.mock.calls]).toEqual([0, null, [], []])
+})
+
+test('a reader is left alone, is told what has come, and finds back', async () => {
+  const { play, add } = await open(50)
+  play('start writing')
+  await rest()
+  await scrollBy(-3)
+  add('More.\n\n'.repeat(10))
+  await expect.poll(distance).toBeGreaterThan(200)
+  expect(pill()?.textContent).toBe('Live')
+
+  await scrollBy(-2000)
+  expect(one('[data-pinned-prompt]')?.textContent).toBe('Question 49')
+  play('reply reply read reply end')
+  await expect.poll(() => pill()?.textContent).toMatch(/^3 /)
+  await page.getByRole('button', { name: 'Jump to this message' }).click()
+  await expect.element(page.getByText('Question 49').first()).toBeInViewport()
+
+  await userEvent.click(pill()!)
+  await expect.poll(() => [distance(), pill()]).toEqual([0, null])
+})
+
+test('who is back at the bottom too soon follows a moment later; where nothing scrolls, nobody is away', async () => {
+  const { world } = await open(50)
+  scroller().dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))
+  await Promise.resolve()
+  expect(pill()).not.toBeNull()
+  await expect.poll(pill).toBeNull()
+
+  await scrollBy(-100)
+  expect(pill()).not.toBeNull()
+  scroller().parentElement!.parentElement!.style.height = '100000px'
+  await expect.poll(() => world.settle().then(pill)).toBeNull()
+})
+
+test('what one reads keeps its place while many cells above it come and go', async () => {
+  const { play } = await open(20)
+  play(`start you ${'edit '.repeat(40)} end start ${'you reply '.repeat(30)} end`)
+  await rest()
+  while (!cell('work:turn1')) await scrollBy(-400)
+  const toggle = cell('work:turn1')!.querySelector('button')!
+  // Drawn, but above the view.
+  await scrollBy(toggle.getBoundingClientRect().bottom + 200)
+  const top = () => cell('reply3')?.getBoundingClientRect().top
+  const before = top()
+  for (const open of ['true', 'false']) {
+    toggle.focus({ preventScroll: true })
+    toggle.click()
+    await rest()
+    expect([toggle.ariaExpanded, top()]).toEqual([open, before])
+  }
+})
+
+test('a turn folds when it ends, unless the person is reading above', async () => {
+  const { play, handle } = await open(20)
+  play('start edit reply')
+  await rest()
+  expect(one('[data-changes="turn1"]')).toBeNull()
+  play('end')
+  await expect
+    .poll(() => [cell('edit1'), !!cell('work:turn1'), !!one('[data-changes="turn1"]')])
+    .toEqual([null, true, true])
+
+  play('start edit')
+  await rest()
+  const card = cell('edit2')
+  await scrollBy(-60)
+  play('end')
+  await expect.poll(() => cell('work:turn2')).not.toBeNull()
+  handle().follow()
+  await rest()
+  expect([card?.isConnected, distance()]).toEqual([true, 0])
+})
+
+test('the arrows go from message to message, and End leads down from wherever it means nothing else', async () => {
+  await open(100)
+  const stops = () => [...document.querySelectorAll<HTMLElement>('article[tabindex="0"]')]
+  expect(stops().map(({ dataset }) => dataset.messageId)).toEqual(['a-says99'])
+  stops()[0]!.focus()
+  for (const [key, reached] of [
+    ['ArrowUp', 'a-asks99'],
+    ['Home', 'a-asks0'],
+    ['ArrowDown', 'a-says0'],
+    ['End', 'a-says99'],
+  ]) {
+    await userEvent.keyboard(`{${key}}`)
+    await expect.poll(focused).toBe(reached)
+    await expect.element(document.activeElement as HTMLElement).toBeInViewport()
+    expect(stops()).toEqual([document.activeElement])
+  }
+  await expect.poll(distance).toBe(0)
+
+  await scrollBy(-3000)
+  expect(focused()).toBe('a-says99')
+  const field = one('#root')!.appendChild(document.createElement('input'))
+  field.focus()
+  await userEvent.keyboard('{End}')
+  expect(pill()).not.toBeNull()
+  field.remove()
+  await userEvent.keyboard('{End}')
+  await expect.poll(() => [distance(), pill()]).toEqual([0, null])
+})
+
+test('a card that waits far away is fetched and takes the focus', async () => {
+  const { play, handle } = await open(5)
+  play(`start running ask ${'you reply '.repeat(30)}`)
+  await rest()
+  await expect
+    .poll(() => {
+      if (!document.activeElement?.closest('[data-approval]')) handle().focusApproval('ask1')
+      return document.activeElement?.closest('[data-approval]')?.getAttribute('data-approval')
+    })
+    .toBe('ask1')
+  await expect.element(one('[data-approval]')).toBeInViewport()
+})
+
+test('another conversation opens at its end, whatever was going on in the one before', async () => {
+  const { switchTo, world } = await open(100)
+  await scrollBy(-3000)
+  switchTo('b')
+  await expect.poll(() => world.settle().then(() => cell('b-says99'))).not.toBeNull()
+  await rest()
+  expect([distance(), pill(), one('[data-arrived]')]).toEqual([0, null, null])
+})
+
+test('only the end of a conversation can be tried again or carried on', async () => {
+  const stoppedAfter = new Map([['reply2', { time: '10:00', mine: false }]])
+  const { play, world } = await open(0, { onRetry: () => {}, stoppedAfter })
+  play('start limited reply reply end')
+  const carryOn = page.getByRole('button', { name: 'Continue' })
+  await expect.element(carryOn).toBeVisible()
+  expect([...document.querySelectorAll('[data-retry]')].map((mark) => mark.getAttribute('data-retry'))).toEqual([
+    'reply2',
+  ])
+  expect(page.getByRole('button', { name: 'Try again' }).query()).toBeNull()
+
+  world.answer = (line) => (line === 'POST /v1/threads/a/turns' ? ok({ turn: { id: 'turn2' } }) : undefined)
+  await carryOn.click()
+  await expect
+    .poll(() => world.fake.asked('POST /v1/threads/a/turns'))
+    .toMatchObject([{ body: { prompt: 'Continue' } }])
+  play('start limited end')
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  expect(carryOn.query()).toBeNull()
+})
+
+test('a thought opens, folds when it runs away, and stands above its reply in the end', async () => {
+  const { play, add } = await open(0)
+  play('start thinking')
+  await expect.poll(() => cell('thinking1')).not.toBeNull()
+  expect(cell('thinking1')!.querySelector('button')).toBeNull()
+  add('First.\n\n')
+  await expect.poll(() => cell('thinking1')!.querySelector('button')).not.toBeNull()
+  await userEvent.click(cell('thinking1')!.querySelector('button')!)
+
+  add(`${'Between.\n\n'.repeat(30)}Last whole one. Really.\n\nStill open`)
+  await expect
+    .poll(() => one('[data-find-section="thought"]')?.textContent)
+    .toMatch(/^Last whole one\.Show detailsStill/)
+  await page.getByRole('button', { name: /Last whole one/ }).click()
+  await expect.element(page.getByText('First.')).toBeInTheDocument()
+
+  play('reply')
+  await expect.poll(() => cell('reply1')?.querySelector('button')?.ariaExpanded).toBe('false')
+  expect(cell('thinking1')).toBeNull()
+})

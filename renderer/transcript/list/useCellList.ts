@@ -1,0 +1,102 @@
+/**
+ * Says which cells are drawn. They stand in the normal flow, between empty gaps of the height of all the others, so the
+ * browser itself keeps the reader's place when something above it grows, a picture loads or the window narrows.
+ */
+import { defaultRangeExtractor, type Range, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual'
+import { type RefObject, useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import type { TranscriptCell, TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import type { Follower } from './follower.ts'
+
+export type CellList = Virtualizer<HTMLElement, HTMLElement>
+
+/** In px, for cells that were never drawn. */
+const guessHeight = (cell: TranscriptCell | undefined) => (cell?.kind === 'work' ? 40 : 96)
+const airAbove = 24
+
+/** So many characters take too long to draw for a reply that nobody sees. */
+const longReply = 16_384
+
+export function useCellList(
+  { cells, order }: TranscriptModel,
+  scroller: RefObject<HTMLElement | null>,
+  follower: Follower,
+) {
+  const hasSelection = useSyncExternalStore(followSelection, () => selected)
+  const list: CellList = useVirtualizer({
+    count: cells.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: (index) => guessHeight(cells[index]),
+    // Another function makes the list count all cells anew, so one more word of a reply must not bring one.
+    getItemKey: useCallback((index: number) => order[index] ?? index, [order]),
+    rangeExtractor: (range) => cellsToDraw(range, cells, hasSelection, focusedIndex(scroller.current, order)),
+    overscan: 6,
+    paddingStart: airAbove,
+    initialRect: { width: innerWidth, height: innerHeight },
+    // Without it a fast wheel shows holes.
+    useFlushSync: true,
+  })
+  list.shouldAdjustScrollPositionOnItemSizeChange = never
+
+  const drawn = useRef<Drawn | null>(null)
+  const totalSize = list.getTotalSize()
+  if (drawn.current?.order !== order) {
+    if (follower.store.getState().following) list.scrollOffset = totalSize
+    else if (drawn.current) moveWithReader(list, drawn.current, order)
+    drawn.current = { order, inView: [] }
+  }
+  const items = list.getVirtualItems()
+
+  useLayoutEffect(() => {
+    drawn.current = { order, inView: items.filter(({ index }) => index >= (list.range?.startIndex ?? 0)) }
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: cells have come or gone
+  useLayoutEffect(follower.pin, [order])
+  return { list, items, totalSize }
+}
+
+const never = () => false
+
+interface Drawn {
+  order: readonly string[]
+  inView: readonly { index: number; start: number }[]
+}
+
+/** Cells have come or gone above the reader. The browser keeps the place only if what they read is still drawn. */
+function moveWithReader(list: CellList, before: Drawn, order: readonly string[]) {
+  for (const { index, start } of before.inView) {
+    const now = order.indexOf(before.order[index]!)
+    if (now < 0) continue
+    list.scrollOffset = (list.scrollOffset ?? 0) + list.measurementsCache[now]!.start - start
+    return
+  }
+}
+
+/** A selection may reach into any of them. What has the focus stays however far away it is, or the focus would be lost. */
+export function cellsToDraw(range: Range, cells: readonly TranscriptCell[], hasSelection: boolean, focused: number) {
+  const indexes = defaultRangeExtractor(range).filter((index) => {
+    const cell = cells[index]
+    const isNear = index >= range.startIndex - 1 && index <= range.endIndex + 1
+    return hasSelection || isNear || cell?.kind !== 'reply' || cell.row.text.length < longReply
+  })
+  return focused < 0 || indexes.includes(focused) ? indexes : [...indexes, focused].sort((a, b) => a - b)
+}
+
+function focusedIndex(scroller: HTMLElement | null, order: readonly string[]): number {
+  const cell = document.activeElement?.closest<HTMLElement>('[data-cell-id]')
+  if (!cell || !scroller?.contains(cell)) return -1
+  const { cellId = '', index } = cell.dataset
+  return order[Number(index)] === cellId ? Number(index) : order.indexOf(cellId)
+}
+
+/** Asking the selection makes the browser lay out the page, so it is asked only when it has changed. */
+let selected = false
+
+function followSelection(heard: () => void) {
+  const look = () => {
+    selected = getSelection()?.type === 'Range'
+    heard()
+  }
+  look()
+  document.addEventListener('selectionchange', look)
+  return () => document.removeEventListener('selectionchange', look)
+}

@@ -1,0 +1,112 @@
+/** What the agent thought: one line, which opens. It stands alone until a reply follows, and then above that reply. */
+import { memo, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
+import { formatDuration } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import type { ReasoningRow } from '#renderer/foundation/thread/types.ts'
+import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
+import { StatusLine, StatusLineButton } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { useToolDetails } from '#renderer/transcript/threadInfo/toolDetails.ts'
+import { type Measure, ReadingCheckpoint, type ReadingPoint } from './readingCheckpoint.ts'
+import { useCurrentThreadId, useLiveClock, useThreadScopedState } from './rowState.ts'
+import styles from './thoughts.module.css'
+
+/** As the setting says, until the person chooses. */
+function useThoughtOpen() {
+  const [choice, choose] = useThreadScopedState<boolean | null>(useCurrentThreadId(), null)
+  const { thoughts } = useToolDetails()
+  const open = choice ?? thoughts
+  return [open, () => choose(!open)] as const
+}
+
+const ThoughtText = ({ row: { text, streaming } }: { row: ReasoningRow }) => (
+  <div className={styles.text} data-find-section="thought">
+    <MarkdownView text={text} streaming={streaming} />
+  </div>
+)
+
+export const ReplyThought = memo(function ReplyThought({ row }: { row: ReasoningRow }) {
+  const [open, toggle] = useThoughtOpen()
+  if (!row.text.trim()) return <p className={styles.byline}>{row.label}</p>
+  return (
+    <div>
+      <button type="button" className={styles.byline} aria-expanded={open} onClick={toggle}>
+        {row.label}
+        <ChevronDownIcon size={14} />
+      </button>
+      {open && <ThoughtText row={row} />}
+    </div>
+  )
+})
+
+interface ThoughtRowProps {
+  row: ReasoningRow
+  /** The person hasn't scrolled away from it. */
+  following?: boolean
+}
+
+export const ThoughtRow = memo(function ThoughtRow({ row, following = true }: ThoughtRowProps) {
+  const { id, text, streaming, label, startedAt } = row
+  useLocale()
+  const [open, toggle] = useThoughtOpen()
+  const elapsed = useLiveClock(streaming) - Date.parse(startedAt ?? '')
+  const line = {
+    state: streaming ? 'running' : 'resting',
+    word: label,
+    detail: streaming && !Number.isNaN(elapsed) ? formatDuration(Math.max(0, elapsed)) : null,
+  }
+
+  if (!text.trim()) return <StatusLine {...line} className={styles.status} />
+  return (
+    <div>
+      <StatusLineButton {...line} className={styles.status} open={open} onClick={toggle} />
+      {open &&
+        (streaming ? <StreamingThought key={id} text={text} following={following} /> : <ThoughtText row={row} />)}
+    </div>
+  )
+})
+
+export function StreamingThought({ text, following }: { text: string; following: boolean }): ReactNode {
+  const block = useRef<HTMLDivElement>(null)
+  const measure = useCallback(() => measureView(block.current), [])
+  const { point, full, setFull } = useReadingCheckpoint(text, following, measure)
+  return (
+    <div ref={block} className={styles.text} data-find-section="thought">
+      {point && (
+        <button type="button" className={styles.fold} aria-expanded={full} onClick={() => setFull(!full)}>
+          <ChevronDownIcon size={12} />
+          <span className="cut" dir="auto">
+            {point.excerpt}
+          </span>
+          <small>{translate(full ? 'action.hide_details' : 'action.show_details')}</small>
+        </button>
+      )}
+      <MarkdownView text={point && !full ? text.slice(point.end) : text} streaming />
+    </div>
+  )
+}
+
+/** A guess from the size of the type: a letter is 0.55 of it wide, a line 1.55 high. */
+function measureView(block: HTMLElement | null): Measure {
+  const size = (block && Number.parseFloat(getComputedStyle(block).fontSize)) || 14
+  const width = block?.clientWidth || innerWidth
+  const height = block?.closest('[data-ocean-channel]')?.clientHeight || innerHeight
+  return {
+    columns: Math.max(12, Math.floor(width / (size * 0.55))),
+    lines: Math.max(4, Math.floor(height / (size * 1.55))),
+  }
+}
+
+export function useReadingCheckpoint(text: string, following: boolean, measure: () => Measure) {
+  const [checkpoint] = useState(() => new ReadingCheckpoint())
+  const [point, setPoint] = useState<ReadingPoint | null>(null)
+  const [full, setFull] = useState(false)
+  // Before the picture, so that what is folded never flashes.
+  useLayoutEffect(() => {
+    const next = checkpoint.observe(text, performance.now(), measure(), following && !full)
+    setPoint(next)
+    if (!next) setFull(false)
+  }, [checkpoint, text, following, measure, full])
+  return { point, full, setFull }
+}

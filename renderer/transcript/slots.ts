@@ -1,0 +1,79 @@
+/**
+ * What the transcript shows of things that others bring. Whoever has one puts it in, in their `register.ts`; until then
+ * nothing is drawn in its place, and what leads there isn't offered.
+ */
+import type { RefObject } from 'react'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { CatalogModel } from '#renderer/foundation/models/records.ts'
+import { componentSlot, slot } from '#renderer/foundation/slots.ts'
+import type { ThreadTurn, ToolEntry, ToolRow, WebResearch } from '#renderer/foundation/thread/types.ts'
+import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { TranscriptCell } from './cells/model.ts'
+
+// Around the list --------------------------------------------------------------------------------------------------------
+
+export interface JumpOptions {
+  /** The cell is marked for a moment. */
+  highlight?: boolean
+  smooth?: boolean
+}
+
+interface ListParts {
+  cells: readonly TranscriptCell[]
+  jumpToCell(index: number, how?: JumpOptions): void
+}
+
+/** What the find bar has found, for the list to mark. */
+export interface FindMarks {
+  open: boolean
+  /** Ids of cells. */
+  matches: ReadonlySet<string>
+  active: string | null
+}
+
+type ElementRef = RefObject<HTMLElement | null>
+
+export const FindBar = componentSlot<ListParts & { scroller: ElementRef; onMarks(marks: FindMarks): void }>()
+/** `firstInView` is the index of a cell. */
+export const TurnMinimap = componentSlot<ListParts & { firstInView: number; following: boolean }>()
+export const SelectionQuote = componentSlot<{ root: ElementRef; scroller: ElementRef }>()
+
+// In and under messages --------------------------------------------------------------------------------------------------
+
+export const ResearchBlocks = componentSlot<{ blocks: WebResearch; compact?: boolean }>()
+
+/** A document, report or preview that a turn made. */
+export interface TurnArtifact {
+  /** From the conversation's folder. */
+  path: string
+  name: string
+  dir: string
+  kind: string
+}
+
+export const turnFileArtifacts = slot(
+  (_calls: readonly ToolEntry[], _turnId: string, _folder: string | null): readonly TurnArtifact[] => [],
+)
+/** Opens them too, where the window can. */
+export const InlineArtifactsStrip = componentSlot<{ items: readonly TurnArtifact[] }>()
+export const TurnChangesCard = componentSlot<{ api: HostApi; threadId: string; turnId: string }>()
+/** What a turn without a reply has written, if anything; `rows` are its calls. */
+export const TurnDiffSummary = componentSlot<{ turnId: string; rows: readonly ToolRow[]; folder: string | null }>()
+
+export const ReplyActions = componentSlot<{
+  id: string
+  text: string
+  time: string
+  latest: boolean
+  threadId: string | null
+  turnId: string | null
+  turnInfo: ThreadTurn | null
+  onFork: (() => unknown) | null
+  onRetry: (() => unknown) | null
+  onRetryWithModel: ((model: CatalogModel) => unknown) | null
+  /** The turn's work line says it already. */
+  hideDuration: boolean
+}>()
+
+/** The pictures, sounds and films that a call has made. */
+export const itemMediaRefs = slot((_item: EngineItem): readonly unknown[] => [])
