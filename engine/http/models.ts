@@ -7,11 +7,6 @@ export function modelRoutes(provider: Provider): Route[] {
   return [
     {
       method: 'GET',
-      path: '/v1/config',
-      handle: () => ok({ provider: provider.id, model_available: model !== undefined, ...(model ? { model } : {}) }),
-    },
-    {
-      method: 'GET',
       path: '/v1/providers',
       handle: () =>
         ok({

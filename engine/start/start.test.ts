@@ -66,7 +66,7 @@ it('answers the handshake, and nobody without the token', async () => {
 it('lists its one provider with a model, so that pages can send', async () => {
   const engine = await engines.start()
   const read = async (path: string) => (await engine.ask(path.includes('refresh') ? 'POST' : 'GET', path)).body
-  expect(await read('/v1/config')).toEqual({ provider: 'echo', model: 'echo-1', model_available: true })
+  expect(await read('/v1/config')).toMatchObject({ provider: 'echo', model: 'echo-1', model_available: true })
   expect(await read('/v1/providers')).toMatchObject({
     current: 'echo',
     providers: [{ id: 'echo', default_model: 'echo-1', credentialState: 'no_auth', has_model_catalog: true }],

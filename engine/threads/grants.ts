@@ -39,3 +39,12 @@ export function removeGrant(sql: Sql, thread: string, id: string): GrantRecord |
   if (grant) sql.run('delete from grants where id = ?', id)
   return grant ?? null
 }
+
+/** Those that hold for all conversations of a folder. */
+export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
+  sql
+    .all<{ thread: string; key: string; json: string }>(
+      'select thread, key, json from grants where workspace = ? order by rowid',
+      workspace,
+    )
+    .map(({ thread, key, json }) => ({ thread, workspace, key, record: JSON.parse(json) }))

@@ -1,6 +1,7 @@
 import type { Clock } from '#core/clock.ts'
 import type { Provider } from '#engine/agent/provider.ts'
 import { type Answer, diskFull, problem } from '#engine/http/route.ts'
+import type { Settings } from '#engine/settings/settings.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Runner } from '#engine/threads/runner.ts'
@@ -10,6 +11,8 @@ export interface ThreadNeeds {
   clock: Clock
   runner: Runner
   provider: Provider
+  /** What conversations begin with, unless they say otherwise. */
+  settings: Settings
   /** Where conversations work that name no folder. */
   workspace: string
   /** Ends when the Engine shuts down. */

@@ -7,6 +7,7 @@ import { lastItemId } from '#engine/threads/items.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { readPosture } from '#engine/threads/posture.ts'
 import { loadThread, removeThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { refuseUnknownMode } from './modes.ts'
 import { noThread, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
 
 const texts = [
@@ -46,7 +47,7 @@ export function readSettings(body: Record<string, unknown>): Settings | string {
   return settings
 }
 
-export function settingRoutes({ store, clock, workspace: ownFolder }: ThreadNeeds): Route[] {
+export function settingRoutes({ store, clock, settings: usual, workspace: ownFolder }: ThreadNeeds): Route[] {
   return [
     {
       method: 'POST',
@@ -56,8 +57,11 @@ export function settingRoutes({ store, clock, workspace: ownFolder }: ThreadNeed
         if (asked.executor) {
           return problem(422, 'executor_not_supported', 'This version of Ridavuz can’t start other agents yet.')
         }
-        const settings = readSettings(asked)
+        const defaults = { permission_posture: usual.value('permission_posture'), mode: usual.value('default_mode') }
+        const settings = readSettings({ ...defaults, ...asked })
         if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
+        const unknown = refuseUnknownMode(settings.agent_preset)
+        if (unknown) return unknown
         const folder = asked.workspace === undefined ? ownFolder : text(asked.workspace)
         if (folder !== undefined && !isAbsolute(folder)) {
           return problem(422, 'invalid_workspace', 'A conversation needs the full path of its folder.')
@@ -96,6 +100,8 @@ export function settingRoutes({ store, clock, workspace: ownFolder }: ThreadNeed
         const id = params.id ?? ''
         const settings = readSettings(fields(body))
         if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
+        const unknown = refuseUnknownMode(settings.agent_preset)
+        if (unknown) return unknown
         const answer = await store.write((sql) => {
           const thread = loadThread(sql, id)
           if (!thread) return noThread()

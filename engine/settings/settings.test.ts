@@ -1,0 +1,74 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { isEnd } from '#engine/testing/client.ts'
+import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+
+let engines: Awaited<ReturnType<typeof createEngines>>
+let engine: TestEngine
+beforeAll(async () => {
+  engines = await createEngines()
+  engine = await engines.start()
+})
+afterAll(() => engines.end())
+
+const write = (body: object) => engine.ask('POST', '/v1/config', { ...body, persist: true })
+
+async function valuesOf(from: TestEngine) {
+  const { body } = await from.ask<{ settings: { key: string; value: string }[] }>('GET', '/v1/settings/schema')
+  return Object.fromEntries(body.settings.map(({ key, value }) => [key, value]))
+}
+
+it('begins conversations as the person has set it, in every Engine, and leaves those that exist', async () => {
+  const other = await engines.start()
+  const before = await other.createThread()
+  expect((await write({ key: 'permission_posture', value: 'full-access' })).body).toMatchObject({ persisted: true })
+  expect(await valuesOf(other)).toEqual({ permission_posture: 'full-access', default_mode: 'agent' })
+
+  const said = async (thread: string) => JSON.stringify(await other.run(thread, 'approve build'))
+  expect(await said(await other.createThread())).toContain('ran build')
+  await other.run(before, 'approve build', 'approval.required')
+  await other.run(await other.createThread({ permission_posture: 'ask' }), 'approve build', 'approval.required')
+
+  await write({ key: 'default_mode', value: 'plan' })
+  expect(await said(await other.createThread())).toContain('is not available in Plan mode')
+
+  expect((await write({ key: 'default_mode', reset_if_value: 'agent' })).status).toBe(409)
+  expect((await write({ key: 'default_mode', if_unset: 'agent' })).status).toBe(409)
+  await write({ key: 'default_mode', reset_if_value: 'plan' })
+  await write({ key: 'permission_posture', reset_if_value: 'full-access' })
+  expect(await valuesOf(other)).toEqual({ permission_posture: 'ask', default_mode: 'agent' })
+})
+
+it.each([
+  ['permission_posture', 'auto-review'],
+  ['default_mode', true],
+  ['../threads', 'ask'],
+  ['constructor', 'ask'],
+])('refuses to set %s to %s, and says why', async (key, value) => {
+  const before = await valuesOf(engine)
+  expect((await write({ key, value })).body).toMatchObject({ persisted: false, message: expect.any(String) })
+  expect(await valuesOf(engine)).toEqual(before)
+})
+
+it('begins only the types of conversation that it lists', async () => {
+  expect((await engine.ask('GET', '/v1/modes')).body).toMatchObject({ modes: [{ id: 'standard' }] })
+  expect((await engine.ask('POST', '/v1/threads', { agent_preset: 'standard' })).status).toBe(200)
+  const refused = await engine.ask('POST', '/v1/threads', { agent_preset: 'creator' })
+  expect(refused.body).toMatchObject({ error: { code: 'unknown_mode' } })
+})
+
+it('lists what is always allowed in the folder, and asks again once that is removed', async () => {
+  const thread = await engine.createThread()
+  const asked = (await engine.run(thread, 'approve run npm test', 'approval.required')).at(-1)
+  const decision = { decision: 'allow', remember: true, remember_scope: 'workspace' }
+  await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, decision)
+  await engine.eventsUntil(thread, isEnd, asked?.seq)
+
+  const list = async () =>
+    (await engine.ask<{ rules: { removal_token: string }[] }>('GET', '/v1/permissions/rules')).body.rules
+  const rules = await list()
+  expect(rules).toMatchObject([{ tool: 'exec_shell', command: 'npm test', action: 'allow' }])
+  const remove = () => engine.ask('POST', '/v1/permissions/rules/remove', { token: rules[0]?.removal_token })
+  expect([(await remove()).status, (await remove()).status]).toEqual([200, 404])
+  expect(await list()).toEqual([])
+  await engine.run(thread, 'approve run npm test', 'approval.required')
+})

@@ -1,0 +1,14 @@
+import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
+
+/** The types of conversation that can be begun. Others would bring tools that this Engine doesn't have. */
+const modes = [{ id: 'standard', name: 'Standard', description: 'The usual agent with its tools.', available: true }]
+
+export const modeRoutes: Route[] = [
+  { method: 'GET', path: '/v1/modes', handle: () => ok({ default: 'standard', modes }) },
+]
+
+/** A conversation is never called something that it isn't. */
+export function refuseUnknownMode(preset: unknown): Answer | null {
+  const isKnown = preset === undefined || modes.some(({ id }) => id === preset)
+  return isKnown ? null : problem(422, 'unknown_mode', 'There is no such type of conversation.')
+}
