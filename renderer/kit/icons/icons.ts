@@ -5,72 +5,159 @@
 import {
   Archive,
   ArrowDown,
+  ArrowDownUp,
   ArrowLeft,
   ArrowRight,
   ArrowUp,
+  AudioLines,
   Ban,
+  Blocks,
+  Bot,
+  Bug,
+  CalendarClock,
   Check,
   ChevronDown,
   ChevronLeft,
   ChevronRight,
-  ChevronsUpDown,
   ChevronUp,
+  ChevronsUpDown,
+  Circle,
   CircleCheck,
   CircleX,
+  Clipboard,
+  Cloud,
   Copy,
   Download,
   Ellipsis,
   ExternalLink,
   File,
+  FileText,
+  FlaskConical,
   Folder,
+  FolderKanban,
+  FolderPlus,
+  FoldVertical,
   GitBranch,
+  GitCompare,
+  GitPullRequest,
+  Globe,
+  History,
   Info,
+  Lightbulb,
   Link,
+  ListChecks,
+  ListFilter,
+  LocateFixed,
   Lock,
+  Map as MapGlyph,
+  MessageCircleQuestionMark,
+  MessageSquareWarning,
   Minus,
+  OctagonAlert,
+  PanelLeft,
+  PanelRight,
+  Pause,
   Pencil,
+  Play,
   Plus,
   RotateCcw,
   Search,
+  Server,
   Settings,
+  Shapes,
+  Shield,
+  ShieldAlert,
+  ShieldCheck,
+  ShieldHalf,
+  SlidersHorizontal,
+  SquareKanban,
+  Target,
+  Terminal,
+  TextWrap,
   Trash2,
   TriangleAlert,
+  UnfoldVertical,
+  Wrench,
   X,
 } from 'lucide-react'
 import { icon } from './icon.tsx'
 
 export type { Icon, IconProps } from './icon.tsx'
 
+export const AgentIcon = /* @__PURE__ */ icon(Bot)
 export const ArchiveIcon = /* @__PURE__ */ icon(Archive)
 export const ArrowDownIcon = /* @__PURE__ */ icon(ArrowDown)
 export const ArrowLeftIcon = /* @__PURE__ */ icon(ArrowLeft, { onward: true })
 export const ArrowRightIcon = /* @__PURE__ */ icon(ArrowRight, { onward: true })
 export const ArrowUpIcon = /* @__PURE__ */ icon(ArrowUp)
+export const ArtifactsIcon = /* @__PURE__ */ icon(Shapes)
 export const BlockedIcon = /* @__PURE__ */ icon(Ban)
+export const BugIcon = /* @__PURE__ */ icon(Bug)
+export const CautionIcon = /* @__PURE__ */ icon(OctagonAlert)
 export const CheckIcon = /* @__PURE__ */ icon(Check)
 export const ChevronDownIcon = /* @__PURE__ */ icon(ChevronDown)
 export const ChevronLeftIcon = /* @__PURE__ */ icon(ChevronLeft, { onward: true })
 export const ChevronRightIcon = /* @__PURE__ */ icon(ChevronRight, { onward: true })
 export const ChevronUpIcon = /* @__PURE__ */ icon(ChevronUp)
 export const ChevronsUpDownIcon = /* @__PURE__ */ icon(ChevronsUpDown)
+export const CircleIcon = /* @__PURE__ */ icon(Circle)
+export const ClipboardIcon = /* @__PURE__ */ icon(Clipboard)
 export const CloseIcon = /* @__PURE__ */ icon(X)
+export const CloudIcon = /* @__PURE__ */ icon(Cloud)
 export const CopyIcon = /* @__PURE__ */ icon(Copy)
+export const CustomizeIcon = /* @__PURE__ */ icon(SlidersHorizontal)
 export const DownloadIcon = /* @__PURE__ */ icon(Download)
+export const EnvironmentsIcon = /* @__PURE__ */ icon(Server)
 export const ErrorIcon = /* @__PURE__ */ icon(CircleX)
 export const ExternalLinkIcon = /* @__PURE__ */ icon(ExternalLink)
 export const FileIcon = /* @__PURE__ */ icon(File)
+export const FileTextIcon = /* @__PURE__ */ icon(FileText)
+export const FilterIcon = /* @__PURE__ */ icon(ListFilter)
+export const FlaskIcon = /* @__PURE__ */ icon(FlaskConical)
+export const FoldIcon = /* @__PURE__ */ icon(FoldVertical)
 export const FolderIcon = /* @__PURE__ */ icon(Folder)
+export const FolderPlusIcon = /* @__PURE__ */ icon(FolderPlus)
 export const GitBranchIcon = /* @__PURE__ */ icon(GitBranch)
+export const GitCompareIcon = /* @__PURE__ */ icon(GitCompare)
+export const GlobeIcon = /* @__PURE__ */ icon(Globe)
+export const GoalIcon = /* @__PURE__ */ icon(Target)
+export const ImportantIcon = /* @__PURE__ */ icon(MessageSquareWarning)
 export const InfoIcon = /* @__PURE__ */ icon(Info)
+export const LightbulbIcon = /* @__PURE__ */ icon(Lightbulb)
 export const LinkIcon = /* @__PURE__ */ icon(Link)
+export const ListChecksIcon = /* @__PURE__ */ icon(ListChecks)
+export const LocateIcon = /* @__PURE__ */ icon(LocateFixed)
 export const LockIcon = /* @__PURE__ */ icon(Lock)
+export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
 export const MoreIcon = /* @__PURE__ */ icon(Ellipsis)
+export const PanelLeftIcon = /* @__PURE__ */ icon(PanelLeft, { onward: true })
+export const PanelRightIcon = /* @__PURE__ */ icon(PanelRight)
+export const PauseIcon = /* @__PURE__ */ icon(Pause)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)
+export const PlayIcon = /* @__PURE__ */ icon(Play)
+export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
 export const PlusIcon = /* @__PURE__ */ icon(Plus)
+export const ProjectsIcon = /* @__PURE__ */ icon(FolderKanban)
+export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
+export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
 export const RetryIcon = /* @__PURE__ */ icon(RotateCcw)
+export const RewindIcon = /* @__PURE__ */ icon(History)
+export const RoutinesIcon = /* @__PURE__ */ icon(CalendarClock)
 export const SearchIcon = /* @__PURE__ */ icon(Search)
 export const SettingsIcon = /* @__PURE__ */ icon(Settings)
+export const ShieldAlertIcon = /* @__PURE__ */ icon(ShieldAlert)
+export const ShieldCheckIcon = /* @__PURE__ */ icon(ShieldCheck)
+export const ShieldHalfIcon = /* @__PURE__ */ icon(ShieldHalf)
+export const ShieldIcon = /* @__PURE__ */ icon(Shield)
+export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)
 export const SuccessIcon = /* @__PURE__ */ icon(CircleCheck)
+export const TasksIcon = /* @__PURE__ */ icon(ListChecks)
+export const TerminalIcon = /* @__PURE__ */ icon(Terminal)
+export const ToolIcon = /* @__PURE__ */ icon(Wrench)
 export const TrashIcon = /* @__PURE__ */ icon(Trash2)
+export const UnfoldIcon = /* @__PURE__ */ icon(UnfoldVertical)
+export const VoiceIcon = /* @__PURE__ */ icon(AudioLines)
 export const WarningIcon = /* @__PURE__ */ icon(TriangleAlert)
+export const WorkIcon = /* @__PURE__ */ icon(SquareKanban)
+export const WrapTextIcon = /* @__PURE__ */ icon(TextWrap)

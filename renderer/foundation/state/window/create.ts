@@ -19,6 +19,8 @@ export interface Beginning {
   /** The Vuzez's own: always the Engine's, whoever was chosen for others. */
   home?: boolean
   preset?: string | undefined
+  /** Nobody trusts its folder: it asks first, whatever others begin with. */
+  untrusted?: boolean
   /** Null: the Engine itself. Undefined: whoever was chosen last. */
   executor?: CreateIn['executor']
 }
@@ -36,6 +38,7 @@ export async function beginConversation(host: Pick<HostApi, 'request'>, beginnin
   const exact = pending?.selection ? pending : null
   const body = {
     ...newThreadDefaults(),
+    ...(beginning.untrusted && { permission_posture: 'ask' }),
     ...(preset && !agent && { agent_preset: preset }),
     ...(agent ?? (home || isNamed || exact ? {} : pendingModelBody())),
     ...(folder && { workspace: folder }),

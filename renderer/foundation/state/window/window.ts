@@ -174,6 +174,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     const { state } = host.getState()
     const { readThread: threadId, homeId: homeNow, inView: viewed } = facts()
     roster.setHome(homeNow)
+    if (openId() === null && engine() === 'ready') followed = null
     workspace.setScope({ folder: state.workspace, threadId, ready: engine() === 'ready' })
     presence.setPlace({
       person: personOf(state),
@@ -237,6 +238,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     home: { chosen: () => home, known: homeId, remember: rememberHome },
   })
 
+  const isUntrusted = () => workspace.store.getState().info?.trusted === false && !host.getState().state.homeFolder
+
   function rememberHome(id: string) {
     home = id
     writePref('vuzez-home-2', id)
@@ -256,7 +259,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   const actions: AppActions = {
     open,
     startNew,
-    create: (key = newOperationKey(), onFailure, preset) => begin({ key, folder: null, preset }, true, onFailure),
+    create: (key = newOperationKey(), onFailure, preset) =>
+      begin({ key, folder: null, preset, untrusted: isUntrusted() }, true, onFailure),
     createIn: (folder, { open: opens = true, executor } = {}) =>
       begin({ key: newOperationKey(), folder, ...(executor !== undefined && { executor }) }, opens),
     ensureHome,

@@ -30,6 +30,8 @@ export function createWorkspaceStatus(host: EngineHost) {
   /** Whether whoever began under the present scope may still speak. */
   let isCurrent = beginScope()
   let isTrusting = false
+  /** What was known of the folder before a conversation was opened: the home page comes back whole, without loading. */
+  let ofFolder: WorkspaceInfo | null = null
   /** The reading of the changes that is under way, and whether somebody has asked for another one. */
   let reading: { isCurrent: () => boolean; again: boolean } | null = null
 
@@ -71,9 +73,11 @@ export function createWorkspaceStatus(host: EngineHost) {
       if (!isElsewhere && next.ready === scope.ready) return
       if (next.folder !== scope.folder || !next.ready) resetCapabilityCaches(host)
       const isBack = next.ready && (isElsewhere || !scope.ready)
+      if (scope.threadId === null) ofFolder = store.getState().info
+      if (next.folder !== scope.folder) ofFolder = null
       scope = next
       isCurrent = beginScope()
-      if (isElsewhere) store.setState(nothing)
+      if (isElsewhere) store.setState({ ...nothing, info: next.threadId === null ? ofFolder : null })
       if (!isBack) return
       void loadStatus()
       void refreshChanges()
@@ -101,6 +105,7 @@ export function createWorkspaceStatus(host: EngineHost) {
         })
         if (!isMine()) return false
         const now = readAnswer(TrustAnswer, answer)
+        ofFolder = null
         const { info } = store.getState()
         if (now && info) store.setState({ info: { ...info, trusted: now.workspace_trusted } })
         await loadStatus()

@@ -1,0 +1,134 @@
+/** The shortest ways to a model, for a person who has none yet. */
+import type { ReactNode } from 'react'
+import { externalAgentsEnabled, meetsAgentsVersion } from '#renderer/foundation/engine/externalAgents.ts'
+import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
+import type { EngineProvider } from '#renderer/foundation/engine/providers.ts'
+import { EXTERNAL_AGENT_CHOICES } from '#renderer/foundation/models/order.ts'
+import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { openConnect } from '#renderer/foundation/routes/connect.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
+import { ConnectHost } from '#renderer/shell/slots.ts'
+import page from './home.module.css'
+import { isProviderUsable, lockedKeyLine, routeIdOf } from './quickSetup.ts'
+import styles from './quickSetup.module.css'
+import rows from './rows.module.css'
+import { useQuickSetupChoices, useReadyDefault } from './useQuickSetup.ts'
+
+export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
+  const version = useHost(({ state }) => state.engine.version)
+  const choices = useQuickSetupChoices()
+  const ready = choices?.readyDefault ?? null
+  const { apply, isApplying } = useReadyDefault(ready, onConnected)
+
+  // All but the model that is ready leads into the dialog.
+  const canConnect = isFilled(ConnectHost)
+  const hasAgents = canConnect && HOST_CAN.thisComputer && meetsAgentsVersion(version) && externalAgentsEnabled()
+  const quick = (canConnect && choices?.quick) || []
+  const total = choices?.total ?? 0
+
+  return (
+    <div className={styles.setup} data-quick-setup="">
+      <h2 className={page.heading}>{translate(hasAgents ? 'connect.choose_connection' : 'empty.no_model')}</h2>
+      {ready && (
+        <Button variant="primary" loading={isApplying} data-action="use-default-model" onClick={() => void apply()}>
+          {translate('empty.use_default_model', { model: ready.model })}
+        </Button>
+      )}
+      {hasAgents && (
+        <Cards label={translate('model.agents')} isLabelShown>
+          {EXTERNAL_AGENT_CHOICES.map(({ id, name }) => (
+            <button
+              key={id}
+              type="button"
+              className={styles.card}
+              data-quick-agent={id}
+              onClick={() => openConnect({ agent: id })}
+            >
+              <BrandMark kind="agent" name={name} service={brandKeyFor(id, name)} size={20} />
+              <span className="cut">{name}</span>
+            </button>
+          ))}
+        </Cards>
+      )}
+      {canConnect && !choices && <Placeholders />}
+      {quick.length > 0 && (
+        <Cards label={translate('model.providers')} isLabelShown={hasAgents}>
+          {quick.map((provider) => (
+            <ProviderCard
+              key={provider.id}
+              provider={provider}
+              isUsable={isProviderUsable(provider, choices?.current ?? null)}
+              onConnected={onConnected}
+            />
+          ))}
+        </Cards>
+      )}
+      {canConnect && (
+        <Button
+          variant={ready || quick.length > 0 ? 'ghost' : 'primary'}
+          data-action="connect-model"
+          onClick={() => openConnect({ onConnected })}
+        >
+          {quick.length > 0 && total > quick.length
+            ? translate('connect.show_all_n', { n: total })
+            : translate('action.connect_model')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const Cards = ({ label, isLabelShown, children }: { label: string; isLabelShown: boolean; children: ReactNode }) => (
+  <section aria-label={label}>
+    {isLabelShown && <h3 className={rows.label}>{label}</h3>}
+    <div className={styles.cards}>{children}</div>
+  </section>
+)
+
+const Placeholders = () => (
+  <div
+    role="status"
+    aria-busy
+    aria-label={translate('composer.menu_loading')}
+    className={styles.cards}
+    data-quick-providers-loading=""
+  >
+    {[1, 2, 3, 4, 5, 6].map((place) => (
+      <Skeleton key={place} height={40} delay={0} />
+    ))}
+  </div>
+)
+
+interface ProviderCardProps {
+  provider: EngineProvider
+  isUsable: boolean
+  onConnected(): void
+}
+
+function ProviderCard({ provider, isUsable, onConnected }: ProviderCardProps) {
+  const name = providerDisplayName(provider)
+  const obstacle = isUsable ? null : lockedKeyLine(provider)
+  const connect = () => openConnect({ provider: routeIdOf(provider), selectProvider: true, onConnected })
+  return (
+    <button
+      type="button"
+      className={styles.card}
+      title={obstacle ?? undefined}
+      aria-disabled={obstacle ? true : undefined}
+      data-quick-provider={provider.id}
+      data-quick-connected={isUsable ? '' : undefined}
+      onClick={obstacle ? undefined : connect}
+    >
+      <BrandMark kind="model" name={name} service={brandKeyFor(provider.id, name)} size={20} />
+      <span className="cut">{name}</span>
+      {isUsable && <CheckIcon size={14} className={styles.connected} />}
+    </button>
+  )
+}

@@ -1,0 +1,117 @@
+/** The first message of a conversation that was just made, and the way back when it isn't taken. */
+import type { StoreApi } from 'zustand/vanilla'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { MessageImage } from '#core/records/images.ts'
+import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
+import {
+  type ComposerProblem,
+  type ComposerResult,
+  composerOutcome,
+  composerStore,
+  type Draft,
+  draftScope,
+  flushDraft,
+  isEmptyDraft,
+  type PreparedDraft,
+} from '#renderer/foundation/kept/drafts.ts'
+import { firstTurn } from '#renderer/foundation/kept/handOver.ts'
+import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { deleteThread } from '#renderer/foundation/threadActions/changes.ts'
+import { moveVoiceHistory } from '#renderer/shell/voice/history.ts'
+import type { CloudModel } from './slots.ts'
+
+export interface Window {
+  api: HostApi
+  app: StoreApi<AppState>
+  registry: SessionRoster
+}
+
+export interface FirstMessage {
+  prompt: string
+  images: MessageImage[]
+  draft: PreparedDraft
+}
+
+export interface Handover extends FirstMessage {
+  person: string | null
+  folder: string | null
+  /** Both name the draft on the home page. */
+  draftKey: string
+  scope: string
+  isSameAccount(): Promise<boolean>
+}
+
+export const failure = (message?: string | null): ComposerProblem => ({
+  kind: 'error',
+  message: message ?? translate('actions.not_done'),
+})
+
+/** What was said in a call follows the draft. The message doesn't depend on it. */
+async function moveVoice(api: HostApi, { person: account, folder: workspace }: Handover, from: string, to: string) {
+  if (!api.voiceCall) return
+  await moveVoiceHistory({ account, workspace, composerKey: from }, { account, workspace, composerKey: to }).catch(
+    () => {},
+  )
+}
+
+export async function sendIntoThread(
+  { api, registry }: Window,
+  handover: Handover,
+  threadId: string,
+  model?: CloudModel,
+): Promise<ComposerResult> {
+  const { prompt, images, draft, person, isSameAccount } = handover
+  // The draft stays where the person finds it while its conversation isn't one of this window.
+  if (!registry.has(threadId)) return failure()
+
+  return firstTurn(handover.scope, draftScope(person, threadId), draft, async () => {
+    const entry = registry.get(threadId)
+    if (!entry || !(await isSameAccount())) return failure()
+    const { meta, conv } = entry
+    const { route, effort } = model ?? {}
+    await moveVoice(api, handover, handover.draftKey, threadId)
+    if (model && !meta.membershipRevision) {
+      const problem = await model.keyProblem(conv.commands)
+      if (problem || !(await isSameAccount())) return failure(problem)
+    }
+    if (meta.conversationId) return sendCloudDraft(api, person, threadId, conv.commands, prompt, draft, effort, route)
+    return composerOutcome(await conv.commands.sendMessage(prompt, effort, route, images, draft.operationKey))
+  })
+}
+
+/** Takes away a conversation in which nothing was said, and gives its draft back to the home page. */
+export async function undoNewThread(
+  { api, app, registry }: Window,
+  handover: Handover,
+  threadId: string,
+  problem: ComposerProblem,
+): Promise<void> {
+  const state = registry.get(threadId)?.conv.store.getState()
+  if (!state || state.activeTurnId !== null || state.turns.size > 0) return
+  const status = await deleteThread(api, threadId)
+  if (status === null || status < 200 || status > 299) return
+  await moveVoice(api, handover, threadId, handover.draftKey)
+
+  const threadScope = draftScope(handover.person, threadId)
+  const [home, thread] = [composerStore(handover.scope), composerStore(threadScope)]
+  // The person may have gone on writing, in either place.
+  const returned = isEmptyDraft(thread.getState()) ? handover.draft : thread.getState()
+  home.setState({ ...joinDrafts(returned, home.getState()), operationKey: null, problem, handedOver: true })
+  // It is let go there only once it is safe here.
+  if (await flushDraft(handover.scope)) {
+    thread.setState(thread.getInitialState())
+    await flushDraft(threadScope)
+  }
+
+  const { activeId, startNew, refresh } = app.getState()
+  if (activeId === threadId) startNew()
+  await refresh()
+}
+
+function joinDrafts(first: Draft, second: Draft): Draft {
+  const texts = new Set([first.text, second.text].filter(Boolean))
+  const more = second.items.filter(({ id }) => !first.items.some((item) => item.id === id))
+  return { text: [...texts].join('\n'), items: more.length > 0 ? [...first.items, ...more] : first.items }
+}

@@ -1,0 +1,244 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { RequestResult } from '#core/records/requests.ts'
+import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { held, showHome } from './testing/home.tsx'
+
+const field = () => page.getByRole('textbox', { name: translate('composer.label') })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const heading = () => page.getByRole('heading', { level: 2 })
+const draftAt = (key: string, person: string | null = null) => composerStore(draftScope(person, key))
+
+async function ready(options?: Parameters<typeof showHome>[0]) {
+  const home = showHome(options)
+  await expect.poll(home.state).toBe('ready')
+  return home
+}
+
+async function send(text: string) {
+  await field().fill(text)
+  await userEvent.keyboard('{Enter}')
+}
+
+describe('the page', () => {
+  it('keeps heading, composer and what is typed in place from loading through trust to ready', async () => {
+    await page.viewport(1200, 900)
+    const config = held<RequestResult>()
+    const home = showHome({
+      trusted: false,
+      answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
+    })
+    const places = () => [heading(), field()].map((one) => one.element().getBoundingClientRect().top)
+    await field().fill('hello')
+    expect(home.state()).toBe('loading')
+    const before = places()
+
+    config.release(ok({ model: 'tern' }))
+    await expect.poll(home.state).toBe('trust')
+    expect(places()).toEqual(before)
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('alert')).toHaveTextContent(translate('trust.heading'))
+    await userEvent.keyboard('!')
+
+    await button(translate('action.trust_folder')).click()
+    await expect.poll(home.state).toBe('ready')
+    expect(places()).toEqual(before)
+    await expect.element(field()).toHaveFocus()
+    await expect.element(field()).toHaveValue('hello!')
+    expect(home.sent('POST /v1/threads')).toEqual([])
+  })
+
+  it('shows the path as it is, says when trust fails, and asks first in a folder that was skipped', async () => {
+    const home = showHome({
+      state: { workspace: '/work/\u202egpj.exe' },
+      trusted: false,
+      answer: (line) => (line === 'POST /v1/workspace/trust' ? refusal(500) : undefined),
+    })
+    await button(translate('action.trust_folder')).click()
+    await expect.element(page.getByText(translate('trust.failed'))).toBeVisible()
+    expect(home.element.querySelector('[data-trust-path]')?.textContent).toBe('/work/gpj.exe')
+
+    await button(translate('action.not_now')).click()
+    await expect.poll(home.state).toBe('ready')
+    await send('hello')
+    await expect.poll(() => home.sent('POST /v1/threads')).toMatchObject([{ permission_posture: 'ask' }])
+  })
+
+  it('gives up 15 seconds after the Engine has started, without blaming it, and recovers', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const config = held<RequestResult>()
+    const home = showHome({
+      state: hostState({}, null, 'starting'),
+      answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
+    })
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(home.state()).toBe('loading')
+    home.tell(hostState())
+    await vi.waitFor(() => expect(home.sent('GET /v1/config')).not.toEqual([]))
+    await vi.advanceTimersByTimeAsync(15_000)
+    vi.useRealTimers()
+    await expect.element(heading()).toHaveTextContent(translate('actions.not_done'))
+    config.release(ok({ model: 'tern' }))
+    await expect.poll(home.state).toBe('ready')
+  })
+
+  it('offers another folder when its own is gone', async () => {
+    showHome({ answer: (line) => (line === 'GET /v1/workspace/status' ? refusal(410) : undefined) })
+    await expect.element(heading()).toHaveTextContent(translate('empty.folder_unreadable'))
+    await expect.element(button(translate('action.choose_another_folder'))).toBeVisible()
+  })
+
+  it('is whole at once when the person comes back from a conversation', async () => {
+    let isSlow = false
+    const home = await ready({
+      prepare: (world) => world.thread('old'),
+      answer: (line) => (isSlow && line.includes('/workspace/status') ? held<RequestResult>().promise : undefined),
+    })
+    home.app().open('old')
+    await expect.poll(home.state).toBeUndefined()
+    isSlow = true
+    home.app().startNew()
+    await expect.poll(home.state).toBe('ready')
+  })
+
+  it.each([
+    ['', 'first words', ''],
+    ['kept there', 'kept there', 'first words'],
+  ])('carries words into the chosen folder unless it holds "%s"', async (there, shown, left) => {
+    draftAt('new:folder:/other').setState({ text: there })
+    const home = showHome({ state: { workspace: null }, recent: ['/other'] })
+    await field().fill('first words')
+    await button('other').click()
+    await expect.poll(home.state).toBe('ready')
+    await expect.element(field()).toHaveValue(shown)
+    await expect.poll(() => draftAt('new:folder:').getState().text).toBe(left)
+  })
+})
+
+describe('the first send', () => {
+  it('makes one conversation in the scratch folder when none is chosen', async () => {
+    const home = showHome({ state: { workspace: null } })
+    await send('hello')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => home.sent('POST /v1/threads/new-0/turns'), { timeout: 5000 }).toHaveLength(1)
+    const [turn] = home.sent('POST /v1/threads/new-0/turns')
+    expect(turn).toMatchObject({ prompt: 'hello' })
+    expect(home.sent('POST /v1/threads')).toMatchObject([{ operation_key: `${turn?.operation_key}-thread` }])
+    expect(home.world.folder).toBe('/scratch')
+    await expect
+      .poll(() => [draftAt('new:folder:'), draftAt('new-0')].map((one) => one.getState().text))
+      .toEqual(['', ''])
+  })
+
+  it('takes a refused conversation away, and keeps its message beside what was written since', async () => {
+    const turn = held<RequestResult>()
+    const home = await ready({ answer: (line) => (line.endsWith('/turns') ? turn.promise : undefined) })
+    await send('first')
+    await expect.poll(() => home.sent('POST /v1/threads/new-0/turns')).toHaveLength(1)
+    draftAt('new:folder:/work').setState({ text: 'second' })
+    turn.release(refusal(422, 'no_folder', 'The folder is gone.'))
+
+    await expect.poll(home.state).toBe('ready')
+    await expect.element(field()).toHaveValue('first\nsecond')
+    await expect.element(page.getByRole('alert')).toHaveTextContent('The folder is gone.')
+    expect(home.sent('DELETE /v1/threads/new-0')).toHaveLength(1)
+    expect(draftAt('new-0').getState().text).toBe('')
+  })
+
+  it('leaves the message in a conversation that can not be taken away', async () => {
+    const home = await ready({
+      answer: (line) => (line.endsWith('/turns') ? refusal(422) : line.startsWith('DELETE') ? refusal(409) : undefined),
+    })
+    await send('first')
+    await expect.poll(() => home.sent('DELETE /v1/threads/new-0')).toHaveLength(1)
+    await expect.element(field()).toHaveValue('first')
+    expect(home.app().activeId).toBe('new-0')
+  })
+
+  it('sends nothing in the name of somebody who has left meanwhile', async () => {
+    const creation = held<RequestResult>()
+    const home = await ready({
+      person: 'mara',
+      answer: (line) => (line === 'POST /v1/threads' ? creation.promise : undefined),
+    })
+    await send('private')
+    await expect.poll(() => home.sent('POST /v1/threads')).toHaveLength(1)
+    home.tell(hostState({}, 'noor'))
+    creation.release(ok({ thread: { id: 'new-0' } }))
+    await expect.poll(() => draftAt('new:folder:/work', 'mara').getState().sending).toBe(false)
+    expect(home.world.fake.asked('/turns')).toEqual([])
+  })
+
+  it('forgets a model that the chosen agent no longer has, before anything is made', async () => {
+    modelChoice.selectAgentModel({ id: 'helper', name: 'Helper' }, 'old')
+    onTestFinished(() => modelChoice.setAgent(null))
+    const home = await ready({ answer: (line) => (line.includes('/options') ? ok({ controls: [] }) : undefined) })
+    await send('hello')
+    await expect.element(page.getByRole('alert')).toHaveTextContent(translate('agent.options.stale', { name: 'old' }))
+    expect(modelChoice.agentModel()).toBeNull()
+    expect(home.sent('POST /v1/threads')).toEqual([])
+  })
+
+  it('starts a task without touching what the person has written', async () => {
+    const home = await ready()
+    await field().fill('mine')
+    await page.getByRole('button', { name: /^Start.*Review/ }).click()
+    await expect.poll(() => home.sent('POST /v1/threads/new-0/turns')[0]?.prompt).toContain('on branch main')
+    expect(draftAt('new:folder:/work').getState().text).toBe('mine')
+  })
+})
+
+describe('the folder menu', () => {
+  it('is searched and chosen from by keys', async () => {
+    const home = await ready({ recent: ['/work', '/home/a/src/app', '/other', '/scratch'] })
+    const search = page.getByRole('textbox', { name: translate('folder.search') })
+    const listed = () => [...document.querySelectorAll('[data-folder-choice]')].map((one) => one.textContent)
+    await button('Folder · work · Branch · main').click()
+    await expect.element(search).toHaveFocus()
+    await userEvent.keyboard('n o')
+    await expect.element(page.getByRole('menuitem', { name: translate('palette.no_match') })).toBeVisible()
+    await userEvent.keyboard('{Escape}SRC')
+    expect(listed()).toEqual(['app~/src', translate('workspace.no_folder')])
+    await userEvent.keyboard('{ArrowDown}{Enter}')
+    await expect.poll(() => home.world.folder).toBe('/home/a/src/app')
+  })
+})
+
+describe('for a newcomer', () => {
+  it('tries the model that is ready once by itself, and again only when asked', async () => {
+    const providers = [{ id: 'brellum', display_name: 'Brellum', default_model: 'tern', credentialState: 'configured' }]
+    let model: string | null = null
+    const home = showHome({
+      answer(line) {
+        if (line === 'GET /v1/config') return ok({ model })
+        if (line === 'GET /v1/providers') return ok({ providers })
+        if (!line.endsWith('/switch')) return undefined
+        if (home.world.fake.asked('/switch').length === 1) return refusal(422, 'no', 'Not today.')
+        model = 'tern'
+        return ok()
+      },
+    })
+    await expect.element(page.getByText('Not today.').first()).toBeVisible()
+    expect(home.state()).toBe('no_model')
+    await button('Use tern').click()
+    await expect.poll(home.state).toBe('ready')
+    expect(home.world.fake.asked('/switch')).toHaveLength(2)
+  })
+
+  it('lets usage reporting be turned off, and the card be closed for good', async () => {
+    const state = (on: boolean) => ({ on, applied: 'none' as const, forcedOffByEnv: null })
+    const set = vi.fn(async (on: boolean) => state(on))
+    const home = await ready({ host: { usageReporting: { get: async () => state(true), set } } })
+    await page.getByRole('switch').click()
+    await expect.element(page.getByRole('switch')).not.toBeChecked()
+    expect(set.mock.calls).toEqual([[false]])
+    await button(translate('action.close')).click()
+    expect(home.element.querySelector('[data-usage-card]')).toBeNull()
+    expect(localStorage.getItem('ridavuz.usage-card')).toBe('closed')
+  })
+})

@@ -1,0 +1,74 @@
+/** What the home page shows and calls of features above it. */
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import { componentSlot, slot } from '#renderer/foundation/slots.ts'
+import type { ModelFields, ThreadCommands } from '#renderer/foundation/thread/types.ts'
+import type { StarterTask } from './starterTasks.ts'
+
+export const CompanionHero = componentSlot<{ name: string; size: number }>()
+
+export interface SuggestedTasksProps {
+  suggestions: readonly StarterTask[]
+  /** The id of the task that is being started. */
+  starting: string | null
+  onStart(id: string): void
+  onDoItHere(id: string): void
+}
+
+/** Without it the tasks are a plain list. */
+export const SuggestedTasks = componentSlot<SuggestedTasksProps>()
+
+// Worktrees --------------------------------------------------------------------------------------------------------------
+
+/** Chooses between the main checkout of the folder's repository and its worktrees. */
+export const CheckoutMenu = componentSlot<{ folder: string; branch: string }>()
+export const openNewWorkspaceDialog = slot(() => {})
+
+// The cloud --------------------------------------------------------------------------------------------------------------
+
+export interface HomeProject {
+  id: string
+  name: string
+}
+
+/** Where a conversation that begins now would run. */
+export interface StartPlace {
+  /** "this-mac", or "cloud:" and the id of an environment. */
+  place: string | null
+  /** Null too where the place names one that is gone. */
+  environment: { id: string; name: string } | null
+  branch: string | null
+  /** The cloud places that could be chosen. */
+  places: readonly unknown[]
+}
+
+const here: StartPlace = { place: 'this-mac', environment: null, branch: null, places: [] }
+
+/** These two are hooks. */
+export const useStartPlace = slot((_project?: HomeProject): StartPlace => here)
+export const useCloudLaunchClosed = slot((_project?: HomeProject) => false)
+export const WherePicker = componentSlot<{ size: 'chip'; project?: HomeProject | undefined }>()
+export const openEnvironmentsSheet = slot(() => {})
+
+export interface CloudModel {
+  route: ModelFields
+  effort: string | null
+  /** Makes sure that the conversation's computer has a key for the route. Answers why it hasn't, or null. */
+  keyProblem(commands: ThreadCommands): Promise<string | null>
+}
+
+export interface CloudStart {
+  start: StartPlace
+  project: HomeProject | undefined
+  draft: PreparedDraft
+  /** Where the draft lies. */
+  scope: string
+  /** To be asked before every step that creates something. */
+  isSameAccount(): Promise<boolean>
+  /** Opens the conversation that was made, hands the draft over and sends it. */
+  sendInto(threadId: string, model: CloudModel): Promise<ComposerResult>
+}
+
+/** Makes a conversation in a cloud environment and starts its computer. */
+export const startInCloud = slot(
+  async (_start: CloudStart): Promise<ComposerResult> => ({ kind: 'error', message: null }),
+)

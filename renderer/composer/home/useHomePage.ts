@@ -1,0 +1,94 @@
+import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { type ModelChoice, modelChoice, useModelChoice } from '#renderer/foundation/engine/modelChoice.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { carryUnplacedDraft } from '#renderer/foundation/kept/handOver.ts'
+import { AppContext, HostContext, useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
+import { type HomeSend, homeSend } from './homeSend.ts'
+import { type HomeFacts, homeDraftKey, homePageState, isPlaceGone, isUnplaced } from './pageState.ts'
+import type { HomeProject, StartPlace } from './slots.ts'
+
+const patienceMs = 15_000
+
+const hasChoice = (choice: ModelChoice) => Boolean(choice.pending()?.model || choice.agent())
+const ofFolder = ({ config, workspace, trustSkipped }: AppState) => ({ config, workspace, trustSkipped })
+
+export type HomePage = ReturnType<typeof useHomePage>
+
+/** The state of a page on which conversations begin, with its draft and what sends it. `mode` is what they begin in. */
+export function useHomePage(start: StartPlace, mode: string | undefined, project?: HomeProject) {
+  const host = useHost(({ state }) => state)
+  const known = { host, start, ...useApp(useShallow(ofFolder)), hasChoice: useModelChoice(hasChoice) }
+  // An Engine that is still starting has a time limit of its own, and tells when that is over.
+  const isWaiting = homePageState({ ...known, isLate: false }) === 'loading' && host.engine.state !== 'starting'
+  const facts: HomeFacts = { ...known, isLate: useIsLate(isWaiting ? host.workspace : null) }
+
+  const person = host.account.person?.id ?? null
+  const draftKey = homeDraftKey(host, start, project)
+  const scope = draftScope(person, draftKey)
+  const placing = isUnplaced(host, start, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
+  useDraftCarry(scope, placing, JSON.stringify([person, project?.id]))
+
+  const send = useHomeSend({ start, isLate: facts.isLate, mode, project })
+  return { facts, state: homePageState(facts), draftKey, scope, send }
+}
+
+/** True once the page has waited too long for that folder. */
+function useIsLate(awaited: string | null): boolean {
+  const [late, setLate] = useState<string | null>(null)
+  useEffect(() => {
+    if (awaited === null) return
+    const timer = setTimeout(() => setLate(awaited), patienceMs)
+    return () => {
+      clearTimeout(timer)
+      setLate(null)
+    }
+  }, [awaited])
+  return awaited !== null && late === awaited
+}
+
+/** A message that was written before a place was chosen follows its writer there. */
+function useDraftCarry(scope: string, placing: 'unplaced' | 'gone' | 'placed', owner: string) {
+  const last = useRef({ scope, placing, owner })
+  useEffect(() => {
+    const before = last.current
+    last.current = { scope, placing, owner }
+    if (before.scope === scope || before.owner !== owner) return
+    if (before.placing !== 'unplaced' || placing !== 'placed') return
+    let isWanted = true
+    void carryUnplacedDraft(before.scope, scope, () => isWanted)
+    return () => {
+      isWanted = false
+    }
+  }, [scope, placing, owner])
+}
+
+interface Chosen extends Pick<HomeFacts, 'start' | 'isLate'> {
+  mode: string | undefined
+  project: HomeProject | undefined
+}
+
+/** A send outlives the page that began it, so it reads the window's stores itself. */
+function useHomeSend(chosen: Chosen): HomeSend {
+  const host = useContext(HostContext)!
+  const app = useContext(AppContext)!
+  const registry = useRegistry()
+  const latest = useRef(chosen)
+  useLayoutEffect(() => {
+    latest.current = chosen
+  })
+
+  return useCallback(
+    (prompt, images, draft) => {
+      const look = () => ({
+        ...latest.current,
+        ...ofFolder(app.getState()),
+        host: host.getState().state,
+        hasChoice: hasChoice(modelChoice),
+      })
+      return homeSend({ api: host.getState().api, app, registry, look }, { prompt, images, draft })
+    },
+    [host, app, registry],
+  )
+}
