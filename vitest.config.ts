@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config'
 /** Rules of the pages that need no page: much quicker without one. */
 const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
 
+const grammars = ['typescript', 'tsx', 'javascript', 'rust', 'python', 'shellscript', 'json', 'toml', 'diff', 'yaml']
+
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
 const patience = { poll: { timeout: 10_000 } }
 
@@ -67,7 +69,9 @@ export default defineConfig({
             'micromark-extension-gfm',
             'shiki/core',
             'shiki/engine/javascript',
+            ...grammars.map((name) => `shiki/langs/${name}.mjs`),
             'zustand/react/shallow',
+            'zustand/shallow',
             'zustand/vanilla',
             'zod',
           ],

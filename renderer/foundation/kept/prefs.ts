@@ -32,6 +32,9 @@ export function writePref(key: PrefKey, text: string | null): void {
   changed.tell(PREF_PREFIX + key)
 }
 
+/** False when the browser didn't take the last change: it holds only until the page closes. */
+export const isPrefSaved = (key: PrefKey): boolean => !allWindows.isRefused(PREF_PREFIX + key)
+
 /** Reads, changes and writes in one step: never keep a choice to write it back later, another window may have changed it. */
 export function changePref(key: PrefKey, change: (text: string | null) => string | null): string | null {
   const text = change(readPref(key))

@@ -3,6 +3,8 @@ export interface Shelf {
   get(key: string): string | null
   /** Null removes. */
   set(key: string, text: string | null): void
+  /** The last value was not taken. */
+  isRefused(key: string): boolean
   /** Another window has written this, or everything: that is newer than what was refused here. */
   overtaken(key: string | null): void
 }
@@ -28,6 +30,7 @@ function createShelf(open: () => Storage): Shelf {
         refused.set(key, text)
       }
     },
+    isRefused: (key) => refused.has(key),
     overtaken(key) {
       if (key === null) refused.clear()
       else refused.delete(key)

@@ -1,0 +1,215 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { systemClock } from '#core/clock.ts'
+import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { composerStore, draftScope, flushDraft } from '#renderer/foundation/kept/drafts.ts'
+import { readRecord } from '#renderer/foundation/kept/records.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
+import { listWorktrees } from '#renderer/foundation/threadActions/slots.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
+import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
+import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
+
+const toasts = () => page.getByRole('region')
+const undoByKey = () => userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
+const command = (name: string, id: string) => runActionHandlers(`conversation.${name}`, { id, synthetic: true })
+const patches = (world: World) => world.fake.asked('PATCH').map(({ body }) => body)
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  for (const { id } of pageToasts.toaster.toasts()) pageToasts.close(id)
+})
+
+async function showThree(more = {}) {
+  const world = worldOf({ c: {}, b: more, a: {} })
+  await showSidebar({ world })
+  await expect.poll(rowIds).toHaveLength(3)
+  return world
+}
+
+async function tellLive(world: World, id: string, event: string, payload: Record<string, unknown>) {
+  await expect.poll(() => world.line(id)).toBeDefined()
+  world.line(id)?.open()
+  world.tell(id, event, payload)
+}
+
+describe('renaming', () => {
+  it.each([
+    ['New name {Enter}', [{ title: 'New name' }]],
+    [' {Enter}', [{ title: '' }]],
+    ['b{Enter}', []],
+    ['other{Escape}', []],
+  ])('with the keys "%s" sends %j, and goes back to the row', async (keys, sent) => {
+    const world = await showThree()
+    await userEvent.click(row('b'), { button: 'right' })
+    await choose('Rename')
+    await expect.element(page.getByRole('textbox', { name: 'Rename' })).toHaveFocus()
+    await userEvent.keyboard(keys)
+    await expect.poll(() => document.activeElement === row('b')).toBe(true)
+    expect(patches(world)).toEqual(sent)
+  })
+
+  it('gives way to a later name from another window', async () => {
+    const world = await showThree()
+    command('rename', 'b')
+    await page.getByRole('textbox').fill('Mine')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => row('b')?.textContent).toContain('Mine')
+    for (const title of ['Mine', 'Theirs']) {
+      await tellLive(world, 'b', 'thread.updated', { thread: { title }, changes: { title } })
+      await expect.poll(() => row('b').textContent).toContain(title)
+    }
+  })
+
+  it('keeps what is typed when the conversation begins to work', async () => {
+    const world = await showThree()
+    command('rename', 'b')
+    await page.getByRole('textbox').fill('Half')
+    const reads = world.fake.asked('include_archived').length
+    await tellLive(world, 'b', 'turn.started', { turn: { id: 'turn', thread_id: 'b', status: 'in_progress' } })
+    await expect.poll(() => world.fake.asked('include_archived').length).toBeGreaterThan(reads)
+    await userEvent.keyboard(' done{Enter}')
+    await expect.poll(rowIds).toEqual([...'bac'])
+    expect(patches(world)).toEqual([{ title: 'Half done' }])
+  })
+})
+
+describe('archiving', () => {
+  it('moves the focus on, and is taken back by one key without a second offer', async () => {
+    const world = await showThree()
+    row('b').focus()
+    command('archive', 'b')
+    await expect.poll(rowIds).toEqual(['a', 'c'])
+    expect(document.activeElement).toBe(row('c'))
+    await undoByKey()
+    await expect.poll(rowIds).toEqual([...'abc'])
+    expect(patches(world)).toEqual([{ archived: true }, { archived: false }])
+    expect(pageToasts.toaster.toasts()).toEqual([])
+  })
+
+  it('leaves the row where the Engine refuses', async () => {
+    const world = await showThree()
+    world.answer = (line) => (line.startsWith('PATCH') ? refusal(500) : undefined)
+    command('archive', 'b')
+    await expect.element(toasts().getByText('That didn’t work. Try again.')).toBeVisible()
+    expect(row('b').parentElement?.dataset.exiting).toBeUndefined()
+  })
+
+  it('offers to remove the worktree, and shows the conversation in the archive until it comes back', async () => {
+    const path = '/work/.ridavuz/worktrees/w'
+    fill(listWorktrees, async () => [
+      { path, branch: 'fix', head: null, main: false, managed: true, locked: false, prunable: false },
+    ])
+    await showThree({ workspace: path })
+    command('archive', 'b')
+    await expect.element(toasts().getByText('The worktree of fix isn’t used anymore.')).toBeVisible()
+    await button('Organize sessions').click()
+    await choose('Archived sessions')
+    await expect.poll(rowIds).toEqual(['b'])
+    await userEvent.click(row('b'), { button: 'right' })
+    await choose('Move out of archive')
+    await expect.element(page.getByText('No archived sessions yet')).toBeVisible()
+  })
+})
+
+describe('deleting', () => {
+  /** Answers what lets the time for taking it back run out. */
+  async function deleteRow(id: string) {
+    command('delete', id)
+    await expect.element(button('Cancel')).toHaveFocus()
+    const after = vi.spyOn(systemClock, 'after')
+    await button('Delete').click()
+    const wait = after.mock.calls.findIndex(([ms]) => ms === 6000)
+    after.mock.results[wait]!.value()
+    return after.mock.calls[wait]![1]
+  }
+
+  it('sends nothing while it can be taken back, and then opens the conversation again', async () => {
+    const world = await showThree()
+    await userEvent.click(row('b'))
+    await deleteRow('b')
+    expect([rowIds(), activeId(), document.activeElement]).toEqual([['a', 'c'], '', row('c')])
+    await button('Undo').click()
+    expect([rowIds(), activeId()]).toEqual([[...'abc'], 'b'])
+    expect(world.fake.asked('DELETE')).toEqual([])
+  })
+
+  it('takes what was written for the conversation with it', async () => {
+    const world = await showThree()
+    const scope = draftScope(null, 'b')
+    composerStore(scope).setState({ text: 'unsent' })
+    await flushDraft(scope)
+    const stored = async () => JSON.stringify(await readRecord(`draft:${scope}`)) ?? ''
+    await expect.poll(stored).toContain('unsent')
+    const runOut = await deleteRow('b')
+    runOut()
+    await expect.poll(stored).not.toContain('unsent')
+    expect(world.fake.asked('DELETE')).toHaveLength(1)
+    await expect.element(button('Undo')).not.toBeInTheDocument()
+  })
+
+  it('brings back a conversation that has begun to work', async () => {
+    const world = await showThree()
+    const runOut = await deleteRow('a')
+    world.answer = (line) => (line.startsWith('DELETE') ? refusal(409) : undefined)
+    runOut()
+    await expect.element(toasts().getByText('This session is still working, so it was kept.')).toBeVisible()
+    await expect.poll(rowIds).toEqual([...'abc'])
+  })
+
+  it('goes back to the row when the question is dismissed', async () => {
+    await showThree()
+    command('delete', 'b')
+    await expect.element(button('Cancel')).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(() => document.activeElement === row('b')).toBe(true)
+  })
+})
+
+describe('a shared conversation', () => {
+  async function showShared() {
+    const world = worldOf({})
+    world.groups = [{ id: 'g', title: 'Ours', role: 'viewer' }]
+    const { answer } = world
+    world.answer = (line, request) =>
+      line === 'GET /v1/threads/g'
+        ? { status: 200, body: { thread: { id: 'g' }, membership: { role: 'viewer', revision: 1 } } }
+        : answer(line, request)
+    const shown = await showSidebar({ world, state: hostState({}, 'mara') })
+    await expect.poll(rowIds).toEqual(['g'])
+    return shown
+  }
+
+  async function hide() {
+    await userEvent.click(row('g'), { button: 'right' })
+    await choose('Hide from sidebar')
+  }
+
+  it('is hidden for one person, whose undo goes with them', async () => {
+    const { tell } = await showShared()
+    await hide()
+    await expect.poll(rowIds).toEqual([])
+    await expect.element(button('Undo')).toBeVisible()
+    tell(hostState({}, 'jon'))
+    await expect.poll(rowIds).toEqual(['g'])
+    await expect.element(button('Undo')).not.toBeInTheDocument()
+  })
+
+  it('stays, and says so, when that can’t be kept', async () => {
+    await showShared()
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new Error('full')
+    })
+    await hide()
+    await expect.poll(() => pageToasts.toaster.toasts()).toHaveLength(1)
+    await expect.element(button('Undo')).not.toBeInTheDocument()
+    expect(rowIds()).toEqual(['g'])
+  })
+
+  it('is archived only by its owner', async () => {
+    const { world } = await showShared()
+    command('archive', 'g')
+    expect(patches(world)).toEqual([])
+  })
+})

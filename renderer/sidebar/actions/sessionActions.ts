@@ -1,0 +1,159 @@
+/** What the person does to a conversation from the list. */
+import { pause, systemClock } from '#core/clock.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { forgetConversation } from '#renderer/foundation/kept/records.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import * as threads from '#renderer/foundation/threadActions/changes.ts'
+import type { ThreadTarget } from '#renderer/foundation/threadActions/requests.ts'
+import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
+import { setSessionHidden } from '#renderer/sidebar/list/hidden.ts'
+import { mark } from './marks.ts'
+import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
+import { scheduleDelete } from './pendingDeletes.ts'
+import { offerUndo } from './undo.ts'
+import { offerWorktreeCleanup, warnOfMissingFolder } from './worktreeCleanup.ts'
+
+/** So long a row takes to leave. */
+const exitMs = 140
+
+export type SessionActions = ReturnType<typeof createSessionActions>
+
+export function createSessionActions(needs: ActionNeeds) {
+  const { api, app, registry, toasts, marks } = needs
+  const rowOf = (id: string) => app.getState().conversations.find((row) => row.id === id)
+  const isActive = (id: string) => app.getState().activeId === id
+  const notDone = () => void toasts.add({ title: translateLive('sessions.not_done') })
+
+  function targetOf(id: string): ThreadTarget {
+    const isShared = rowOf(id)?.group || marks.getState().platformArchived.has(id)
+    return isShared || !HOST_CAN.thisComputer ? 'platform' : 'engine'
+  }
+
+  const workspaceOf = (id: string) => (targetOf(id) === 'engine' && summariesOf(needs).get(id)?.workspace) || null
+
+  function open(id: string) {
+    needs.onNavigate()
+    app.getState().open(id)
+  }
+
+  /** An empty title gives it back the one that its first message makes. */
+  async function rename(id: string, title: string) {
+    if (!(await threads.patchThread(api, id, { title }, targetOf(id)))) return notDone()
+    const renamed = new Map(marks.getState().renamed)
+    if (title) renamed.set(id, conversationTitle(null, { title }))
+    else renamed.delete(id)
+    marks.setState({ renamed })
+    await reloadLists(needs)
+  }
+
+  /** `quiet` is for taking it back: nothing moves, nothing is offered. */
+  async function archiveSession(id: string, archived: boolean, quiet = false): Promise<void> {
+    const target = targetOf(id)
+    const workspace = workspaceOf(id)
+    const slides = archived && !quiet && !prefersReducedMotion()
+    mark(marks, 'exiting', [id], slides)
+    const [isDone] = await Promise.all([
+      threads.patchThread(api, id, { archived }, target),
+      slides && pause(systemClock, exitMs),
+    ])
+    mark(marks, 'exiting', [id], false)
+    if (!isDone) return notDone()
+
+    marks.setState({ archived: new Map(marks.getState().archived).set(id, archived) })
+    if (target === 'platform') mark(marks, 'platformArchived', [id], archived)
+    if (archived && isActive(id)) app.getState().startNew()
+    let isUndone = false
+    if (archived && !quiet) {
+      offerUndo(toasts, translateLive('toast.archived'), () => {
+        isUndone = true
+        void archiveSession(id, false, true)
+      })
+    }
+    await reloadLists(needs)
+    if (quiet || !workspace) return
+    if (archived) await offerWorktreeCleanup(needs, workspace, id, id, () => !isUndone)
+    else await warnOfMissingFolder(needs, id, workspace)
+  }
+
+  function deleteSession(id: string) {
+    const target = targetOf(id)
+    const workspace = workspaceOf(id)
+    const unsent = draftScope(needs.person(), id)
+    const wasActive = isActive(id)
+    if (wasActive) app.getState().startNew()
+
+    const cancel = scheduleDelete(id, async () => {
+      // A toast that is being read stays longer than its time, and would offer what can no longer be done.
+      endOffer()
+      const status = (await threads.deleteThread(api, id, target)) ?? 0
+      if (status === 409) return void toasts.add({ title: translateLive('sessions.kept_working') })
+      if (status < 200 || status >= 300) return notDone()
+      mark(marks, 'platformArchived', [id], false)
+      const archived = new Map(marks.getState().archived)
+      if (archived.delete(id)) marks.setState({ archived })
+      await Promise.all([forgetConversation(unsent), reloadLists(needs)])
+      await offerWorktreeCleanup(needs, workspace, id, null)
+    })
+    const endOffer = offerUndo(toasts, translateLive('sessions.deleted'), () => {
+      if (cancel() && wasActive) app.getState().open(id)
+    })
+  }
+
+  function writeHidden(person: string, id: string, hidden: boolean): boolean {
+    const entry = registry.get(id)
+    const isTheirs = [needs.person(), entry?.me, registry.snapshot().me].every((one) => one === person)
+    if (!isTheirs || entry?.meta.kind !== 'group') return false
+    const isSaved = setSessionHidden(person, id, hidden)
+    if (!isSaved) toasts.add({ title: translateLive('settings.not_saved') })
+    return isSaved
+  }
+
+  /** Takes a shared conversation out of this person's list; they stay one of its people. */
+  function hide(id: string, hidden: boolean) {
+    const person = needs.person()
+    const row = rowOf(id)
+    if (!person || !row || row.agent || id === app.getState().homeId) return
+    if (!writeHidden(person, id, hidden) || !hidden) return
+    offerUndo(
+      toasts,
+      translateLive('routines.hidden', { name: row.title }),
+      () => writeHidden(person, id, false),
+      person,
+    )
+  }
+
+  async function markRead(ids: string[]) {
+    if (ids.length === 0) return
+    mark(marks, 'marking', ids, true)
+    const failed = await threads.markThreadsRead(api, ids)
+    mark(marks, 'marking', failed, false)
+    if (failed.length > 0) notDone()
+    await reloadLists(needs)
+    mark(marks, 'marking', ids, false)
+  }
+
+  async function stop(id: string) {
+    if (await threads.stopThread(api, id)) await reloadLists(needs)
+    else notDone()
+  }
+
+  async function makeRoom(id: string) {
+    if (!(await threads.makeRoom(api, id))) notDone()
+    else if (!isActive(id)) open(id)
+  }
+
+  return {
+    open,
+    rename,
+    archiveSession,
+    deleteSession,
+    hide,
+    markRead,
+    stop,
+    makeRoom,
+    edit: (id: string | null) => marks.setState({ editing: id, confirming: null }),
+    askDelete: (id: string | null) => marks.setState({ confirming: id, editing: null }),
+  }
+}

@@ -1,0 +1,57 @@
+/** The copy of a repository that a conversation leaves behind, or no longer finds when it comes back. */
+import type { WorktreeEntry } from '#core/records/worktrees.ts'
+import { pathBaseName } from '#renderer/foundation/state/list/folders.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import {
+  cleanupLinkedWorktree,
+  findLinkedWorktreeForThread,
+  hasOtherActiveThreadInWorktree,
+} from '#renderer/foundation/threadActions/worktrees.ts'
+import { settleWorktreeCleanup } from '#renderer/sidebar/slots.ts'
+import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
+import { pendingDeletes } from './pendingDeletes.ts'
+
+/** `linkThreadId` is null when the conversation no longer exists. */
+export async function offerWorktreeCleanup(
+  needs: ActionNeeds,
+  workspace: string | null,
+  threadId: string,
+  linkThreadId: string | null,
+  isStillValid = () => true,
+): Promise<void> {
+  const { api, marks, toasts } = needs
+  const rows = summariesOf(needs).values()
+  if (!workspace || !isStillValid()) return
+  if (hasOtherActiveThreadInWorktree(rows, threadId, workspace, marks.getState().archived, pendingDeletes.getState())) {
+    return
+  }
+  const worktree = await findLinkedWorktreeForThread(api, linkThreadId, workspace)
+  if (!worktree || !isStillValid()) return
+  const branch = worktree.branch ?? pathBaseName(worktree.path)
+  toasts.add({
+    title: translateLive('worktree.cleanup_offer', { branch }),
+    actionProps: {
+      children: translateLive('worktree.cleanup_action'),
+      onClick: () => void remove(needs, worktree, branch),
+    },
+  })
+}
+
+async function remove(needs: ActionNeeds, worktree: WorktreeEntry, branch: string) {
+  const { api, toasts } = needs
+  const result = await cleanupLinkedWorktree(api, worktree, null)
+  if (result.ok) {
+    toasts.add({ title: translateLive('worktree.cleanup_done', { branch }) })
+    await reloadLists(needs)
+  } else if (result.dirty) toasts.add({ title: translateLive('integrate.archive_dirty') })
+  else toasts.add({ title: result.message ?? translateLive('actions.not_done') })
+}
+
+/** For a conversation that is back from the archive. */
+export async function warnOfMissingFolder({ api, toasts }: ActionNeeds, threadId: string, workspace: string) {
+  // Not every host knows about worktrees.
+  const preview = await api.worktrees?.preview?.(workspace).catch(() => null)
+  if (preview?.kind !== 'missing') return
+  toasts.add({ title: translateLive('engine.the_working_folder_is_unavailable'), description: preview.path })
+  if (preview.registered === false) await settleWorktreeCleanup(api, threadId, workspace)
+}

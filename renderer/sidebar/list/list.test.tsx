@@ -1,0 +1,103 @@
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
+import { SessionList } from './SessionList.tsx'
+
+const three = () => worldOf({ c: {}, b: {}, a: {} })
+
+it('folds a long section, and never the open conversation away', async () => {
+  await showSidebar({ world: worldOf({ g: {}, f: {}, e: {}, d: {}, c: {}, b: {}, a: {} }) })
+  await expect.poll(rowIds).toEqual([...'abcdef'])
+  await button('Show all 7').click()
+  await userEvent.click(row('g'))
+  await button('Show less').click()
+  expect(rowIds()).toEqual([...'abcdefg'])
+  await expect.element(button('Show all 7')).not.toBeInTheDocument()
+
+  // What another window chose meanwhile stays.
+  writePref('sessions.shut', '{"pinned":true}')
+  await button('Idle').click()
+  expect(rowIds()).toEqual(['g'])
+  expect(JSON.parse(readPref('sessions.shut')!)).toMatchObject({ pinned: true, 'status:idle': true })
+})
+
+it('is one stop for Tab, with arrows between the rows', async () => {
+  await showSidebar({ world: three() })
+  await expect.poll(rowIds).toHaveLength(3)
+  row('a').focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{Enter}')
+  expect(activeId()).toBe('c')
+  expect([...'abc'].map((id) => row(id).tabIndex)).toEqual([-1, -1, 0])
+})
+
+it('filters by words; Escape first clears them, then closes the bar', async () => {
+  await showSidebar({ world: worldOf({ a: { title: 'Retry queue', model: 'tern' }, b: { title: 'Retry later' } }) })
+  await button('Filter sessions').click()
+  await userEvent.keyboard('TERN retry')
+  await expect.poll(rowIds).toEqual(['a'])
+  await userEvent.keyboard('x')
+  await expect.element(page.getByText('No matching sessions')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  expect(rowIds()).toEqual(['b', 'a'])
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
+  await expect.element(button('Filter sessions')).toHaveFocus()
+})
+
+it('resets a filter that an earlier version has left', async () => {
+  writePref('sessions.source', 'local')
+  await showSidebar({ world: worldOf({ a: {}, far: { environment: { id: 'x', provider_kind: 'cloud' } } }) })
+  await expect.poll(rowIds).toEqual(['a'])
+  await button('Reset filters').click()
+  expect(rowIds()).toEqual(['far', 'a'])
+})
+
+it('keeps an order that is made by key and by dragging, for each person', async () => {
+  const { tell } = await showSidebar({ world: three() })
+  await button('Organize sessions').click()
+  await choose('Sort by')
+  await expect.element(page.getByText('Your last message')).not.toBeInTheDocument()
+  await choose('My own order')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+
+  row('a').focus()
+  await userEvent.keyboard('{Alt>}{ArrowUp}{ArrowDown}{/Alt}')
+  expect(rowIds()).toEqual([...'bac'])
+  expect(document.activeElement).toBe(row('a'))
+  await userEvent.dragAndDrop(row('c'), row('b'), { targetPosition: { x: 50, y: 3 } })
+  expect(readPref('sessions.order:local')).toBe('["c","b","a"]')
+
+  tell(hostState({}, 'mara'))
+  await expect.poll(rowIds).toEqual([...'abc'])
+})
+
+it('marks all as read', async () => {
+  const world = worldOf({ a: {} })
+  world.thread('b', { unread: true }, [{ id: 'item' }])
+  await showSidebar({ world })
+  await expect.poll(() => row('b')?.dataset.fresh).toBe('')
+  await button('Organize sessions').click()
+  await choose('Mark all as read')
+  await expect.poll(() => world.fake.asked('/read').map(({ path }) => path)).toEqual(['/v1/threads/b/read'])
+  expect(row('b').dataset.fresh).toBeUndefined()
+})
+
+it('waits for the Engine before it says that there is nothing, and offers folders where none is open', async () => {
+  const world = worldOf({})
+  world.folder = null
+  const openFolder = vi.fn(async () => true)
+  const host = { openFolder, recentFolders: async () => ['/scratch', '/home/mara/pier'] }
+  const without = { workspace: null, scratchFolder: '/scratch' }
+  const list = <SessionList onNew={() => {}} onNavigate={() => {}} />
+  const { tell } = showInWindow(list, { world, host, state: hostState(without, null, 'starting') })
+  await expect.element(page.getByText('Loading sessions…')).toBeInTheDocument()
+  await expect.element(page.getByText(/No sessions yet|Recent folders/)).not.toBeInTheDocument()
+
+  tell(hostState(without))
+  await page.getByTitle('/home/mara/pier').click()
+  expect(openFolder).toHaveBeenCalledWith('/home/mara/pier')
+  await expect.element(page.getByTitle('/scratch')).not.toBeInTheDocument()
+})

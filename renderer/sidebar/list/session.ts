@@ -1,0 +1,113 @@
+/** A conversation as the list sees it: what its row, the Engine's summary and the Vuzez know of it, made into one. */
+import { externalAgentModelName } from '#renderer/foundation/engine/agentOptions.ts'
+import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
+import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { folderLabel, worktreeBranchLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { timeOf } from '#renderer/foundation/state/list/order.ts'
+import { CLOUD_ENVIRONMENT, listingEnvironment, type RowWords } from '#renderer/foundation/state/list/view.ts'
+import { type ExecutorInfo, threadExecutor } from '#renderer/foundation/state/summaries/executor.ts'
+import { type RowEnding, withSummaryRowState } from '#renderer/foundation/state/summaries/rowState.ts'
+import type { ThreadSummary } from '#renderer/foundation/state/summaries/summaries.ts'
+import { isTurnLive } from '#renderer/foundation/state/summaries/threadList.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { RowState, VuzezStateName } from '#renderer/foundation/thread/types.ts'
+import type { RowMarks } from '#renderer/sidebar/actions/marks.ts'
+
+export interface Session {
+  id: string
+  /** Missing for one that only the archive has. */
+  conversation: RosterRow | undefined
+  summary: ThreadSummary | undefined
+  title: string
+  /** Not shared with other people. */
+  local: boolean
+  archived: boolean
+  /** None in the archive. */
+  state: RowState | undefined
+  failed: boolean
+  busy: boolean
+  updatedAt: string | null
+  lastPromptAt: string | null
+  origin: string | null
+  automation: boolean
+  environment: string
+  /** Where it works; for a worktree, the repository that it is a copy of. */
+  folder: string | null
+  branch: string | null
+  seat: ExecutorInfo
+  /** Where a shared one works, in words. */
+  sharedPlace: string | null
+}
+
+export interface Surroundings {
+  marks: Pick<RowMarks, 'renamed' | 'archived' | 'platformArchived'>
+  /** The conversations that the Vuzez watches, and those of their endings that nobody has seen. */
+  jobIds: ReadonlySet<string>
+  endings: ReadonlyMap<string, RowEnding>
+  /** Those that an automation writes into. */
+  destinations: ReadonlySet<string>
+  cloudIds: ReadonlySet<string>
+  computerLabels: ReadonlyMap<string, string>
+  windowFolder: string | null
+}
+
+export const isUnderWay = (state: VuzezStateName | undefined): boolean =>
+  state === 'running' || state === 'needs_you' || state === 'stopping'
+
+function endingOf({ id, cloudFailure }: RosterRow, { jobIds, endings }: Surroundings): RowEnding | undefined {
+  if (cloudFailure) return 'blocked'
+  return jobIds.has(id) ? (endings.get(id) ?? null) : undefined
+}
+
+function laterOf(text: string | null, time: number | null | undefined): string | null {
+  const later = Math.max(timeOf(text), time ?? 0)
+  return later > 0 ? new Date(later).toISOString() : text
+}
+
+export function describeSession(
+  id: string,
+  conversation: RosterRow | undefined,
+  summary: ThreadSummary | undefined,
+  around: Surroundings,
+): Session {
+  const { marks } = around
+  const archived = marks.archived.get(id) ?? summary?.archived ?? false
+  const local = !conversation?.group && !marks.platformArchived.has(id)
+  const listed = archived ? undefined : conversation
+  const ending = listed && endingOf(listed, around)
+  const endedFailed = listed?.ended?.failed ?? null
+  const sharedPlace = [conversation?.project, around.computerLabels.get(conversation?.computerId ?? '')]
+  return {
+    id,
+    conversation,
+    summary,
+    title: marks.renamed.get(id) || conversation?.title || conversationTitle(null, summary),
+    local,
+    archived,
+    state: listed && withSummaryRowState(listed.row, endedFailed, summary, ending),
+    failed: ending === undefined ? (endedFailed ?? summary?.status === 'failed') : ending === 'blocked',
+    busy: isUnderWay(conversation?.row.state) || isTurnLive(summary?.status),
+    // Shared ones have no summary, and the others are listed before theirs is there.
+    updatedAt: laterOf(summary?.updatedAt ?? conversation?.updatedAt ?? null, listed?.ended?.at),
+    lastPromptAt: summary?.lastPromptAt ?? null,
+    origin: summary?.origin ?? null,
+    automation: summary?.origin === 'automation' || around.destinations.has(id),
+    environment: local ? listingEnvironment(summary?.environment, around.cloudIds) : CLOUD_ENVIRONMENT,
+    folder: worktreeRepoRoot(summary?.workspace ?? (archived ? null : around.windowFolder)),
+    branch: local && summary ? worktreeBranchLabel(summary) : null,
+    seat: threadExecutor(summary),
+    sharedPlace: sharedPlace.filter(Boolean).join(' · ') || null,
+  }
+}
+
+/** What the filter looks through. */
+export function wordsOfSession(session: Session, scratchFolder: string | null): RowWords {
+  const { title, branch, local, folder, sharedPlace, seat, summary } = session
+  const ownFolder = folder === scratchFolder ? null : folderLabel(folder, scratchFolder)
+  const words = { title, branch, folder: local ? ownFolder : sharedPlace }
+  if (seat.kind === 'acp') {
+    const model = [seat.model, externalAgentModelName(seat.id, seat.model)].filter(Boolean).join(' ')
+    return { ...words, agent: `${seat.name} ${seat.id}`, model }
+  }
+  return { ...words, agent: seat.kind === 'native' ? translate('sessions.agent_native') : null, model: summary?.model }
+}

@@ -1,0 +1,110 @@
+/** What the list shows at this moment: the person's choices and filters, laid over all conversations. */
+import { useMemo, useState } from 'react'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { foldRows } from '#renderer/foundation/state/list/groups.ts'
+import { sortSessionRows } from '#renderer/foundation/state/list/order.ts'
+import { filterSessionRows, passesSessionsFilter } from '#renderer/foundation/state/list/view.ts'
+import { usePinnedSessions } from '#renderer/foundation/state/shared/pinned.ts'
+import { usePendingDeletes } from '#renderer/sidebar/actions/pendingDeletes.ts'
+import { readLocalProjects, useCloudEnvironments } from '#renderer/sidebar/slots.ts'
+import { useHiddenSessions } from './hidden.ts'
+import { useListPreferences, useShutSections } from './preferences.ts'
+import { arrangeSections, capOf, isSectionShut, type Section } from './sections.ts'
+import { type Session, wordsOfSession } from './session.ts'
+import { useListClock } from './useListClock.ts'
+
+export interface FoldedSection extends Section, ReturnType<typeof foldRows<Session>> {
+  shut: boolean
+  unfolded: boolean
+  toggleShut(): void
+  setUnfolded(unfolded: boolean): void
+}
+
+export type ListView = ReturnType<typeof useListView>
+
+/** The conversation as it was when it was named. */
+function useHeld(sessions: ReadonlyMap<string, Session>, id: string | null): Session | undefined {
+  const [held, setHeld] = useState<{ id: string | null; session?: Session }>({ id: null })
+  if (held.id !== id) setHeld({ id, session: sessions.get(id ?? '') })
+  return held.session
+}
+
+/**
+ * `inUse` is being renamed or asked about. Its row shows whatever the filters say, and stays in its section whatever
+ * happens in the conversation: a move would take the field away from under the person's hands.
+ */
+export function useListView(sessions: ReadonlyMap<string, Session>, inUse: string | null) {
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const windowFolder = useHost(({ state }) => state.workspace)
+  const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
+  const conversations = useApp(({ conversations }) => conversations)
+  const activeId = useApp(({ activeId }) => activeId)
+  const preferences = useListPreferences(person)
+  const [shut, toggleShut] = useShutSections()
+  const pinned = usePinnedSessions()
+  const hiddenIds = useHiddenSessions(person, conversations)
+  const deleted = usePendingDeletes()
+  const environments = useCloudEnvironments()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: opening a folder may have made a project of it
+  const projects = useMemo(() => readLocalProjects(person), [person, windowFolder])
+  const now = useListClock()
+  const held = useHeld(sessions, inUse)
+
+  /** Null while the filter bar is closed. */
+  const [query, setQuery] = useState<string | null>(null)
+  const [showsArchive, setShowsArchive] = useState(false)
+  const [showsHiddenFor, setShowsHiddenFor] = useState<string | null>(null)
+  const [unfolded, setUnfolded] = useState<Readonly<Record<string, boolean>>>({})
+
+  const { grouping, customOrder, view } = preferences
+  const { recent, automations, plugins, environments: places } = view.filter
+  const all = [...sessions.values()]
+    .filter(({ id }) => !deleted.has(id))
+    .map((one) => (one.id === held?.id ? held : one))
+  const listed = all.filter(({ archived }) => !archived)
+  const hasPromptTimes = all.some(({ lastPromptAt }) => lastPromptAt)
+  const sort = preferences.sort === 'prompt' && !hasPromptTimes ? 'updated' : preferences.sort
+
+  const found = new Set(filterSessionRows(all, query ?? '', (session) => wordsOfSession(session, scratchFolder)))
+  const passes = (session: Session) => found.has(session) && passesSessionsFilter(session, view.filter, now)
+  const visible = listed.filter((session) => !hiddenIds.has(session.id) && (passes(session) || session.id === inUse))
+  const archived = all.filter((session) => session.archived && (found.has(session) || session.id === inUse))
+
+  const place = { activeId, windowFolder, scratchFolder, projects, environments }
+  const how = { grouping, sort, customOrder, pinned, autoPin: view.autoPin, ...place }
+  const { sections, depths } = arrangeSections(visible, how)
+
+  function fold(section: Section): FoldedSection {
+    const { key, rows } = section
+    const state = { shut: isSectionShut(section, sections, shut, place), unfolded: unfolded[key] ?? false }
+    return {
+      ...section,
+      ...state,
+      ...foldRows(rows, { ...state, cap: capOf(section), activeId }),
+      toggleShut: () => toggleShut(key, state.shut),
+      setUnfolded: (on) => setUnfolded({ ...unfolded, [key]: on }),
+    }
+  }
+
+  return {
+    preferences,
+    now,
+    /** The stored one, as far as there is anything to sort by. */
+    sort,
+    hasPromptTimes,
+    listed,
+    visible,
+    sections: sections.map(fold),
+    depths,
+    archived: sortSessionRows(archived, 'updated', (session) => session),
+    hidden: listed.filter(({ id }) => hiddenIds.has(id)),
+    isFiltered: recent || !automations || !plugins || places.length > 0 || Boolean(query?.trim()),
+    query,
+    setQuery,
+    showsArchive,
+    setShowsArchive,
+    showsHidden: person !== null && showsHiddenFor === person,
+    setShowsHidden: (shown: boolean) => setShowsHiddenFor(shown ? person : null),
+    terminal: { shut: shut.terminal ?? true, onToggle: () => toggleShut('terminal') },
+  }
+}

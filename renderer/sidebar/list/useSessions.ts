@@ -1,0 +1,121 @@
+/** Gathers what is known of every conversation, and keeps it up to date. */
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import { z } from '#core/schema.ts'
+import { getEngine } from '#renderer/foundation/engine/requests.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { threadSummaries, useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { read, record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
+import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
+import { dropSettledChanges, type MarksStore } from '#renderer/sidebar/actions/marks.ts'
+import { loadPullRequestsOnce, type Named, useCloudEnvironments, useComputers } from '#renderer/sidebar/slots.ts'
+import { describeSession, isUnderWay, type Session, type Surroundings } from './session.ts'
+
+const useApi = () => useHost(({ api }) => api)
+const useIsReady = () => useHost(({ state }) => state.engine.state === 'ready')
+
+const keyOf = (rows: readonly RosterRow[]) =>
+  rows
+    .map(({ id }) => id)
+    .sort()
+    .join()
+
+/** Read anew when conversations come or go, and when work begins or ends in one. */
+function useSummaries(conversations: readonly RosterRow[]) {
+  const api = useApi()
+  const isReady = useIsReady()
+  const refresh = useApp(({ refresh }) => refresh)
+  const working = keyOf(conversations.filter(({ row }) => isUnderWay(row.state)))
+  const known = useRef(working)
+  useEffect(() => {
+    if (known.current === working) return
+    known.current = working
+    void refresh()
+    // An answer that is on its way may be from before the change.
+    if (isReady) void threadSummaries(api).reload()
+  }, [working, refresh, api, isReady])
+  return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}`).rows
+}
+
+const Automations = z.array(record({ destination_thread_id: wordsOrNone }))
+const nowhere: ReadonlySet<string> = new Set()
+
+function useAutomationDestinations(): ReadonlySet<string> {
+  const api = useApi()
+  const isReady = useIsReady()
+  const areRoutinesOpen = useRoutinesOverlay(({ open }) => open)
+  const [destinations, setDestinations] = useState(nowhere)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have changed them there
+  useEffect(() => {
+    if (!isReady) return
+    let isOver = false
+    void getEngine(api, '/v1/automations').then((answer) => {
+      if (isOver || answer?.status !== 200) return
+      setDestinations(new Set(read(Automations, answer.body)?.flatMap((one) => one.destination_thread_id || [])))
+    })
+    return () => {
+      isOver = true
+    }
+  }, [api, isReady, areRoutinesOpen])
+  return isReady ? destinations : nowhere
+}
+
+function useComputerLabels(environments: readonly Named[]): ReadonlyMap<string, string> {
+  const { computers, offline } = useComputers()
+  const locale = useLocale()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the words are those of the language
+  return useMemo(() => {
+    const labels = computers.map(({ id, name, environmentId, stateWord }) => {
+      const a = environments.find((environment) => environment.id === environmentId)?.name ?? name
+      return [id, translate('common.pair', { a, b: offline ? translate('state.reconnecting') : stateWord })] as const
+    })
+    return new Map(labels)
+  }, [computers, offline, environments, locale])
+}
+
+/** By id: the listed ones in their order, then those that only the archive has. The Vuzez's own is none of them. */
+export function useSessions(marksStore: MarksStore): ReadonlyMap<string, Session> {
+  const api = useApi()
+  const isReady = useIsReady()
+  const windowFolder = useHost(({ state }) => state.workspace)
+  const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
+  const conversations = useApp(({ conversations }) => conversations)
+  const homeId = useApp(({ homeId }) => homeId)
+  // The Vuzez's look changes with every step of the work; these two seldom do.
+  const jobIds = useApp(useShallow(({ vuzez }) => vuzez.jobIds))
+  const endings = useApp(useShallow(({ vuzez }) => new Map(vuzez.endings.map(({ id, kind }) => [id, kind]))))
+  const marks = useStore(marksStore)
+  const summaries = useSummaries(conversations)
+  const destinations = useAutomationDestinations()
+  const environments = useCloudEnvironments()
+  const computerLabels = useComputerLabels(environments)
+  const rows = useMemo(() => new Map(conversations.map((row) => [row.id, row])), [conversations])
+
+  useEffect(() => {
+    if (isReady && (summaries.size > 0 || windowFolder)) {
+      loadPullRequestsOnce(api, summaries, scratchFolder, windowFolder)
+    }
+  }, [api, isReady, summaries, scratchFolder, windowFolder])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the listing may have been quicker than the mark
+  useEffect(() => {
+    dropSettledChanges(marksStore, {
+      title: (id) => rows.get(id)?.title ?? summaries.get(id)?.title ?? undefined,
+      archived: (id) => summaries.get(id)?.archived,
+    })
+  }, [marksStore, marks, rows, summaries])
+
+  return useMemo(() => {
+    const cloudIds = new Set(environments.map(({ id }) => id))
+    const around: Surroundings = { marks, jobIds, endings, destinations, cloudIds, computerLabels, windowFolder }
+    const ids = new Set([...rows.keys(), ...summaries.keys(), ...marks.archived.keys()])
+    const sessions = [...ids]
+      .map((id) => describeSession(id, rows.get(id), summaries.get(id), around))
+      .filter(({ id, conversation, archived }) => id !== homeId && (conversation || archived))
+    return new Map(sessions.map((session) => [session.id, session]))
+  }, [rows, summaries, homeId, marks, jobIds, endings, destinations, environments, computerLabels, windowFolder])
+}
