@@ -1,0 +1,89 @@
+/** A main window as a person uses it: things are found by their roles and names. */
+import type { Page } from 'playwright'
+import { until } from './processes.ts'
+
+export type MainWindow = ReturnType<typeof windowOf>
+
+export function windowOf(page: Page) {
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const composer = page.getByRole('textbox', { name: 'Message', exact: true })
+  const transcript = page.getByRole('region', { name: 'Session', exact: true })
+  const sidebar = page.getByRole('navigation', { name: 'Sidebar' })
+
+  /**
+   * The rows that are drawn, each as "kind: words" ("person: list", "reply: This folder is empty.", "tools: …"), without
+   * the lines that tell the day. A long transcript draws only what is near the view.
+   */
+  const rows = () =>
+    transcript.locator('[data-cell-id]:not([data-kind="day"])').evaluateAll((cells) =>
+      cells.map((cell) => {
+        const words = cell.cloneNode(true) as HTMLElement
+        // A message's buttons and times differ by who looks, and when.
+        for (const actions of words.querySelectorAll('article [role="toolbar"], time')) actions.remove()
+        return `${cell.getAttribute('data-kind')}: ${words.textContent.replace(/\s+/g, ' ').trim()}`
+      }),
+    )
+
+  /** No turn runs, as far as this window knows. */
+  const idle = () => button('Send').waitFor()
+
+  /** Answers once the field has let go of the words: the Engine or the queue has them. */
+  async function send(text: string, key = 'Enter') {
+    await composer.fill(text)
+    await composer.press(key)
+    await until(`"${text}" has left the field`, async () => (await composer.inputValue()) === '')
+  }
+
+  /** The agent has had the last word. */
+  async function answered() {
+    await until('a reply', async () => (await rows()).at(-1)?.startsWith('reply:'))
+    await idle()
+  }
+
+  return {
+    page,
+    button,
+    composer,
+    transcript,
+    sidebar,
+    /** The band above the composer, with "Allow once" and "Deny". */
+    approval: page.getByRole('region', { name: 'Needs your approval' }),
+    /** The messages that wait for the running turn to end. */
+    queue: page.getByRole('listitem', { name: /^Queued message: / }),
+    title: page.getByRole('navigation', { name: 'Where you are' }).getByRole('heading'),
+    rows,
+    send,
+    idle,
+    answered,
+    /** The Engine has answered for the folder: the window asks about it, or offers what to do in it. */
+    ready: () =>
+      button('Trust this folder')
+        .or(button(/^Permissions: /))
+        .waitFor(),
+    async trust() {
+      await button('Trust this folder').click()
+      await button(/^Permissions: /).waitFor()
+    },
+    /** A turn runs. */
+    working: () => button('Stop').waitFor(),
+    /** Sends a message that needs no approval, and waits for the end of its reply. */
+    async talk(text: string) {
+      await send(text)
+      await until(`"${text}" stands there`, async () => (await rows()).findLast(isPerson) === `person: ${text}`)
+      await answered()
+    },
+    /** Goes to a conversation by its row in the sidebar. */
+    async open(title: string) {
+      await sidebar.getByRole('button', { name: title }).first().click()
+      await transcript.waitFor()
+    },
+    /** As the page does it itself; Playwright's way counts as closing the window. */
+    async reload() {
+      const arrived = page.waitForEvent('load')
+      await page.evaluate('void setTimeout(() => location.reload())')
+      await arrived
+    },
+  }
+}
+
+const isPerson = (row: string) => row.startsWith('person:')
