@@ -36,7 +36,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const { model = null, showModel = false, agents = false, allowDraftWhileDisabled = false } = props
   useLocale()
   const root = useRef<HTMLDivElement>(null)
-  const [box, { api, person, folder, cloud, held, attach, disabled, running, stopping, steer, onStop }] = useBox(props)
+  const [box, facts] = useBox(props)
+  const { api, person, folder, isBlank, cloud, held, attach, disabled, running, stopping, steer, onStop } = facts
   const sending = useStore(box.draft, ({ sending }) => sending)
   const isReading = useStore(box.draft, ({ preparing }) => preparing !== null)
   const { dropping, boxEvents } = useDrops(box, root)
@@ -60,7 +61,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
       data-placed={mark(Boolean(row))}
       aria-busy={isReading || undefined}
     >
-      {key && 'voiceCall' in api && (
+      {key && api.voiceCall && (
         <VoiceHistory
           key={`${box.scope} ${folder}`}
           box={box}
@@ -90,6 +91,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             placeholder={isWorking && steer ? midTurnHint : props.placeholder}
             cloud={cloud}
             disabled={disabled}
+            isBlank={isBlank}
             writable={allowDraftWhileDisabled}
           />
         </div>

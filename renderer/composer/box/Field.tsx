@@ -14,21 +14,23 @@ import styles from './composer.module.css'
 import { startAutomation, writeDraft } from './edits.ts'
 import { type FieldKey, takeFieldKey } from './fieldKeys.ts'
 import { readRecentPrompts } from './recentPrompts.ts'
+import { holdKey, holdWords, useIsShut } from './typedAhead.ts'
 
 interface FieldProps {
   box: Box
   placeholder: string
   cloud: boolean
+  isBlank: boolean
   /** Nothing can be sent. */
   disabled: boolean
   /** One can write all the same. */
   writable: boolean
 }
 
-export const Field = memo(function Field({ box, placeholder, cloud, disabled, writable }: FieldProps) {
+export const Field = memo(function Field({ box, placeholder, cloud, isBlank, disabled, writable }: FieldProps) {
   useLocale()
   const draft = useStore(box.draft, ({ text }) => text)
-  const sending = useStore(box.draft, ({ sending }) => sending)
+  const isShut = useIsShut(box, isBlank)
   const earlierPrompts = useEarlierPrompts(box)
   const { field } = box
   useFocusReturn(field, disabled)
@@ -36,14 +38,18 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
 
   const setDraft = (text: string, caret?: number) => writeDraft(box, text, caret)
   // A menu would take the arrow keys from somebody who is leafing through earlier messages.
-  const menuNeeds = { draft, setDraft, field, disabled: disabled || sending || box.cursor?.text === draft }
+  const menuNeeds = { draft, setDraft, field, disabled: disabled || isShut || box.cursor?.text === draft }
   const mentions = useMentions(menuNeeds)
   const slash = useSlashCommands({ ...menuNeeds, cloud, onAutomation: (wish) => startAutomation(box, wish) })
   useImperativeHandle(box.menus, () => ({ claim: slash.claim, syncCaret: mentions.syncCaret }))
 
   function onKeyDown(event: FieldKey) {
     if (isImeComposing(event) || event.defaultPrevented) return
-    const isTaken = mentions.onKeyDown(event) || slash.onKeyDown(event) || takeFieldKey(box, event, earlierPrompts)
+    const isTaken =
+      (isShut && holdKey(box, event.nativeEvent)) ||
+      mentions.onKeyDown(event) ||
+      slash.onKeyDown(event) ||
+      takeFieldKey(box, event, earlierPrompts)
     if (isTaken) event.preventDefault()
   }
 
@@ -57,7 +63,7 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
         aria-label={translate('composer.label')}
         placeholder={placeholder}
         value={draft}
-        readOnly={sending}
+        readOnly={isShut}
         disabled={disabled && !writable}
         onChange={({ target }) => {
           box.cursor = null
@@ -66,7 +72,9 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
         }}
         onSelect={mentions.syncCaret}
         onKeyDown={onKeyDown}
-        onPaste={(event) => takePaste(box, event)}
+        onPaste={(event) =>
+          isShut ? holdWords(box, event.clipboardData.getData('text/plain')) : takePaste(box, event)
+        }
       />
       {mentions.popup}
       {slash.popup}

@@ -1,16 +1,15 @@
 /** What stands above the box when something has gone wrong. */
 import { memo, type RefObject, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { flushDraft } from '#renderer/foundation/kept/drafts.ts'
 import { durableStatus, flushRecords } from '#renderer/foundation/kept/records.ts'
-import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { subscribeOnline } from '#renderer/foundation/thread/stream/online.ts'
-import { flushDraft } from '#renderer/foundation/kept/drafts.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { SetupCommandBar } from '#renderer/transcript/setup/SetupCommandBar.tsx'
+import { useCanOpenTerminalHere } from '#renderer/transcript/setup/useCanOpenTerminalHere.ts'
 import type { Box } from './box.ts'
 import styles from './composer.module.css'
 import { retrySend } from './send.ts'
@@ -32,7 +31,7 @@ export const Notices = memo(function Notices({ box, root, cloud, agents, held }:
   )
   const problem = useStore(box.draft, ({ problem }) => problem)
   const isRetrying = useStore(box.draft, ({ sending, problem }) => sending && problem !== null)
-  const canTerminal = useHost(({ state }) => HOST_CAN.terminal && state.workspace !== null && !cloud)
+  const canTerminal = useCanOpenTerminalHere() && !cloud
   const agentWords = useAgentWords(root, agents)
   usePassingProblems(box, held)
 
@@ -43,7 +42,11 @@ export const Notices = memo(function Notices({ box, root, cloud, agents, held }:
     <>
       {isUnsaved && scope && (
         <div data-draft-save-failed="">
-          <Notice tone="warning" action={{ label: tryAgain, onPress: () => void saveAgain(box, scope) }}>
+          <Notice
+            tone="warning"
+            className={styles.notice}
+            action={{ label: tryAgain, onPress: () => void saveAgain(box, scope) }}
+          >
             {translate('composer.save_failed')}
           </Notice>
         </div>
@@ -53,6 +56,7 @@ export const Notices = memo(function Notices({ box, root, cloud, agents, held }:
         <div key={message} data-composer-problem="">
           <Notice
             tone="warning"
+            className={styles.notice}
             action={problem?.retry && { label: tryAgain, loading: isRetrying, onPress: () => void retrySend(box) }}
           >
             <p dir="auto" className={styles.problem}>

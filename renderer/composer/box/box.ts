@@ -15,6 +15,10 @@ export interface BoxFacts extends Pick<ComposerProps, 'send' | 'steer' | 'onEmpt
   api: HostApi
   person: string | null
   folder: string | null
+  /** There is no conversation yet: the message begins one. */
+  isHome: boolean
+  /** Nothing was said here, as far as is known. */
+  isBlank: boolean
   /** The message leaves this computer. */
   cloud: boolean
   attach: boolean

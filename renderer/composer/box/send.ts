@@ -17,6 +17,7 @@ import { type Box, setAutomation, showProblem } from './box.ts'
 import { focusUnlessModal } from './caret.ts'
 import { fitsIntoTurn, hasWords, isBareSign, typedPart } from './message.ts'
 import { rememberRecentPrompt } from './recentPrompts.ts'
+import { beginConversation } from './typedAhead.ts'
 
 const notSent = (): ComposerResult => ({ kind: 'error', message: translate('outcome.not_sent') })
 
@@ -87,6 +88,7 @@ async function attempt(box: Box, deliver: () => Promise<ComposerResult | null>) 
   const typed = typedPart(text, box.automation.getState())
   const focused = document.activeElement
   box.draft.setState({ sending: true })
+  const endBeginning = box.facts.isHome ? beginConversation(box) : null
   try {
     const result = await deliver().catch(notSent)
     if (result?.kind === 'ok') {
@@ -95,6 +97,7 @@ async function attempt(box: Box, deliver: () => Promise<ComposerResult | null>) 
     } else if (result && (await isSamePerson(box).catch(() => true))) fail(box, { text, items }, result)
   } finally {
     box.draft.setState({ sending: false })
+    endBeginning?.()
     requestAnimationFrame(() => returnFocus(box, focused))
   }
 }

@@ -16,13 +16,15 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   const folder = useHost(({ state }) => state.workspace)
   const isUpdating = useHost(({ state }) => state.update?.phase === 'waiting' || state.update?.phase === 'installing')
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null, conversationId ?? null)
+  const isBlank = !useConversationPart(({ state }) => state.entries.all.length > 0, conversationId ?? null)
   const model = useCurrentModel()
 
-  const cloud = conversationId === undefined ? cloudTarget : isShared === true
+  const isHome = conversationId === undefined
+  const cloud = isHome ? cloudTarget : isShared === true
   // What is written during a turn can still wait in the queue.
   const held = isUpdating && !running
   const facts: BoxFacts = {
-    ...{ api, person, folder, model, cloud, held },
+    ...{ api, person, folder, model, isHome, isBlank, cloud, held },
     ...{ attach, disabled, running, stopping },
     ...{ send, steer, onEmptyEnter, onStop },
   }
@@ -35,7 +37,6 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
     box.facts = facts
   })
 
-  const isHome = conversationId === undefined
   useEffect(() => loadRecentPrompts(person, folder), [person, folder])
   useEffect(() => arriveAt(box, isHome), [box, isHome])
   return [box, facts]

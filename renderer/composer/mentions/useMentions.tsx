@@ -51,7 +51,8 @@ export function useMentions({ draft, setDraft, field, disabled }: FieldMenuNeeds
 
   /** A draft without an "@" has no caret to follow, and so draws nothing for it. */
   function syncCaret() {
-    setCaret(field.current?.value.includes('@') ? field.current.selectionStart : null)
+    const now = field.current?.value.includes('@') ? field.current.selectionStart : null
+    if (now !== caret) setCaret(now)
   }
 
   const title = translate(files.length > 0 ? 'mention.title' : 'mention.participants')

@@ -6,6 +6,8 @@
  *   queue:[person,conversation]          messages that wait for their turn
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call
+ *
+ * Beside them, `recent-prompts:person:folder` holds what the arrow keys of the composer bring back.
  */
 import { systemClock } from '#core/clock.ts'
 import { createDatabase } from './database.ts'
