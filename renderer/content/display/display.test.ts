@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { redactCredentials, redactNamedValue } from './redact.ts'
+import { translateWithFallback } from './translateWithFallback.ts'
+
+test.each([
+  ['bEaReR abc.d==', 'bEaReR [redacted]'],
+  ['{"api-key": "a \\" b", "n": 1}', '{"api-key": [redacted], "n": 1}'],
+  ["?my_token=a&b=c secret = 'd e'", '?my_token=[redacted]&b=c secret = [redacted]'],
+  ['tokens_used: 5', 'tokens_used: 5'],
+  ['Cookie: a=1; sid="x"; b=2\nHost: h', 'Cookie: [redacted]\nHost: h'],
+  ["curl -H 'Authorization: Token x' h", "curl -H 'Authorization: [redacted]' h"],
+  ['db://ann:$ecret@h', 'db://ann:[redacted]@h'],
+  ['db://ann:pw@h', 'db://[redacted]@h'],
+])('%j is shown as %j', (text, shown) => expect(redactCredentials(text)).toBe(shown))
+
+test('the value of a secret name is hidden, whatever it is', () => {
+  expect(redactNamedValue('myAccessKeyId', '5')).toBe('[redacted]')
+  expect(redactNamedValue('note', 'passwd=5')).toBe('passwd=[redacted]')
+})
+
+test.each(['token', 'token ', 'token:"', '://a', 'basic ', 'cookie:='])(
+  'a megabyte of %j holds nothing up',
+  (piece) => {
+    const began = performance.now()
+    redactCredentials(piece.repeat(1_000_000 / piece.length))
+    expect(performance.now() - began).toBeLessThan(3000)
+  },
+)
+
+test('a text that no catalog has comes in its own English', () => {
+  expect(translateWithFallback('markdown.alert.tip', 'Hint')).toBe('Tip')
+  expect(translateWithFallback('no.such', '{n} of {constructor}', { n: 1 })).toBe('1 of {constructor}')
+})

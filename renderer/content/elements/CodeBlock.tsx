@@ -1,0 +1,172 @@
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
+import { resolveLanguage } from '#renderer/content/highlight/highlight.ts'
+import { useHighlight } from '#renderer/content/highlight/useHighlight.ts'
+import { useComposer } from '#renderer/foundation/kept/composer.ts'
+import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { CheckIcon, ChevronDownIcon, CopyIcon, FoldIcon, UnfoldIcon, WrapTextIcon } from '#renderer/kit/icons/icons.ts'
+import { ContextMenu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
+import { MOTION } from '#renderer/kit/styled/motion.ts'
+import { shellCommandFromFence } from '#renderer/shell/stores/shellCommand.ts'
+import { CodeLines } from './CodeLines.tsx'
+import styles from './code.module.css'
+import { fenced } from './quote.ts'
+import { RunButton } from './RunButton.tsx'
+
+/** A finished block of so many lines begins folded. */
+const foldsFrom = 28
+/** So many lines show of a folded block; from so many on, the header stays in view. */
+const foldedLines = 16
+
+export interface CodeBlockProps {
+  code: string
+  /** The word behind the fence. */
+  lang?: string
+  streaming?: boolean
+}
+
+export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false }: CodeBlockProps): ReactNode {
+  useLocale()
+  const [wraps, setWraps] = useState(false)
+  const [isExpanded, setExpanded] = useState(false)
+  const [isCopied, copy] = useCopy(code)
+  const body = useRef<HTMLPreElement>(null)
+
+  const text = code.endsWith('\n') ? code.slice(0, -1) : code
+  const highlighted = useHighlight(text, resolveLanguage(lang), streaming)
+  const lines = text.split('\n')
+  const count = text ? lines.length : 0
+  const isCollapsible = !streaming && count >= foldsFrom
+  const isCollapsed = isCollapsible && !isExpanded
+  const command = shellCommandFromFence(code, lang)
+  const seeAll = translate('sessions.see_all', { n: count })
+  const numbered = count > 0 ? 'true' : undefined
+
+  function expandFromFooter() {
+    setExpanded(true)
+    // The footer goes, and may have had the focus.
+    body.current?.focus({ preventScroll: true })
+  }
+
+  return (
+    <div className={joinClasses('card', styles.code)} data-code-block="" data-collapsed={flag(isCollapsed)}>
+      <div className={styles.header} data-code-header="" data-sticky={flag(!isCollapsed && count >= foldedLines)}>
+        <div className={styles.bar}>
+          {lang && (
+            <span className={styles.language} data-code-lang="">
+              {lang}
+            </span>
+          )}
+          {count > 0 && <span data-code-lines="">{translatePlural('composer.pasted_lines', count)}</span>}
+          <div className={styles.actions}>
+            <IconButton
+              label={translate(wraps ? 'markdown.unwrap_lines' : 'markdown.wrap_lines')}
+              icon={<WrapTextIcon size={14} />}
+              aria-pressed={wraps}
+              data-size="compact"
+              data-code-wrap=""
+              onClick={() => setWraps(!wraps)}
+            />
+            {isCollapsible && (
+              <IconButton
+                label={isCollapsed ? seeAll : translate('sessions.show_less')}
+                icon={isCollapsed ? <UnfoldIcon size={14} /> : <FoldIcon size={14} />}
+                aria-expanded={!isCollapsed}
+                data-size="compact"
+                data-code-collapse=""
+                onClick={() => setExpanded(!isExpanded)}
+              />
+            )}
+            {command && <RunButton command={command} />}
+            <IconButton
+              label={translate(isCopied ? 'action.copied' : 'action.copy')}
+              icon={isCopied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
+              data-size="compact"
+              data-code-copy=""
+              data-copied={flag(isCopied)}
+              onClick={copy}
+            />
+          </div>
+        </div>
+      </div>
+      <ContextMenu
+        menu={<CodeMenu markdown={() => fenced(text, lang)} wraps={wraps} onWrap={setWraps} onCopy={copy} />}
+      >
+        <pre
+          ref={body}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and has a menu
+          tabIndex={0}
+          className={styles.body}
+          data-ring="inside"
+          data-wrap={flag(wraps)}
+          data-runnable={flag(command !== null)}
+          data-line-numbers={numbered}
+        >
+          <code data-line-numbers={numbered} data-digits={String(count).length}>
+            <CodeLines
+              lines={isCollapsed ? lines.slice(0, foldedLines) : lines}
+              highlighted={highlighted}
+              isCommand={command !== null}
+            />
+          </code>
+        </pre>
+      </ContextMenu>
+      {isCollapsed && (
+        <button
+          type="button"
+          className={styles.footer}
+          data-ring="inside"
+          data-code-expand-footer=""
+          onClick={expandFromFooter}
+        >
+          <ChevronDownIcon size={14} />
+          {seeAll}
+        </button>
+      )}
+    </div>
+  )
+})
+
+const flag = (isOn: boolean) => (isOn ? '' : undefined)
+
+/** Whether a copy was just made, and how to make one. */
+function useCopy(text: string) {
+  const [isCopied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  function copy() {
+    if (!copyText(text)) return
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), MOTION.copyMs)
+  }
+  return [isCopied, copy] as const
+}
+
+interface CodeMenuProps {
+  markdown(): string
+  wraps: boolean
+  onWrap(wraps: boolean): void
+  onCopy(): void
+}
+
+function CodeMenu({ markdown, wraps, onWrap, onCopy }: CodeMenuProps) {
+  const composer = useComposer()
+  const quote = () => composer?.insert(`${markdown()}\n\n`)
+  return (
+    <>
+      {composer && <MenuItem label={translate('action.quote')} shortcut="Q" onClick={quote} />}
+      <MenuCheckboxItem label={translate('action.wrap_lines')} shortcut="W" checked={wraps} onCheckedChange={onWrap} />
+      <MenuDivider />
+      <Submenu label={translate('action.copy')} shortcut="C">
+        <MenuItem label={translate('copy.code')} shortcut={isMac ? '⌘C' : 'Ctrl+C'} onClick={onCopy} />
+        <MenuItem label={translate('copy.markdown')} shortcut="M" onClick={() => copyText(markdown())} />
+      </Submenu>
+    </>
+  )
+}

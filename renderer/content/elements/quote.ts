@@ -1,0 +1,18 @@
+/** The forms in which a text is quoted into the composer. */
+
+export function quoteText(text: string): string {
+  const lines = text.trim().split(/\r?\n/)
+  return `${lines.map((line) => `> ${line}`).join('\n')}\n\n`
+}
+
+/** Between fences that nothing in the code can close. */
+export function fenced(code: string, lang = ''): string {
+  const longestRun = (code.match(/`+/g) ?? []).reduce((longest, run) => Math.max(longest, run.length), 0)
+  const fence = '`'.repeat(Math.max(3, longestRun + 1))
+  return `${fence}${lang}\n${code}\n${fence}`
+}
+
+export function fenceText(text: string): string {
+  const code = text.replaceAll('\r\n', '\n').replace(/(?<!\n)\n+$/, '')
+  return code.trim() ? `${fenced(code)}\n\n` : ''
+}

@@ -1,0 +1,70 @@
+/** The highlighter itself. It is large, and so is each grammar: they are fetched when some code needs them. */
+import { createHighlighterCoreSync, type GrammarState, type LanguageInput } from 'shiki/core'
+import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
+import { type Grammar, type HighlightLine, TOKEN_ROLES, type TokenRole } from './highlight.ts'
+
+const grammars: Record<Grammar, LanguageInput> = {
+  typescript: () => import('shiki/langs/typescript.mjs'),
+  tsx: () => import('shiki/langs/tsx.mjs'),
+  javascript: () => import('shiki/langs/javascript.mjs'),
+  rust: () => import('shiki/langs/rust.mjs'),
+  python: () => import('shiki/langs/python.mjs'),
+  shellscript: () => import('shiki/langs/shellscript.mjs'),
+  json: () => import('shiki/langs/json.mjs'),
+  toml: () => import('shiki/langs/toml.mjs'),
+  diff: () => import('shiki/langs/diff.mjs'),
+  yaml: () => import('shiki/langs/yaml.mjs'),
+}
+
+// It only tells colours. So each role has one that nobody sees, and is known by it.
+const roleByColor = new Map((Object.keys(TOKEN_ROLES) as TokenRole[]).map((role, at) => [`#00000${at + 1}`, role]))
+const noRole = '#000000'
+
+const highlighter = createHighlighterCoreSync({
+  engine: createJavaScriptRegexEngine({ forgiving: true }),
+  langs: [],
+  themes: [
+    {
+      name: 'ridavuz',
+      type: 'dark',
+      fg: noRole,
+      colors: { 'editor.foreground': noRole, 'editor.background': noRole },
+      tokenColors: [...roleByColor].map(([foreground, role]) => ({
+        scope: TOKEN_ROLES[role],
+        settings: { foreground },
+      })),
+    },
+  ],
+})
+
+const loading: Partial<Record<Grammar, Promise<void>>> = {}
+
+const linesAtOnce = 20
+/** After so many milliseconds the page gets to draw and to hear keys. */
+const longestTurn = 8
+/** Longer lines stay plain: they were not written for reading, and can take seconds. */
+const longestLine = 2000
+
+export async function tokenize(code: string, lang: Grammar): Promise<HighlightLine[]> {
+  await (loading[lang] ??= highlighter.loadLanguage(grammars[lang]))
+  const written = code.split('\n')
+  const lines: HighlightLine[] = []
+  let grammarState: GrammarState | undefined
+  let turnBegan = performance.now()
+
+  for (let from = 0; from < written.length; from += linesAtOnce) {
+    if (performance.now() - turnBegan > longestTurn) {
+      await new Promise((resume) => setTimeout(resume))
+      turnBegan = performance.now()
+    }
+    const piece = written.slice(from, from + linesAtOnce).join('\n')
+    // A grammar's first line pays for compiling its patterns; a time limit would leave it half coloured, for good.
+    const options = { lang, theme: 'ridavuz', grammarState, tokenizeMaxLineLength: longestLine, tokenizeTimeLimit: 0 }
+    const tokens = highlighter.codeToTokensBase(piece, options)
+    grammarState = highlighter.getLastGrammarState(tokens)
+    for (const line of tokens) {
+      lines.push(line.map(({ content, color = '' }) => ({ text: content, role: roleByColor.get(color.toLowerCase()) })))
+    }
+  }
+  return lines
+}

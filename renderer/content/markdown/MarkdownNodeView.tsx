@@ -1,0 +1,157 @@
+/** Draws nodes. Only tags of the closed set become elements, and only with the attributes that are written here. */
+import { createElement, Fragment, type Key, memo, type ReactNode } from 'react'
+import { CodeBlock } from '#renderer/content/elements/CodeBlock.tsx'
+import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
+import { alertKindOf, MarkdownAlert } from '#renderer/content/elements/MarkdownAlert.tsx'
+import { MarkdownCarousel } from '#renderer/content/elements/MarkdownCarousel.tsx'
+import { drawMentions } from '#renderer/content/elements/mentions.tsx'
+import { parseTaskItem, type TaskItem } from '#renderer/content/elements/taskItem.ts'
+import { CodeFileLink, WorkspaceFileLink } from '#renderer/content/links/FileLinks.tsx'
+import { PROJECT_FILE_NAMES } from '#renderer/content/links/fileNames.ts'
+import { MessageLink } from '#renderer/content/links/MessageLink.tsx'
+import { spanLinkTarget } from '#renderer/content/links/spanLinkTarget.ts'
+import { InlineMedia, MathElement, MermaidDiagram, PluginCard, PluginPill } from '#renderer/content/slots.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import markdownStyles from './markdown.module.css'
+import { hasTag, type MarkdownElement, type MarkdownNode, type MarkdownNodes, markdownText } from './nodes.ts'
+
+export interface DrawFlags {
+  mentions?: boolean
+  mediaTurnId?: string
+  mentionsTurnId?: string
+  streaming?: boolean
+  /** Inside a link, where nothing may be another one. */
+  inLink?: boolean
+}
+
+const inLink: DrawFlags = { inLink: true }
+
+/** Each takes the direction of its own first word: a message may change its language from line to line. */
+export const DIR_AUTO_TAGS: ReadonlySet<string> = new Set('p h1 h2 h3 h4 h5 h6 ul ol li blockquote td th'.split(' '))
+
+/** These hold elements alone, and grow by them. */
+const collections = new Set(['ul', 'ol', 'table', 'thead', 'tbody', 'tr'])
+
+/** Drawn again only when the node is another one. */
+export const MarkdownNodeView = memo(function MarkdownNodeView({ node, ...flags }: DrawFlags & { node: MarkdownNode }) {
+  return renderMarkdownNode(node, undefined, flags)
+})
+
+const drawAll = (nodes: MarkdownNodes, flags: DrawFlags) => nodes.map((node, at) => renderMarkdownNode(node, at, flags))
+
+export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, flags: DrawFlags): ReactNode {
+  if (typeof node === 'string') {
+    return flags.mentions ? <Fragment key={key}>{drawMentions(node, flags.mentionsTurnId)}</Fragment> : node
+  }
+  const { tag, children, label = '', href, media } = node
+  if (media && flags.mediaTurnId) {
+    return (
+      <InlineMedia key={key} turn={flags.mediaTurnId} path={media} label={label} fallback={markdownText(children)} />
+    )
+  }
+  switch (tag) {
+    case 'math':
+      return <MathElement key={key} latex={markdownText(children)} block={label === 'block'} />
+    case 'alert':
+      return (
+        <MarkdownAlert key={key} kind={alertKindOf(label)}>
+          {drawAll(children, flags)}
+        </MarkdownAlert>
+      )
+    case 'carousel': {
+      const slides = children.filter((child) => hasTag(child, 'slide')).map((slide) => slide.children)
+      return <MarkdownCarousel key={key} slides={slides} drawSlide={(nodes) => drawAll(nodes, flags)} />
+    }
+    case 'plugin-pill': {
+      const hasOwnWords = !['', href].includes(markdownText(children).trim())
+      return (
+        <PluginPill key={key} pluginId={label}>
+          {hasOwnWords ? drawAll(children, inLink) : undefined}
+        </PluginPill>
+      )
+    }
+    case 'plugin-card':
+      return <PluginCard key={key} pluginId={label} reason={markdownText(children).trim() || undefined} />
+    case 'pre':
+      return drawCode(node, key, flags)
+    default:
+      return drawLink(node, key, flags) ?? drawElement(node, key, flags)
+  }
+}
+
+function drawCode(pre: MarkdownElement, key: Key | undefined, { streaming }: DrawFlags) {
+  const { lang, children } = pre.children.find((child) => hasTag(child, 'code')) ?? pre
+  const code = markdownText(children)
+  if (lang?.toLowerCase() !== 'mermaid' || streaming || !isFilled(MermaidDiagram)) {
+    return <CodeBlock key={key} code={code} lang={lang} streaming={streaming} />
+  }
+  return (
+    <CodeRenderBoundary key={key} code={code} fallback={<CodeBlock code={code} lang="mermaid" />}>
+      <MermaidDiagram code={code} />
+    </CodeRenderBoundary>
+  )
+}
+
+/** Null for what can't lead anywhere. */
+function drawLink({ tag, children, href, label }: MarkdownElement, key: Key | undefined, flags: DrawFlags) {
+  if (flags.inLink) return null
+  if (tag === 'a' && href) {
+    const title = label ?? markdownText(children)
+    return (
+      <MessageLink key={key} href={href} title={title === href ? undefined : title}>
+        {drawAll(children, inLink)}
+      </MessageLink>
+    )
+  }
+  if (tag === 'code') {
+    const text = markdownText(children)
+    return /^\w+$/.test(text) && !PROJECT_FILE_NAMES.has(text) ? null : <CodeFileLink key={key} text={text} />
+  }
+  const target = tag === 'span' && spanLinkTarget(children)
+  if (!target) return null
+  const fallback = <span>{drawAll(children, flags)}</span>
+  return <WorkspaceFileLink key={key} href={target.href} label={drawAll(target.label, inLink)} fallback={fallback} />
+}
+
+function drawElement({ tag, children, start }: MarkdownElement, key: Key | undefined, flags: DrawFlags): ReactNode {
+  if (tag === 'br' || tag === 'hr') return createElement(tag, { key })
+  const task = tag === 'li' && parseTaskItem(children)
+  if (task) return drawTask(task, key, flags)
+
+  const content = collections.has(tag)
+    ? children
+        .filter((child) => typeof child !== 'string' || child.trim())
+        // biome-ignore lint/suspicious/noArrayIndexKey: they only ever grow at their end
+        .map((child, at) => <MarkdownNodeView key={at} node={child} {...flags} />)
+    : drawAll(children, tag === 'code' ? inLink : flags)
+  const dir = DIR_AUTO_TAGS.has(tag) ? 'auto' : undefined
+  if (tag === 'table') {
+    return (
+      <div key={key} className={markdownStyles.tableFrame}>
+        <table>{content}</table>
+      </div>
+    )
+  }
+  return createElement(
+    tag,
+    { key, dir, start, className: tag === 'div' ? markdownStyles.footnote : undefined },
+    content,
+  )
+}
+
+const drawTask = ({ checked, children }: TaskItem, key: Key | undefined, flags: DrawFlags) => (
+  <li key={key} dir="auto" className={markdownStyles.taskItem} data-task={checked ? 'checked' : 'unchecked'}>
+    {/* biome-ignore lint/a11y/useFocusableInteractive lint/a11y/useSemanticElements: it only tells */}
+    <span
+      role="checkbox"
+      aria-checked={checked}
+      aria-readonly
+      aria-label={markdownText(children).trim() || undefined}
+      className={markdownStyles.checkbox}
+    >
+      {checked && <CheckIcon size={10} />}
+    </span>
+    {drawAll(children, flags)}
+  </li>
+)

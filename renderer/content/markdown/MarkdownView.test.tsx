@@ -1,0 +1,87 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { InlineMedia, MentionMedia, MermaidDiagram } from '#renderer/content/slots.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { MarkdownView } from './MarkdownView.tsx'
+
+const texts = (selector: string) => [...document.querySelectorAll(selector)].map((each) => each.textContent)
+
+test('a hostile reply fetches nothing, runs nothing and leads nowhere', () => {
+  const reply = [
+    '![far](https://evil.invalid/a.png) <img src=x onerror="alert(1)">',
+    '[one](javascript:alert(1)) [two](file:///etc/passwd)',
+    '```mermaid\ngraph TD\nA["<script>alert(1)</script>"]\n```',
+  ]
+  const { element } = showInWindow(<MarkdownView text={reply.join('\n\n')} mediaTurnId="turn" />)
+  expect(element.querySelector('img, script, a, [href], [src], [onerror]')).toBeNull()
+  expect(texts('p')).toEqual(['[Image: far] ', 'one (javascript:alert(1)) two (file:///etc/passwd)'])
+  expect(texts('pre')).toEqual(['graph TD\nA["<script>alert(1)</script>"]\n'])
+})
+
+test('a stream is revealed into the same elements, and ends at once', async () => {
+  const { element, show } = showInWindow(<MarkdownView text="First **wo" streaming />)
+  const paragraph = element.querySelector('p')
+  expect(texts('strong')).toEqual(['wo'])
+
+  const text = `First **words**.\n\n${'More. '.repeat(40)}`
+  show(<MarkdownView text={text} streaming />)
+  expect(element.textContent).toBe('First wo')
+  await expect.poll(() => texts('p')[1]).toHaveLength(239)
+  show(<MarkdownView text={`${text}\n\nThe end of it all.`} />)
+  expect(texts('p')[2]).toBe('The end of it all.')
+  expect(element.querySelector('p')).toBe(paragraph)
+})
+
+test('media and diagrams wait for the end, and a diagram that fails is its code', () => {
+  fill(InlineMedia, ({ path }) => <output>{path}</output>)
+  fill(MermaidDiagram, ({ code }) => {
+    if (code.includes('bad')) throw new Error('no diagram')
+    return <output>{code}</output>
+  })
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => complaints.mockRestore())
+  const reply = (code: string) => `![a](a.png)\n\n\`\`\`mermaid\n${code}\n\`\`\``
+
+  const { show } = showInWindow(<MarkdownView text={reply('bad')} mediaTurnId="turn" streaming />)
+  expect(texts('output')).toEqual([])
+  show(<MarkdownView text={reply('bad')} mediaTurnId="turn" />)
+  expect([texts('output'), texts('pre')]).toEqual([['a.png'], ['bad\n']])
+  show(<MarkdownView text={reply('good')} mediaTurnId="turn" />)
+  expect(texts('output')).toEqual(['a.png', 'good\n'])
+})
+
+test('mentions are marked outside code and links, and films can be played', () => {
+  fill(MentionMedia, ({ path }) => <output>{path}</output>)
+  const text = '@dev.team a@b @-no `@code` @"my film.mp4" @notes.md'
+  showInWindow(<MarkdownView text={text} mentions mentionsTurnId="turn" />)
+  expect(texts('p span')).toEqual(['@dev.team', '@b', '@notes.md'])
+  expect(texts('output')).toEqual(['my film.mp4'])
+})
+
+test.each(['\n', '\n\n'])('tasks have boxes that are named by their words (%j between them)', async (gap) => {
+  showInWindow(<MarkdownView text={['- [X] **all** done', '- [ ] open', '- [-] neither'].join(gap)} />)
+  await expect.element(page.getByRole('checkbox', { name: 'all done', exact: true })).toBeChecked()
+  await expect.element(page.getByRole('checkbox', { name: 'open' })).not.toBeChecked()
+  expect(texts('li').map((text) => text?.trim())).toEqual(['all done', 'open', '[-] neither'])
+})
+
+test('each paragraph and item runs in the direction of its own words', () => {
+  const { element } = showInWindow(<MarkdownView text={'English\n\nעברית\n\n- عربي\n\n- English'} />)
+  const directions = [...element.querySelectorAll('div > p, li')].map((each) => getComputedStyle(each).direction)
+  expect(directions).toEqual(['ltr', 'rtl', 'rtl', 'ltr'])
+})
+
+test('a carousel turns by keys and dots, and stays within its slides', async () => {
+  const carousel = (...slides: string[]) => `\`\`\`carousel\n${slides.join('\n<!-- slide -->\n')}\n\`\`\``
+  const shown = () => texts('[data-carousel-slide], [data-carousel-count]')
+  const { show } = showInWindow(<MarkdownView text={carousel('a', 'b', 'c')} />)
+  await expect.element(page.getByRole('button', { name: 'Previous slide' })).toBeDisabled()
+
+  await page.getByRole('button', { name: 'Go to slide 2 of 3' }).click()
+  expect(shown()).toEqual(['b', '2 / 3'])
+  await userEvent.keyboard('{Home}{End}{ArrowRight}')
+  expect(shown()).toEqual(['c', '3 / 3'])
+  show(<MarkdownView text={carousel('a', 'b')} />)
+  expect(shown()).toEqual(['b', '2 / 2'])
+})

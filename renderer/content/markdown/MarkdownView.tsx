@@ -1,0 +1,52 @@
+import { memo, type ReactNode, useMemo } from 'react'
+import { useStreamReveal } from '#renderer/content/reveal/useStreamReveal.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { MarkdownNodeView } from './MarkdownNodeView.tsx'
+import markdownStyles from './markdown.module.css'
+import { markdownMediaPaths } from './nodes.ts'
+import { createMessageRenderer } from './stream/messageRenderer.ts'
+
+export interface MarkdownViewProps {
+  text: string
+  /** The text is still arriving. */
+  streaming?: boolean
+  /** Marks what follows an at sign, as in a person's message. */
+  mentions?: boolean
+  /** The turn whose pictures, sounds and films the text may show. */
+  mediaTurnId?: string
+  /** The turn whose sounds and films a mention may play. */
+  mentionsTurnId?: string
+  /** Without: the size of the body. */
+  size?: 'reading' | 'prose'
+}
+
+/** Markdown, wherever it is shown. The frames of a text that is being revealed draw this, and nothing around it. */
+export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps): ReactNode {
+  const { streaming = false, mentions = false, mediaTurnId, mentionsTurnId, size } = props
+  const locale = useLocale()
+  const { text, monotonic } = useStreamReveal(props.text, streaming)
+  const render = useMemo(() => createMessageRenderer(locale), [locale])
+
+  // One list for all blocks: one that is finished keeps its elements, and with them the selection and the reader's place.
+  const blocks = useMemo(() => {
+    const { stable, tail } = render(text, streaming, monotonic)
+    return [...stable, ...tail].map((node, at) => (
+      <MarkdownNodeView
+        // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
+        key={at}
+        node={node}
+        mentions={mentions}
+        mentionsTurnId={mentionsTurnId}
+        // Files are looked up once the text is whole; blocks that show none needn't be drawn again for that.
+        mediaTurnId={mediaTurnId && !streaming && markdownMediaPaths([node]).length > 0 ? mediaTurnId : undefined}
+        streaming={at >= stable.length}
+      />
+    ))
+  }, [render, text, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId])
+
+  return (
+    <div dir="auto" className={markdownStyles.prose} data-size={size} data-mentions={mentions ? '' : undefined}>
+      {blocks}
+    </div>
+  )
+})

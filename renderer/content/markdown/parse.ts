@@ -1,0 +1,78 @@
+/** The parser: CommonMark with tables, strikethrough, task items, footnotes and bare addresses. Raw HTML gives nothing. */
+import type { Element, ElementContent, RootContent } from 'hast'
+import type { FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast'
+import { fromMarkdown } from 'mdast-util-from-markdown'
+import { gfmFromMarkdown } from 'mdast-util-gfm'
+import { type Handlers, toHast } from 'mdast-util-to-hast'
+import { gfm } from 'micromark-extension-gfm'
+
+const syntax = gfm()
+const treeBuilders = gfmFromMarkdown()
+const everything = { extensions: [syntax], mdastExtensions: treeBuilders }
+
+// Looking for bare addresses stops at every word, and goes through the tree once more. Most texts can't hold any.
+const mayHoldAddress = /@|www\.|:\/\//i
+const inlineMarks = Object.entries(syntax.text ?? {}).filter(([code]) => !/[\w+.-]/.test(String.fromCharCode(+code)))
+const withoutAddresses = {
+  extensions: [{ ...syntax, text: Object.fromEntries(inlineMarks) }],
+  mdastExtensions: treeBuilders.filter(({ transforms }) => !transforms),
+}
+
+export function walk(node: Nodes, visit: (node: Nodes) => void): void {
+  visit(node)
+  if ('children' in node) for (const child of node.children) walk(child, visit)
+}
+
+// A few thousand quotes or lists inside each other hold the parser up for seconds. Far below the depth that is drawn, the
+// next mark of a line is hidden behind a character that no text holds, one for one, so that all offsets stay.
+const marks = '>-+*0123456789'
+const firstStandIn = 0xfdd0
+const tooDeep = /^((?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){48}[ \t]*)([>\-+*\d])/gm
+
+const hideMark = (_: string, before: string, mark: string) =>
+  before + String.fromCharCode(firstStandIn + marks.indexOf(mark))
+const showMarks = (text: string) =>
+  text.replace(/[\ufdd0-\ufddd]/g, (standIn) => marks.charAt(standIn.charCodeAt(0) - firstStandIn))
+
+export function parseMarkdown(text: string): Root {
+  const shallow = text.replace(tooDeep, hideMark)
+  const tree = fromMarkdown(shallow, mayHoldAddress.test(text) ? everything : withoutAddresses)
+  if (shallow !== text) {
+    walk(tree, (node) => {
+      if ('value' in node) node.value = showMarks(node.value)
+    })
+  }
+  return tree
+}
+
+const element = (tagName: string, children: ElementContent[]): Element => ({
+  type: 'element',
+  tagName,
+  properties: {},
+  children,
+})
+
+const footnoteMark = ({ label, identifier }: FootnoteReference | FootnoteDefinition) =>
+  element('sup', [{ type: 'text', value: label ?? identifier }])
+
+/** A footnote stays where it was written, under its own label: a text that still grows has no end to gather them at. */
+const handlers: Handlers = {
+  footnoteReference: (_state, node: FootnoteReference) => footnoteMark(node),
+  footnoteDefinition(state, node: FootnoteDefinition) {
+    const content = state.all(node)
+    const [first] = content
+    if (first?.type === 'element' && first.tagName === 'p') {
+      first.children.unshift(footnoteMark(node), { type: 'text', value: ' ' })
+    } else content.unshift(footnoteMark(node))
+    const note = element('div', content)
+    state.patch(node, note)
+    return note
+  },
+}
+
+/** The blocks in their HTML form, without the line feeds between them. */
+export function htmlBlocks(tree: Root): RootContent[] {
+  const html = toHast(tree, { handlers })
+  const blocks = html.type === 'root' ? html.children : [html]
+  return blocks.filter((block) => block.type !== 'text' || block.value.trim() !== '')
+}

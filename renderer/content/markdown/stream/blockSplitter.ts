@@ -1,0 +1,91 @@
+/** Tells, by lines alone, which blocks of a text that still arrives are finished. They are never read again. */
+import {
+  beginsListItem,
+  beginsQuote,
+  followFences,
+  isBlank,
+  isIndented,
+  isLinkDefinition,
+} from '#renderer/content/markdown/lines.ts'
+
+export interface StreamSplit {
+  text: string
+  /** The sources of the finished blocks. The same list until another one is finished. */
+  stable: readonly string[]
+  tailStart: number
+  tail: string
+}
+
+export const emptySplit: StreamSplit = { text: '', stable: [], tailStart: 0, tail: '' }
+
+type BlockKind = 'list' | 'blockquote' | 'table' | 'other'
+
+export function lineBlockKind(line: string): BlockKind {
+  if (beginsListItem(line)) return 'list'
+  if (beginsQuote(line)) return 'blockquote'
+  return line.includes('|') ? 'table' : 'other'
+}
+
+/** Whether a line belongs to the block before it although a blank line lies between them. */
+export function continuesBlock(kind: BlockKind, line: string): boolean {
+  if (isIndented(line) || /^ {0,3}(?:=+|-+)[ \t]*$/.test(line) || isLinkDefinition(line)) return true
+  // A number alone may be the next item, whose full stop is still on its way.
+  if (kind === 'list') return beginsListItem(line) || /^ ?\d{1,9}$/.test(line)
+  if (kind === 'blockquote') return beginsQuote(line)
+  return kind === 'table' && line.includes('|')
+}
+
+/** What may hold blank lines besides code: display math and comments. */
+const regions = [
+  ['$$', '$$'],
+  ['\\[', '\\]'],
+  ['<!--', '-->'],
+] as const
+
+function awaitedCloser(line: string): string | null {
+  const text = line.trimStart()
+  const region = regions.find(([opener, closer]) => text.startsWith(opener) && !text.includes(closer, opener.length))
+  return region?.[1] ?? null
+}
+
+/** `monotonic`: the caller knows that the text has only grown. */
+export function StreamBlockSplitter(previous: StreamSplit, text: string, monotonic: boolean): StreamSplit {
+  if (text === previous.text) return previous
+  if (!text) return emptySplit
+  const hasGrown = text.length >= previous.text.length && (monotonic || text.startsWith(previous.text))
+  let { stable, tailStart } = hasGrown ? previous : emptySplit
+
+  const fences = followFences()
+  let kind: BlockKind | null = null
+  let closer: string | null = null
+  let followsBlank = false
+  let contentEnd = tailStart
+  let next = tailStart
+
+  for (const written of text.slice(tailStart).split('\n')) {
+    const start = next
+    const line = written.endsWith('\r') ? written.slice(0, -1) : written
+    next += written.length + 1
+
+    if (fences.open()) fences.isCode(line)
+    else if (closer) closer = line.includes(closer) ? null : closer
+    else if (isBlank(line)) {
+      followsBlank = true
+      continue
+    } else {
+      // It may make links of words anywhere, so nothing is finished.
+      if (isLinkDefinition(line)) return { ...emptySplit, text, tail: text }
+      if (kind === null || (followsBlank && !continuesBlock(kind, line))) {
+        if (kind !== null) stable = [...stable, text.slice(tailStart, contentEnd)]
+        tailStart = start
+        kind = lineBlockKind(line)
+      }
+      // Lists often begin right below the line that announces them.
+      if (beginsListItem(line)) kind = 'list'
+      followsBlank = false
+      if (!fences.isCode(line)) closer = awaitedCloser(line)
+    }
+    contentEnd = start + line.length
+  }
+  return { text, stable, tailStart, tail: text.slice(tailStart) }
+}

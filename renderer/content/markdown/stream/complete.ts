@@ -1,0 +1,51 @@
+/**
+ * Markdown that breaks off in the middle, made to look as it most likely will: no asterisks that turn bold a moment
+ * later, no half of an address, no row of bars before it is a table.
+ */
+import { openMathRegion } from '#renderer/content/markdown/dialect/mathRegion.ts'
+import { type Fence, followFences, isBlank } from '#renderer/content/markdown/lines.ts'
+import { completeInline } from './completeInline.ts'
+
+/** A list item, heading or table row, in a quote or not: no mark reaches into it from the line above. */
+const beginsAnew = /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)]|#{1,6})[ \t]|\|)/
+
+export function completeMarkdown(source: string): string {
+  const lines = source.split('\n')
+  const fences = followFences()
+  /** The first line of the words that are still being written. */
+  let first = 0
+  lines.forEach((line, at) => {
+    const isLast = at === lines.length - 1
+    if (fences.isCode(line) || (isBlank(line) && !isLast)) first = at + 1
+    else if (beginsAnew.test(line)) first = at
+  })
+
+  const fence = fences.open()
+  if (fence) return closeFence(source, fence)
+  if (openMathRegion(source)) return source
+  // A dash below a line would make a heading of it, until it turns out to begin a list.
+  if (/^[ \t]*(?:--?|==?)[ \t]*$/.test(lines.at(-1) ?? '')) lines.pop()
+  const words = lines.splice(first)
+  if (words.length > 0) lines.push(...completeInline(words.join('\n')).split('\n'))
+  return withTableRule(lines).join('\n')
+}
+
+/** The first backticks of the closing fence are no code. */
+export const withoutHalfFence = (code: string): string => code.replace(/(^|\n)[ \t]*(?:`{1,2}|~{1,2})$/, '$1')
+
+function closeFence(source: string, { mark, indent, quoted }: Fence): string {
+  const code = withoutHalfFence(source)
+  // A list or a quote closes its fence by ending.
+  if (indent > 0 || quoted) return code
+  return code.endsWith('\n') ? code + mark : `${code}\n${mark}`
+}
+
+/** Gives the head of a table its rule, while that is missing or not whole. */
+function withTableRule(lines: string[]): string[] {
+  const isRuleBegun = /^(?:\|[ \t|:-]*)?$/.test(lines.at(-1) ?? '') && lines.at(-2)?.startsWith('|')
+  const headAt = lines.length - (isRuleBegun ? 2 : 1)
+  const head = lines[headAt] ?? ''
+  if (!head.startsWith('|') || lines[headAt - 1]?.includes('|')) return lines
+  const cells = head.trimEnd().match(/\|(?:\\.|[^|\\])+|\|(?=\|)/g)?.length ?? 0
+  return cells > 0 ? [...lines.slice(0, headAt + 1), `|${'-|'.repeat(cells)}`] : lines.slice(0, headAt)
+}

@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest'
+import type { MarkdownElement } from '#renderer/content/markdown/nodes.ts'
+import { renderMarkdownPart } from '#renderer/content/markdown/renderPart.ts'
+import { written } from '#renderer/content/markdown/testing.ts'
+import { emptySplit, StreamBlockSplitter } from './blockSplitter.ts'
+import { completeMarkdown } from './complete.ts'
+import { createMessageRenderer } from './messageRenderer.ts'
+
+test.each([
+  ['a **b', 'a **b**'],
+  ['a **b *c ', 'a **b *c***'],
+  ['a **b*', 'a **b**'],
+  ['a **', 'a'],
+  ['~~a `b *c', '~~a `b *c`~~'],
+  ['2 * 3 and snake_case and a*b', '2 * 3 and snake_case and a*b'],
+  ['- **a\n- b', '- **a\n- b'],
+  ['see [the **do', 'see the **do**'],
+  ['see [it](https://a.org/(b', 'see it'],
+  ['see [it](https://a.org)', 'see [it](https://a.org)'],
+  ['see ![it](a.p', 'see'],
+  ['a[0', 'a[0'],
+  ['`a [0', '`a [0`'],
+  ['- [x]', '- [x]'],
+  ['Steps:\n-', 'Steps:'],
+  ['```\na **b\n``', '```\na **b\n```'],
+  ['| a | b', '| a | b\n|-|-|'],
+  ['| a | b |\n| :', '| a | b |\n|-|-|'],
+  ['| a |\n|-|\n| b', '| a |\n|-|\n| b'],
+])('%j is completed to %j', (source, completed) => expect(completeMarkdown(source)).toBe(completed))
+
+/** Letter by letter, as the worst of streams does. */
+function split(text: string) {
+  let last = emptySplit
+  for (let end = 1; end <= text.length; end++) last = StreamBlockSplitter(last, text.slice(0, end), true)
+  return [...last.stable, last.tail]
+}
+
+test.each([
+  [['a', 'b\nc', 'd']],
+  [['Steps:\n1. a\n\n   more\n\n2. b', 'after']],
+  [['```\na\n\nb\n```', '$$\na\n\nb\n$$', '<!-- a\n\nb -->', 'after']],
+  [['1. ```bash\n   a\n   ```', '```\na\n\nb\n```', 'after']],
+  [['```ts\n  [key: string]: number\n```', 'after']],
+  [['[a]\n\nb\n\n[a]: https://a.org\n\nc']],
+])('%j are the blocks of their text', (blocks) => expect(split(blocks.join('\n\n'))).toEqual(blocks))
+
+const pieces = [
+  'Some **bold** and `code`, with [a link](https://a.org/b) and $x_1$.',
+  '## A heading',
+  'Steps:\n1. one\n2. two\n   - inner\n   - inner\n3. three',
+  '- [x] a $y$\n- [ ] b\n- c\n\n- d\n- e\n- f',
+  '7. a\n8. b\n\n   more\n9. c\n10. d',
+  '| a | b |\n|---|--:|\n| $z$ | 2 |\n| 3 | 4 |\n| 5 | 6 |\n| 7 | 8 |',
+  '```ts\nconst a = `$b$`\n\n// c\n```',
+  '1. run\n   ```sh\n   echo "$a$b"\n\n   ```\n2. look',
+  '> [!NOTE]\n> Mind this.\n> - and\n> - that',
+  '$$\na\n- b\n- c\n\nd\n$$',
+  '***',
+]
+
+/** Each piece followed by each other: with a blank line, and without. */
+const texts = ['\n\n', '\n'].flatMap((gap) => pieces.map((a) => pieces.map((b) => `${a}${gap}${b}\n`)))
+
+test.each(texts.map((group, at) => ({ group, step: [1, 7, 40][at % 3]! })))(
+  'at the end of every line, a stream shows what a parse of all its text would (%#)',
+  ({ group, step }) => {
+    for (const text of group) {
+      const render = createMessageRenderer('en')
+      for (let end = 1; end <= text.length; end++) {
+        const isLineEnd = text[end - 1] === '\n'
+        if (!isLineEnd && end % step !== 0) continue
+        const sofar = text.slice(0, end)
+        const { stable, tail } = render(sofar, true, true)
+        if (!isLineEnd) continue
+        expect(written([...stable, ...tail]), sofar).toBe(written(renderMarkdownPart(completeMarkdown(sofar), 'en')))
+      }
+      expect(written(render(text, false, false).stable), text).toBe(written(renderMarkdownPart(text, 'en')))
+    }
+  },
+)
+
+test('finished items stay the same nodes while their list grows', () => {
+  const render = createMessageRenderer('en')
+  const firstItem = (text: string) => (render(text, true, true).tail[0] as MarkdownElement).children[1]
+  const first = firstItem('- a\n- b\n- c')
+  expect(firstItem('- a\n- b\n- c\n- d\n- e')).toBe(first)
+  expect(written([firstItem('- x\n- b\n- c\n- d\n- e')!])).toBe('li(x)')
+})
+
+test('a footnote is one while its note stands in another block, and the stub never shows', () => {
+  const { stable, tail } = createMessageRenderer('en')('a[^1]\n\n[^1]: note\n\nb[^1]\n```\nc', true, true)
+  expect(written([...stable, ...tail])).toBe('p(asup(1))div(p(sup(1) note))p(bsup(1))pre(code(c\n))')
+})
+
+test('the end of a stream keeps the nodes of finished blocks, and mends what the lines could not tell', () => {
+  const render = createMessageRenderer('en')
+  const text = 'First.\n\n[a]\n\n> [a]: https://a\n\nLast.'
+  const { stable } = render(text, true, true)
+  const whole = render(text, false, false).stable
+  expect(whole[0]).toBe(stable[0])
+  expect(written(whole)).toContain('a[href=https://a/')
+})

@@ -1,0 +1,46 @@
+/** What a message may hold that somebody else draws. Until they do, it is shown as plain words. */
+import { createElement, type ReactNode } from 'react'
+import { componentSlot, slot } from '#renderer/foundation/slots.ts'
+import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+
+export const MathElement = componentSlot<{ latex: string; block: boolean }>(({ latex, block }) =>
+  createElement('code', { 'data-math': block ? 'block' : 'inline' }, latex),
+)
+
+/** May suspend while it is fetched: the diagram's code stands in, as it does while nobody draws diagrams. */
+export const MermaidDiagram = componentSlot<{ code: string }>()
+
+interface MediaProps {
+  turn: string
+  path: string
+  fallback: ReactNode
+}
+
+export const InlineMedia = componentSlot<MediaProps & { label: string }>(({ fallback }) => fallback)
+export const MentionMedia = componentSlot<MediaProps>(({ fallback }) => fallback)
+/** The pictures, sounds and films that a tool has answered with. */
+export const ToolMediaList = componentSlot<{ item: EngineItem; expanded: boolean }>()
+
+export const PluginPill = componentSlot<{ pluginId: string; children?: ReactNode }>(
+  ({ pluginId, children }) => children ?? pluginId,
+)
+export const PluginCard = componentSlot<{ pluginId: string; reason?: string }>(({ pluginId, reason }) =>
+  createElement('p', { dir: 'auto' }, createElement('code', {}, pluginId), reason && ` ${reason}`),
+)
+
+// Where links and commands lead ------------------------------------------------------------------------------------------
+
+/** Whether the right panel has that pane. Without it, files are no links, commands have no button, pages open outside. */
+export const hasWorkPane = slot((_pane: 'editor' | 'terminal' | 'browser'): boolean => false)
+
+/** A hook. */
+export const useActiveSessionInCloud = slot(() => ({ inCloud: false, known: true }))
+
+export const SignInAskPopover = componentSlot<{
+  open: boolean
+  onOpenChange(open: boolean): void
+  anchor: HTMLElement | null
+  title: string
+  body: string
+  onSignedIn(): void
+}>()

@@ -1,0 +1,82 @@
+/** Runs in a page: a long reply arrives, piece by piece, in our view or in a common one that parses all each time. */
+import '#core/look/index.css'
+import type { ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import Markdown from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
+import markdownStyles from '#renderer/content/markdown/markdown.module.css'
+import { stillMotion } from '#renderer/foundation/page/look/stillMotion.ts'
+
+const item = (n: string) => `- Step ${n} reads **the offset** from \`session.probe\` and sends what is left\n`
+const tableHead = '| File | What changed | Lines |\n|---|---|---|\n'
+const row = (n: string) => `| \`part${n}\` | Asks the server *before* it cuts the file | ${n} |\n`
+
+const section = (n: string) => `## Attempt ${n}
+
+After reconnect ${n} the client trusted its own \`offset\`. Now it **asks the server first**, and cuts the file there, as
+[the protocol](https://example.com/uploads) wants. Nothing is sent twice, and nothing is *left out*.
+
+${item(`${n}a`)}${item(`${n}b`)}${item(`${n}c`)}
+\`\`\`ts
+export async function resume${n}(file: File, token: Token) {
+  const { offset } = await session.probe(token)
+  // The server keeps whole chunks only.
+  return send(file.slice(offset), { from: offset, label: 'resumed' })
+}
+\`\`\`
+
+${tableHead}${row(`${n}1`)}${row(`${n}2`)}${row(`${n}3`)}
+`
+
+const replies = {
+  mixed: { head: '', piece: section },
+  list: { head: '', piece: item },
+  table: { head: tableHead, piece: row },
+}
+
+/** No piece comes twice in a page's life: nothing is drawn from a cache. */
+let pieces = 0
+
+function write(kind: keyof typeof replies, length: number) {
+  const { head, piece } = replies[kind]
+  let text = head
+  while (text.length < length) text += piece(String(pieces++))
+  return text
+}
+
+const plugins = [remarkGfm]
+
+const views = {
+  ours: (text: string, streaming: boolean): ReactNode => (
+    <MarkdownView text={text} streaming={streaming} size="reading" />
+  ),
+  common: (text: string): ReactNode => (
+    <div className={markdownStyles.prose} data-size="reading">
+      <Markdown remarkPlugins={plugins}>{text}</Markdown>
+    </div>
+  ),
+}
+
+/** Each step is drawn and laid out at once, and none waits for a frame: that costs the same whatever is in it. */
+async function stream(view: keyof typeof views, kind: keyof typeof replies, length: number, step: number) {
+  const text = write(kind, length)
+  const host = document.createElement('div')
+  host.style.cssText = 'overflow: auto; width: 720px; height: 700px'
+  document.body.replaceChildren(host)
+  const root = createRoot(host)
+  for (let end = 0; end < text.length + step; end += step) {
+    flushSync(() => root.render(views[view](text.slice(0, end), end < text.length)))
+    host.getBoundingClientRect()
+    // What a step has begun, such as colouring, goes on here.
+    await null
+  }
+  await new Promise((rested) => requestIdleCallback(rested))
+  root.unmount()
+}
+
+// Else our view would choose its own steps.
+stillMotion.setState({ still: true })
+
+Object.assign(globalThis, { stream })
