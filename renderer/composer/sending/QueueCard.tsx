@@ -5,7 +5,7 @@ import type { QueueItem } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton, type IconButtonProps } from '#renderer/kit/button/Buttons.tsx'
-import { ArrowDownIcon, ArrowUpIcon, CloseIcon, type Icon, PencilIcon } from '#renderer/kit/icons/icons.ts'
+import { ArrowDownIcon, ArrowUpIcon, CloseIcon, type Icon, PencilIcon, RetryIcon } from '#renderer/kit/icons/icons.ts'
 import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { isSteerable } from './drain.ts'
@@ -102,7 +102,14 @@ export function QueueCard({ outbox, steering, onFocusLost }: QueueCardProps): Re
         {items.map(row)}
       </QueueSection>
       {paused && (
-        <Button variant="ghost" data-size="compact" className={styles.again} onClick={andWriteOn(outbox.tryAgain)}>
+        <Button
+          variant="ghost"
+          data-size="compact"
+          className={styles.again}
+          icon={<RetryIcon size={14} />}
+          data-queue-retry=""
+          onClick={andWriteOn(outbox.tryAgain)}
+        >
           {translate('action.try_again')}
         </Button>
       )}

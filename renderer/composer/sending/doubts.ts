@@ -17,6 +17,8 @@ export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush 
   const draft = composerStore(scope)
   /** Drafts that were tried, also by an earlier run of the page, and are still there. */
   const tried = new Map<OperationKey, PreparedDraft>()
+  /** The draft as it last had a key. Words put into it during a send take the key away. */
+  let keyed: PreparedDraft | null = null
   /** Words for a running turn begin none: that the Engine doesn't know their key proves nothing. */
   let steeredKey: OperationKey | null = null
 
@@ -66,13 +68,14 @@ export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush 
 
   function hearDraft(state: DraftState, before?: DraftState) {
     const { text, items, operationKey, sending, problem } = state
-    if (isEmptyDraft(state)) tried.clear()
-    else if (operationKey && !sending && (before?.sending || before?.operationKey !== operationKey)) {
-      // Any other problem says for sure that it didn't arrive.
-      if (problem && !isUnconfirmed(problem)) return
-      tried.set(operationKey, { text, items, operationKey })
-      settle()
-    }
+    if (isEmptyDraft(state)) return tried.clear()
+    if (operationKey) keyed = { text, items, operationKey }
+    // A key that comes without a send is from the disk.
+    const isRestored = operationKey !== null && operationKey !== before?.operationKey && !problem
+    const isUnanswered = (before?.sending ?? true) && isUnconfirmed(problem)
+    if (!keyed || sending || !(isRestored || isUnanswered)) return
+    tried.set(keyed.operationKey, keyed)
+    settle()
   }
 
   return {

@@ -110,13 +110,14 @@ describe('the queue', () => {
 
   it('does not give back a message that is on its way', async () => {
     const desk = await busyDesk('a', 'b')
-    const answer = Promise.withResolvers<RequestResult>()
-    desk.answer = () => answer.promise
+    let answer = (_: RequestResult) => {}
+    desk.answer = () => new Promise((done) => (answer = done))
     desk.end()
     desk.outbox.edit(idOf(desk, 0))
     desk.outbox.remove(idOf(desk, 0))
     desk.outbox.stash()
-    answer.resolve(ok({ turn: turn('t9') }))
+    await desk.fake.wait()
+    answer(ok({ turn: turn('t9') }))
     await desk.settle()
     expect([desk.restored, desk.queued()]).toEqual([[{ text: 'b', images: [] }], []])
   })

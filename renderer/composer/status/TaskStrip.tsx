@@ -4,7 +4,7 @@ import { useCalmLive } from '#renderer/foundation/kept/appearance.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, ChevronUpIcon, CloseIcon, MinusIcon, TasksIcon } from '#renderer/kit/icons/icons.ts'
@@ -43,7 +43,7 @@ export function TaskStrip({ items, onOpenTasks, defaultOpen = false }: TaskStrip
 
   const count = `${formatNumber(done)}/${formatNumber(total)}`
   const step = items[current ?? -1]?.content ?? translate('tasks.strip.done', { done, total })
-  const sentence = translate('tasks.strip.done', { done, total })
+  const sentence = translatePlural('tasks.strip.progress', total, { done: formatNumber(done) })
   const marks = (item: TaskItem, at: number) => ({
     'data-step-status': stepOf(item),
     'data-task-status': item.status,

@@ -1,5 +1,5 @@
 /** Numbers, times and lists as the person's language writes them. */
-import { clockTimes, narrowUnits, numbers, relativeTimes, shortDates } from './formatters.ts'
+import { clockTimes, dollars, narrowUnits, numbers, relativeTimes, shortDates } from './formatters.ts'
 import { getLocale, translate } from './texts.ts'
 
 /** Milliseconds since 1970, or the text of a date. */
@@ -11,6 +11,11 @@ const hour = 60 * minute
 const day = 24 * hour
 
 export const formatNumber = (value: number, locale = getLocale()): string => numbers(locale, null).format(value)
+
+/** A single reply may cost a fraction of a cent: the smaller the amount, the more digits. */
+export function formatUsd(amount: number, locale = getLocale()): string {
+  return dollars(locale, amount >= 1 ? 'cents' : amount > 0 && amount < 0.0001 ? 'tiny' : 'small').format(amount)
+}
 
 /** How long something took: "59 s", "2 min 5 s", "1 h 0 min". */
 export function formatDuration(milliseconds: number, locale = getLocale()): string {

@@ -14,6 +14,13 @@ function kept<Format, Variant>(make: (locale: Locale, variant: Variant) => Forma
 
 export const numbers = kept((locale) => new Intl.NumberFormat(locale))
 
+const digits = { cents: {}, small: { maximumFractionDigits: 4 }, tiny: { maximumSignificantDigits: 2 } }
+
+export const dollars = kept(
+  (locale, size: keyof typeof digits) =>
+    new Intl.NumberFormat(locale, { style: 'currency', currency: 'USD', ...digits[size] }),
+)
+
 export const plurals = kept((locale) => new Intl.PluralRules(locale))
 
 export const relativeTimes = kept((locale) => new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }))
