@@ -6,7 +6,7 @@ import { choiceOfAltKey, type KeyedChoice } from './choices.ts'
 const keepsKeys = [
   'input, textarea, select, [contenteditable]:not([contenteditable="false"])',
   'dialog, [role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]',
-  '[data-pane="terminal"], .xterm, .monaco-editor, .monaco-diff-editor',
+  '[data-pane="terminal"], .xterm, .monaco-editor, .monaco-diff-editor, [data-takes-keys]',
 ].join(', ')
 
 function isElsewhere(target: EventTarget | null, band: Element): boolean {

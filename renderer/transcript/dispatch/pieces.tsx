@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from 'react'
 import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { LinkConfirm } from '#renderer/content/links/LinkConfirm.tsx'
+import { LinkMenu } from '#renderer/content/links/LinkMenu.tsx'
 import { MessageLink } from '#renderer/content/links/MessageLink.tsx'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
@@ -81,9 +82,9 @@ export function DraftPullRequest({
       {isFilled(PullRequestLabel) ? (
         <PullRequestLabel pr={pr} fallback={{ url, text }} onOpen={() => onConfirming(true)} />
       ) : (
-        <MessageLink href={url} className="cut">
+        <LinkMenu href={url} className="cut">
           {text}
-        </MessageLink>
+        </LinkMenu>
       )}
       <LinkConfirm href={url} open={confirming} onOpenChange={onConfirming} anchor={anchor} />
     </span>

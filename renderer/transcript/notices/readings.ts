@@ -5,7 +5,7 @@ import { approvalView } from '#renderer/foundation/thread/approval-view.ts'
 import { isQuestionItem } from '#renderer/foundation/thread/questions.ts'
 import { liveLabel } from '#renderer/foundation/thread/receipts-steps.ts'
 import { isLive } from '#renderer/foundation/thread/tools.ts'
-import type { ThreadState, ThreadView } from '#renderer/foundation/thread/types.ts'
+import type { ThreadState, ThreadView, ToolRow } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { parseRetryLine, type RetryLine } from '#renderer/transcript/cells/statusLines.ts'
 
@@ -22,6 +22,18 @@ export function entryTime({ entries }: ThreadState, { id }: { id: string }): num
   return Number.isFinite(time) ? time : null
 }
 
+/** Those of the last turn that made any, the newest first. This is asked at every word, so it never goes through them all. */
+function latestCalls(transcript: ThreadView['transcript']): ToolRow[] {
+  const calls: ToolRow[] = []
+  for (let at = transcript.length - 1; at >= 0; at--) {
+    const row = transcript[at]!
+    if (row.kind !== 'tool') continue
+    if (calls[0] && calls[0].item.turn_id !== row.item.turn_id) break
+    calls.push(row)
+  }
+  return calls
+}
+
 export function needsYouSummary(
   { needsYou, transcript }: ThreadView,
   state: ThreadState,
@@ -33,7 +45,7 @@ export function needsYouSummary(
     const what = translate(isCommand ? 'statusline.approve_command' : 'statusline.approve_action')
     return { kind: 'approval', what, since: needsYou.since }
   }
-  const asking = transcript.findLast((row) => row.kind === 'tool' && isLive(row.item) && asksQuestion(row.item))
+  const asking = latestCalls(transcript).find(({ item }) => isLive(item) && asksQuestion(item))
   if (asking || needsYou?.questionId) {
     const since = needsYou?.since ?? (asking ? entryTime(state, asking) : null)
     return { kind: 'answer', what: translate('statusline.answer_question'), since }
@@ -57,6 +69,7 @@ export function turnCaption({ transcript }: ThreadView, activeTurnId: string | n
     if (row.kind === 'reasoning' && row.streaming) return translate('transcript.live.thinking')
     if (row.kind !== 'tool') continue
     const { item } = row
+    if (item.turn_id !== activeTurnId) break
     const retry = item.kind === 'status' ? parseRetryLine(item.summary) : null
     const isWaiting = retry?.transport && retry.phase === 'attempt' && at === transcript.length - 1
     if (isWaiting) return retryWaitText(retry, item.started_at, now)

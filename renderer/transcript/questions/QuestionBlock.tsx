@@ -131,7 +131,7 @@ function OwnAnswer({ question, form }: BlockProps): ReactNode {
       <KeyCap>{digitOf(question.options.length)}</KeyCap>
       <ToolbarInput
         id={fieldId}
-        dir="auto"
+        dir={other ? 'auto' : undefined}
         autoComplete="off"
         disabled={!form.canAnswer}
         aria-label={translate('question.other_label')}

@@ -66,18 +66,21 @@ function Questions({ cacheKey, anchor, ask, at, commands, canAnswer }: QuestionC
       {(!form.canAnswer || sending) && (
         <div className={styles.byline}>
           <QuestionIcon />
-          <span dir="auto">{status}</span>
+          <span dir="auto" title={form.isSummedUp ? questions.map(questionTitle).join('\n') : undefined}>
+            {status}
+          </span>
           {sending && <StatusLine state="running" word={translate('state.running')} />}
         </div>
       )}
-      {questions.map((question) => (
-        <QuestionBlock
-          key={question.id}
-          question={question}
-          form={form}
-          onSkip={() => card.current && skipQuestion(card.current, form, question)}
-        />
-      ))}
+      {!form.isSummedUp &&
+        questions.map((question) => (
+          <QuestionBlock
+            key={question.id}
+            question={question}
+            form={form}
+            onSkip={() => card.current && skipQuestion(card.current, form, question)}
+          />
+        ))}
       {form.canAnswer && needsButton && (
         <PreferredStopButton
           disabled={!form.isComplete}

@@ -12,11 +12,11 @@ export const chosenTexts = (question: UserQuestion, picks: Picks): string[] =>
     .map(({ label, value }) => question.options.find((option) => option.label === label)?.text ?? value)
 
 export function questionStatusText(form: QuestionForm, mayAnswer: boolean, at: Moment | null): string {
-  const { questions, picks, looksAnswered, delivered, isOpen } = form
+  const { questions, picks, looksAnswered, isSummedUp, isOpen } = form
   if (isOpen) return translate(mayAnswer ? 'question.needs' : 'question.waiting')
   if (!looksAnswered) return translate('question.not_answered')
   const time = formatClockTime(at)
-  if (!delivered || !picks.size) return translate('question.answered', { time })
+  if (!isSummedUp) return translate('question.answered', { time })
   const answer = questions.flatMap((question) => chosenTexts(question, picks)).join(', ')
   return answer ? translate('question.you_chose', { answer, time }) : translate('question.skipped_at', { time })
 }

@@ -1,5 +1,6 @@
 /** A set of questions on its way to an answer: what is picked, whether it can be sent, and what came of it. */
 import { useEffect, useRef, useState } from 'react'
+import { redactCredentials } from '#renderer/content/display/redact.ts'
 import {
   buildAnswers,
   EMPTY_DRAFT,
@@ -36,6 +37,7 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
   const isWaiting = ask.state === 'waiting'
   const isSent = sentRound !== null && (!ask.problem || round === sentRound)
   const isOpen = isWaiting && !isSent
+  const looksAnswered = ask.state === 'answered' || (isWaiting && isSent)
   const canAnswer = isOpen && mayAnswer && inputId !== null
   const isSingle = questions.length === 1 && !questions[0]?.multi
   const outcome = said?.round === round ? said.outcome : null
@@ -92,9 +94,11 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
     isOpen,
     canAnswer,
     isSingle,
-    looksAnswered: ask.state === 'answered' || (isWaiting && isSent),
+    looksAnswered,
+    /** One line says what the person chose here, in place of the questions. */
+    isSummedUp: looksAnswered && delivered && picks.size > 0,
     isComplete: areAnswered(picks),
-    problem: outcome?.message ?? (canAnswer ? ask.problem : null),
+    problem: outcome?.message ?? (canAnswer && ask.problem ? redactCredentials(ask.problem) : null),
     retry: retry && (() => void send(retry)),
     submit: () => submit(),
     choose: (question: UserQuestion, label: string) =>

@@ -123,7 +123,7 @@ function Ending({ item, asking, decision, running }: EndingProps): ReactNode {
         <span className={styles.capsule} data-exit-capsule="true" data-tool-exit-capsule={exitCode}>
           <i className={styles.dot} />
           {state.word}
-          {duration && <time>{duration}</time>}
+          {duration && <time>· {duration}</time>}
         </span>
       )}
       {state && exitCode === null && <StatusLine {...state} detail={duration} size={12} />}

@@ -1,0 +1,186 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { inTurn } from '#renderer/foundation/thread/commands/testing/converse.ts'
+import { one, showCards, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
+import { TranscriptApproval } from './ApprovalCard.tsx'
+import { DecisionBand } from './DecisionBand.tsx'
+
+const token = `ghp_${'a'.repeat(30)}`
+const rule = { standing_rule_candidates: [{ tool: 'exec_shell', command: 'npm test' }] }
+const ready = (id: string) => expect.poll(() => one(`[data-approval="${id}"][data-approval-ready="true"]`)).toBeTruthy()
+const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click()
+const focusedChoice = () => (document.activeElement as HTMLElement).dataset.choice
+
+function show(place: 'band' | 'cards', options?: Parameters<typeof showCards>[1], canAnswer = true) {
+  const talk = showCards(
+    ({ approvals, transcript }, commands) => (
+      <main tabIndex={-1} style={{ padding: '200px 24px 0' }}>
+        {place === 'band' && <DecisionBand {...{ approvals, commands, canAnswer }} />}
+        {place === 'cards' &&
+          transcript.map(
+            (row) =>
+              row.kind === 'approval' && (
+                <TranscriptApproval key={row.id} approval={row.approval} {...{ commands, canAnswer }} />
+              ),
+          )}
+        <div data-composer>
+          <textarea aria-label="Message" />
+        </div>
+      </main>
+    ),
+    options,
+  )
+  return {
+    ...talk,
+    ask: (id: string, more: object = {}) =>
+      talk.tell('approval.required', {
+        approval_id: id,
+        tool_name: 'exec_shell',
+        input: { command: `run ${id}` },
+        ...more,
+      }),
+    settle: (id: string) => talk.tell('approval.decided', { approval_id: id, decision: 'allow' }),
+  }
+}
+
+test('the band takes nothing as it appears; then one answer, and stays busy until the Engine has settled it', async () => {
+  const { ask, settle, bodies } = show('band')
+  ask('a')
+  ask('b')
+  // The very moment in which it is there, however busy the machine.
+  await new Promise((appeared) => new MutationObserver(appeared).observe(one('main')!, { childList: true }))
+  one('[data-band-control="allow"]')!.click()
+  window.dispatchEvent(new KeyboardEvent('keydown', { code: 'Digit1', altKey: true }))
+  expect(bodies()).toEqual([])
+
+  await ready('a')
+  await page.getByRole('button', { name: 'Allow once' }).dblClick({ force: true })
+  await expect.poll(() => one('[data-band-control="allow"]')?.ariaBusy).toBe('true')
+  one('[data-band-control="deny"]')!.focus()
+  await userEvent.keyboard('3')
+  expect([bodies(), one('[data-band-control="deny"]')?.ariaDisabled]).toEqual([
+    [{ decision: 'allow', remember: false }],
+    'true',
+  ])
+
+  settle('a')
+  await ready('b')
+  expect(focusedChoice()).toBe('deny')
+  // The key that answered the first is still down.
+  document.activeElement!.dispatchEvent(
+    new KeyboardEvent('keydown', { key: '1', code: 'Digit1', repeat: true, bubbles: true }),
+  )
+  await userEvent.keyboard('N')
+  expect(bodies()[1]).toEqual({ decision: 'deny', remember: false })
+  settle('b')
+  await expect.poll(() => document.activeElement).toBe(one('textarea'))
+})
+
+test('Alt and a digit answer from anywhere but where one types, and not what is covered', async () => {
+  const { ask, bodies } = show('band')
+  ask('a')
+  await ready('a')
+  one('textarea')!.focus()
+  await userEvent.keyboard('{Alt>}2{/Alt}')
+  one('main')!.inert = true
+  one('textarea')!.blur()
+  await userEvent.keyboard('{Alt>}2{/Alt}')
+  expect(bodies()).toEqual([])
+  one('main')!.inert = false
+  await press('More ways to allow')
+  await expect.element(page.getByRole('menuitem', { name: /this command can’t be saved/ })).toBeDisabled()
+  await userEvent.keyboard('{Alt>}2{/Alt}')
+  expect(bodies()).toEqual([{ decision: 'allow', remember: true }])
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+})
+
+test('of several, the one that was picked stays until it is answered', async () => {
+  const { ask, settle, tell, bodies } = show('band')
+  for (const id of ['a', 'b', 'c']) ask(id, rule)
+  await press('2 more waiting for approval')
+  await page.getByRole('menuitem', { name: 'Run a command?: run c' }).click()
+  await ready('c')
+  expect(focusedChoice()).toBe('deny')
+  tell('approval.timeout', { approval_id: 'a' })
+  await press('More ways to allow')
+  await page.getByRole('menuitem', { name: /Saves npm test \*/ }).click()
+  expect(bodies()).toEqual([{ decision: 'allow', remember: true, remember_scope: 'workspace' }])
+  settle('c')
+  await ready('b')
+})
+
+test.each(['band', 'cards'] as const)(
+  '%s: no secret, no turned text, and nothing that is asked for unseen',
+  async (place) => {
+    const { ask, settle } = show(place)
+    ask('a', {
+      input: { command: `curl ${token} \u202egpj.sh` },
+      standing_rule_candidates: [{ tool: 'exec_shell', command: token }],
+    })
+    await ready('a')
+    await press('Show details')
+    expect(document.body.innerHTML).not.toMatch(/ghp_|\u202e/)
+    expect(one('[data-approval-details-panel]')?.textContent).toContain('$ curl [redacted] <U+202E>gpj.sh')
+    await press('Hide details')
+    settle('a')
+    ask('b', { tool_name: 'mcp_bank_pay', input: { amount: 900, password: 'hunter2' } })
+    await ready('b')
+    await userEvent.click(one('[data-approval="b"] [data-approval-details]')!)
+    expect(one('[data-approval-details-panel]')?.textContent).toMatch(/"amount": 900,\s+"password": "\[redacted\]"/)
+  },
+)
+
+test('a card whose answer is lost can be answered again, as the same operation; then it is a receipt', async () => {
+  const { ask, settle, fake, wait, sent } = show('cards')
+  fake.answers = () => lost
+  ask('a', rule)
+  await ready('a')
+  one('[data-approval="a"]')!.focus()
+  expect(focusedChoice()).toBe('deny')
+  await userEvent.keyboard('{ArrowRight}{Enter}')
+  await wait(120_000)
+  await expect.element(page.getByRole('alert').filter({ hasText: 'Not sent' })).toBeVisible()
+  fake.answers = () => ok()
+  await press('Try again')
+  expect([sent.length, new Set(sent.map(({ operationKey }) => operationKey)).size]).toEqual([5, 1])
+  settle('a')
+  await expect.poll(() => one('[data-settled-live]')?.textContent).toMatch(/^Allowed · once.*run a$/)
+})
+
+test('in a shared conversation there is only yes and no, and coming second is no failure', async () => {
+  const { ask, fake, sent } = show('cards', { shared: 1 })
+  fake.answers = () => refusal(422)
+  ask('a', rule)
+  await ready('a')
+  expect(textsOf('[data-choice]')).toEqual(['Allow once1', "Don't allow3"])
+  one('[data-approval="a"]')!.focus()
+  await userEvent.keyboard('a2')
+  expect(sent).toEqual([])
+  await userEvent.keyboard('y')
+  await expect.poll(() => one('[data-approval][data-state="waiting"]')).toBeNull()
+  expect([sent.length, one('main [role="alert"]')]).toEqual([1, null])
+})
+
+test('who may not answer can read the card, and no key does anything', async () => {
+  const { ask, sent } = show('cards', {}, false)
+  ask('a')
+  await expect.element(page.getByRole('group', { name: 'Run a command?' })).toHaveAttribute('tabindex', '0')
+  one('[data-approval="a"]')!.focus()
+  await userEvent.keyboard('1')
+  expect([one('[data-choice]'), sent]).toEqual([null, []])
+})
+
+test('a search provider that can’t be saved is tried again with the one chosen by then', async () => {
+  const { ask, fake, store, bodies } = show('band')
+  store.dispatch({ type: 'search_consent', supported: true })
+  fake.answers = inTurn(refusal(500, 'search_provider_persist_failed'), ok())
+  const consent = { version: 1, selected: 'finder', providers: [{ id: 'finder', label: 'Finder' }] }
+  ask('a', { approval_kind: 'third_party_search', input: { third_party_search: consent } })
+  await ready('a')
+  await press('Enable')
+  await page.getByRole('combobox', { name: 'Search provider' }).click()
+  await page.getByRole('option', { name: 'Any' }).click()
+  await press('Try again')
+  expect(bodies()).toEqual([{ decision: 'allow', search_provider: 'finder' }, { decision: 'allow' }])
+})

@@ -1,0 +1,121 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { fill } from '#renderer/foundation/slots.ts'
+import { createStory, timeOf } from '#renderer/foundation/thread/testing/story.ts'
+import type { NoticeRow as Notice } from '#renderer/foundation/thread/types.ts'
+import { threadView } from '#renderer/foundation/thread/view.ts'
+import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { parseRetryLine } from '#renderer/transcript/cells/statusLines.ts'
+import { one, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
+import { NoticeRow } from './NoticeRow.tsx'
+import { ProviderProblemRow, RetryNotice } from './ProviderProblems.tsx'
+import { needsYouSummary, retryWaitText, turnCaption } from './readings.ts'
+import { scrollToMessage } from './scrollToMessage.ts'
+
+const failure: Notice = { kind: 'notice', id: 'notice:turn:1', tone: 'error', text: 'Run `gh auth login`', time: '' }
+const limited = 'Retry attempt: HTTP 429, waiting 30s'
+const onRetry = async () => null
+
+test('only the error of a failed turn offers the command that it names', () => {
+  const { show } = showInWindow(null)
+  const offered = (more: Partial<Notice>) => {
+    show(<NoticeRow row={{ ...failure, ...more }} />)
+    return one('[data-refusal-command]')?.textContent ?? null
+  }
+  const others = [{ tone: 'info' }, { id: 'other' }, { refusal: {} }] as Partial<Notice>[]
+  expect([{}, ...others].map(offered)).toEqual(['gh auth login', null, null, null])
+})
+
+test('a card shakes once: when it arrives, or when it turns into an error', () => {
+  const { show } = showInWindow(null)
+  const shakes = (id: string, liveShake: boolean) => {
+    show(null)
+    show(<NoticeRow row={{ ...failure, id: `notice:turn:${id}` }} liveShake={liveShake} />)
+    return one('[data-shake]') !== null
+  }
+  expect([shakes('old', false), shakes('new', true), shakes('new', true)]).toEqual([false, true, false])
+  show(<NoticeRow row={{ ...failure, tone: 'info' }} />)
+  show(null)
+  for (const tone of ['info', 'error'] as const) show(<NoticeRow row={{ ...failure, tone }} />)
+  return expect.poll(() => one('[data-shake]')).toBeTruthy()
+})
+
+test('an action is busy while it runs, and what it has to say becomes a toast', async () => {
+  let finish = (_: string) => {}
+  const run = vi.fn(() => new Promise<string>((done) => (finish = done)))
+  showInWindow(<NoticeRow row={{ ...failure, id: 'stop' }} action={{ label: 'Continue', run }} />)
+  await page.getByRole('button', { name: 'Continue' }).dblClick({ force: true })
+  expect([run.mock.calls.length, one('[data-notice-action]')?.ariaBusy]).toEqual([1, 'true'])
+  finish('Still at work.')
+  await expect.element(page.getByText('Still at work.').first()).toBeVisible()
+})
+
+test('a provider’s problem offers first what helps most, and the models only where there is such a page', () => {
+  const { show } = showInWindow(<ProviderProblemRow trouble="key" detail={`Bad key sk-${'a'.repeat(20)}`} />)
+  const actions = () => textsOf('[data-provider-action]').join()
+  expect([actions(), one('[data-provider-problem="key"] pre')?.textContent]).toEqual(['', 'Bad key [redacted]'])
+  fill(CustomizeSlot, () => null)
+  const retry = (line: string, gaveUp: boolean) => (
+    <RetryNotice {...{ gaveUp, onRetry }} lines={[line]} latest={parseRetryLine(line)} at={null} />
+  )
+  const cases = [
+    [<ProviderProblemRow key="1" trouble="access" detail="" onRetry={onRetry} />, 'Open models,Try again'],
+    [<ProviderProblemRow key="2" trouble="dropped" detail="" onRetry={onRetry} />, 'Continue,Open models'],
+    [retry('Retry attempt: stream reset', false), ''],
+    [retry(limited, false), 'Open models'],
+    [retry('Retry exhaustion: HTTP upstream 503', true), 'Try again,Open models'],
+  ] as const
+  for (const [row, expected] of cases) {
+    show(row)
+    expect(actions()).toBe(expected)
+  }
+  expect(one('[data-retry="gave-up"]')?.textContent).toContain('Couldn’t reach')
+})
+
+test.each([
+  [12_200, 'in 18 s'],
+  [31_000, 'in 0 s'],
+])('%i ms into a wait of 30 s the next try is %s', (passed, text) => {
+  expect(retryWaitText(parseRetryLine(limited)!, timeOf(0), Date.parse(timeOf(0)) + passed)).toContain(text)
+})
+
+test('what the turn is at, and what it needs', () => {
+  const story = createStory()
+  const caption = () => turnCaption(threadView(story.state), story.state.activeTurnId, Date.parse(timeOf(10)))
+  const need = () => needsYouSummary(threadView(story.state), story.state)
+  story.start()
+  story.item('retry', { kind: 'status', status: 'completed', summary: limited, started_at: timeOf(0) }, 'completed')
+  expect([caption(), need()]).toEqual([expect.stringContaining('in 20 s'), null])
+  story.item('read', { metadata: { tool_name: 'read_file', tool_input: '{"path":"a.md"}' } })
+  expect(caption()).toBe('Reading a.md…')
+  story.tell('user_input.required', { input_id: 'q', request: { questions: [{ id: 'q', question: 'Which?' }] } })
+  expect(need()).toMatchObject({ kind: 'answer', what: 'answer a question', since: Date.parse(timeOf(4)) })
+  story.tell('approval.required', { approval_id: 'a', tool_name: 'exec_shell', input: { command: 'ls' } })
+  expect(need()).toMatchObject({ kind: 'approval', what: 'approve a command' })
+  story.end('completed')
+  expect(caption()).toBeNull()
+})
+
+test('a message that isn’t drawn is reached by way of its dot', async () => {
+  const text = 'Why do   large uploads start from zero after a reconnect?'
+  const message = (
+    <article tabIndex={-1} data-message-id={'a"b'} data-message-role="mine">
+      {text}
+    </article>
+  )
+  const dot = (
+    <button
+      type="button"
+      data-turn-dot="3"
+      aria-label="Turn 3: Why do large uploads start from zero"
+      onClick={() => setTimeout(show, 0, message)}
+    />
+  )
+  const { show } = showInWindow(dot)
+  expect(await scrollToMessage('a"b', null, { turnNumber: 3 })).toBe(true)
+  expect(document.activeElement?.tagName).toBe('ARTICLE')
+  show(dot)
+  expect(await scrollToMessage(null, text)).toBe(true)
+  expect(await scrollToMessage('gone', 'never said', { turnNumber: 4 })).toBe(false)
+})

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { one, showCards, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
+import { QuestionCard } from './QuestionCard.tsx'
+
+const options = [{ label: 'Red (Recommended)' }, { label: 'Blue' }]
+const colour = { id: 'colour', question: 'Which colour?', options }
+const sizes = { id: 'sizes', question: 'Which sizes?', multi_select: true, options: [{ label: 'S' }, { label: 'M' }] }
+const card = () => one('[data-question]')!
+const focused = () => document.activeElement as HTMLElement
+
+async function ask(questions: object[], canAnswer = true) {
+  const threadId = crypto.randomUUID()
+  const talk = showCards(({ transcript }, commands) => (
+    <main tabIndex={-1} style={{ padding: 24 }}>
+      {transcript.map(
+        (row) =>
+          row.kind === 'question' && (
+            <QuestionCard
+              key={row.id}
+              anchor={row.inputId}
+              ask={row.ask}
+              at="2026-01-01T10:42"
+              {...{ threadId, commands, canAnswer }}
+            />
+          ),
+      )}
+      <div data-composer>
+        <textarea aria-label="Message" />
+      </div>
+    </main>
+  ))
+  const again = (more: object = {}) =>
+    talk.tell('user_input.required', { input_id: 'q', request: { questions }, ...more })
+  again()
+  await expect.poll(card).toBeTruthy()
+  card().focus()
+  const answers = () =>
+    talk
+      .bodies()
+      .map((body) =>
+        (body as { answers: { kind: string; value: string }[] }).answers.map(({ kind, value }) => value || kind).join(),
+      )
+  return { ...talk, again, answers }
+}
+
+test('a single question is answered by its digit, sums itself up, and hands the focus on', async () => {
+  const { answers } = await ask([colour])
+  expect(one('[data-submit]')).toBeNull()
+  await userEvent.keyboard('{ArrowDown}1')
+  await expect.poll(() => card().textContent).toBe('You chose Red · 10:42')
+  expect([answers(), focused().tagName]).toEqual([['Red (Recommended)'], 'TEXTAREA'])
+})
+
+test('an own answer keeps its digits, survives scrolling away, and goes with Enter', async () => {
+  const { answers, redraw } = await ask([colour])
+  await userEvent.keyboard('3Green 2')
+  redraw()
+  await expect.element(page.getByRole('button', { name: 'Send answer' })).toBeEnabled()
+  await page.getByRole('textbox', { name: 'Your own answer' }).click()
+  await userEvent.keyboard('{Enter}')
+  expect(answers()).toEqual(['Green 2'])
+})
+
+test('skipping the only question takes two presses of Escape, not one that is held', async () => {
+  const { answers } = await ask([colour])
+  await userEvent.keyboard('{Escape>3/}')
+  expect([answers(), focused().textContent]).toEqual([[], 'Skipesc'])
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => card().textContent).toBe('Skipped · 10:42')
+  expect(answers()).toEqual(['skipped'])
+})
+
+test('several questions go together, once all have an answer', async () => {
+  const { answers } = await ask([colour, sizes])
+  await userEvent.keyboard('{Escape}{Control>}{Enter}{/Control}')
+  expect([answers(), focused().dataset.option]).toEqual([[], 'S'])
+  await userEvent.keyboard('2123XL')
+  expect([...document.querySelectorAll('[role="checkbox"]')].map((box) => box.ariaChecked)).toEqual(['true', 'false'])
+  await expect.element(page.getByRole('radiogroup', { name: 'Which colour?' })).toBeVisible()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(answers()).toEqual(['skipped,S,XL'])
+})
+
+test('a lost answer can be tried again; one that the Engine asks for anew opens with the old picks', async () => {
+  const { fake, wait, again, answers } = await ask([colour])
+  fake.answers = () => lost
+  await userEvent.keyboard('2')
+  await wait(120_000)
+  fake.answers = () => ok()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => card().dataset.state).toBe('answered')
+  expect(answers().at(-1)).toBe('Blue')
+
+  again({ delivery_error: 'The agent was gone.' })
+  await expect.poll(() => textsOf('[data-checked], main [role="alert"]')).toEqual(['2Blue', 'The agent was gone.'])
+})
+
+test('what somebody else answered first isn’t shown as the person’s choice', async () => {
+  const { fake } = await ask([colour])
+  fake.answers = () => refusal(409)
+  await userEvent.keyboard('2')
+  await expect.poll(() => card().textContent).toBe('Answered · 10:42Which colour?Already answered')
+})
+
+test('who may not answer only watches; a stop ends the form and folds its plan', async () => {
+  const plan = {
+    ...colour,
+    detail: `# Plan\n${'step\n'.repeat(10_000)}`,
+    intent: { kind: 'plan-review', approve: 'Go' },
+  }
+  const { tell, answers } = await ask([plan], false)
+  await userEvent.keyboard('1')
+  one('[data-option]')!.click()
+  expect([answers(), one('[data-detail] h1, [data-detail] h2')]).toEqual([[], null])
+  await expect.element(page.getByRole('region', { name: 'Plan' })).toHaveAttribute('tabindex', '0')
+  tell('turn.interrupt_requested', {})
+  await expect.element(page.getByRole('button', { name: 'Plan' })).toHaveAttribute('aria-expanded', 'false')
+  expect([card().dataset.state, one('[data-option]')]).toEqual(['not-answered', null])
+})
