@@ -12,6 +12,7 @@ import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
 
 const toasts = () => page.getByRole('region')
+const undoButton = () => page.getByRole('button', { name: 'Undo' })
 const undoByKey = () => userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
 const command = (name: string, id: string) => runActionHandlers(`conversation.${name}`, { id, synthetic: true })
 const patches = (world: World) => world.fake.asked('PATCH').map(({ body }) => body)
@@ -107,6 +108,8 @@ describe('archiving', () => {
     await button('Organize sessions').click()
     await choose('Archived sessions')
     await expect.poll(rowIds).toEqual(['b'])
+    await userEvent.click(row('b'))
+    await expect.poll(activeId).toBe('b')
     await userEvent.click(row('b'), { button: 'right' })
     await choose('Move out of archive')
     await expect.element(page.getByText('No archived sessions yet')).toBeVisible()
@@ -130,7 +133,7 @@ describe('deleting', () => {
     await userEvent.click(row('b'))
     await deleteRow('b')
     expect([rowIds(), activeId(), document.activeElement]).toEqual([['a', 'c'], '', row('c')])
-    await button('Undo').click()
+    await undoButton().click()
     expect([rowIds(), activeId()]).toEqual([[...'abc'], 'b'])
     expect(world.fake.asked('DELETE')).toEqual([])
   })
@@ -146,7 +149,7 @@ describe('deleting', () => {
     runOut()
     await expect.poll(stored).not.toContain('unsent')
     expect(world.fake.asked('DELETE')).toHaveLength(1)
-    await expect.element(button('Undo')).not.toBeInTheDocument()
+    await expect.element(undoButton()).not.toBeInTheDocument()
   })
 
   it('brings back a conversation that has begun to work', async () => {
@@ -190,10 +193,10 @@ describe('a shared conversation', () => {
     const { tell } = await showShared()
     await hide()
     await expect.poll(rowIds).toEqual([])
-    await expect.element(button('Undo')).toBeVisible()
+    await expect.element(undoButton()).toBeVisible()
     tell(hostState({}, 'jon'))
     await expect.poll(rowIds).toEqual(['g'])
-    await expect.element(button('Undo')).not.toBeInTheDocument()
+    await expect.element(undoButton()).not.toBeInTheDocument()
   })
 
   it('stays, and says so, when that can’t be kept', async () => {
@@ -203,7 +206,7 @@ describe('a shared conversation', () => {
     })
     await hide()
     await expect.poll(() => pageToasts.toaster.toasts()).toHaveLength(1)
-    await expect.element(button('Undo')).not.toBeInTheDocument()
+    await expect.element(undoButton()).not.toBeInTheDocument()
     expect(rowIds()).toEqual(['g'])
   })
 

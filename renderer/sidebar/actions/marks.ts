@@ -2,8 +2,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 
 export interface RowMarks {
-  /** Changes that were made, until the listing shows them. */
-  renamed: ReadonlyMap<string, string>
+  /** Changes that were made, until the listing shows them. `over` is the title that was listed before. */
+  renamed: ReadonlyMap<string, { title: string; over: string | undefined }>
   archived: ReadonlyMap<string, boolean>
   /** Archived at the platform, which then no longer lists them: only this tells whom to ask. */
   platformArchived: ReadonlySet<string>
@@ -41,7 +41,7 @@ interface Listing {
 /** Once the listing has caught up it has the word again: another window may make the next change. */
 export function dropSettledChanges(marks: MarksStore, listing: Listing): void {
   const before = marks.getState()
-  const renamed = new Map([...before.renamed].filter(([id, title]) => listing.title(id) !== title))
+  const renamed = new Map([...before.renamed].filter(([id, { over }]) => listing.title(id) === over))
   const archived = new Map([...before.archived].filter(([id, flag]) => listing.archived(id) !== flag))
   if (renamed.size < before.renamed.size || archived.size < before.archived.size) marks.setState({ renamed, archived })
 }

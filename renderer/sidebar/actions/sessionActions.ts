@@ -36,13 +36,16 @@ export function createSessionActions(needs: ActionNeeds) {
   function open(id: string) {
     needs.onNavigate()
     app.getState().open(id)
+    // One from the archive is listed only while it is open.
+    if (!rowOf(id)) void app.getState().refresh()
   }
 
   /** An empty title gives it back the one that its first message makes. */
   async function rename(id: string, title: string) {
+    const over = rowOf(id)?.title ?? summariesOf(needs).get(id)?.title ?? undefined
     if (!(await threads.patchThread(api, id, { title }, targetOf(id)))) return notDone()
     const renamed = new Map(marks.getState().renamed)
-    if (title) renamed.set(id, conversationTitle(null, { title }))
+    if (title) renamed.set(id, { title: conversationTitle(null, { title }), over })
     else renamed.delete(id)
     marks.setState({ renamed })
     await reloadLists(needs)

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { hostState, message } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
 import { SessionList } from './SessionList.tsx'
@@ -31,6 +31,10 @@ it('is one stop for Tab, with arrows between the rows', async () => {
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}{Enter}')
   expect(activeId()).toBe('c')
   expect([...'abc'].map((id) => row(id).tabIndex)).toEqual([-1, -1, 0])
+  await userEvent.keyboard('{ArrowUp}{Tab}')
+  await expect.element(button('More for b')).toHaveFocus()
+  await userEvent.tab()
+  expect(document.activeElement?.closest('li')).toBeNull()
 })
 
 it('filters by words; Escape first clears them, then closes the bar', async () => {
@@ -76,7 +80,7 @@ it('keeps an order that is made by key and by dragging, for each person', async 
 
 it('marks all as read', async () => {
   const world = worldOf({ a: {} })
-  world.thread('b', { unread: true }, [{ id: 'item' }])
+  world.thread('b', { unread: true }, [message('item', 'Hello')])
   await showSidebar({ world })
   await expect.poll(() => row('b')?.dataset.fresh).toBe('')
   await button('Organize sessions').click()

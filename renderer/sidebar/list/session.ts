@@ -81,7 +81,7 @@ export function describeSession(
     id,
     conversation,
     summary,
-    title: marks.renamed.get(id) || conversation?.title || conversationTitle(null, summary),
+    title: marks.renamed.get(id)?.title || conversation?.title || conversationTitle(null, summary),
     local,
     archived,
     state: listed && withSummaryRowState(listed.row, endedFailed, summary, ending),

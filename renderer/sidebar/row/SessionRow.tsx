@@ -1,4 +1,4 @@
-import { type CSSProperties, type KeyboardEvent, memo, useRef } from 'react'
+import { type CSSProperties, type FocusEvent, type KeyboardEvent, memo, useRef, useState } from 'react'
 import { shallow } from 'zustand/shallow'
 import { hasRunningCommand } from '#renderer/foundation/state/list/running.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -32,6 +32,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { id, title, archived, current, editing, order, focus } = props
   useLocale()
   const item = useRef<HTMLLIElement>(null)
+  const [hasFocus, setHasFocus] = useState(false)
   const { open } = useSessionActions()
   const runsCommand = useConversationPart(({ state }) => hasRunningCommand(state), props.busy && !archived ? id : null)
   const { body, shape, description, quiet, fresh } = buildSessionRowView(props, runsCommand ?? false)
@@ -43,8 +44,28 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
     order.step(id, key === 'ArrowUp' ? -1 : 1)
   }
 
+  function hearFocus({ currentTarget }: FocusEvent<HTMLElement>) {
+    setHasFocus(true)
+    focus?.entered(id, currentTarget)
+  }
+
+  function hearBlur({ relatedTarget }: FocusEvent) {
+    setHasFocus(false)
+    if (relatedTarget) focus?.left()
+  }
+
   const menu = <RowMenu {...props} />
-  const more = translate('action.more_for', { name: title })
+  const more = (
+    <IconButton
+      className={styles.aside}
+      label={translate('action.more_for', { name: title })}
+      icon={<MoreIcon />}
+      // Tab finds the button of the row that one is on, and no other.
+      tabIndex={hasFocus ? 0 : -1}
+      data-size="compact"
+      data-ring="inside"
+    />
+  )
   return (
     <li
       ref={item}
@@ -52,8 +73,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       style={{ '--depth': Math.min(props.depth, deepest) } as CSSProperties}
       draggable={order && !editing}
       {...(editing ? undefined : order?.handlersOf(id))}
-      onFocus={({ currentTarget }) => focus?.entered(id, currentTarget)}
-      onBlur={({ relatedTarget }) => relatedTarget && focus?.left()}
+      onFocus={hearFocus}
+      onBlur={hearBlur}
       data-flip-id={archived ? undefined : id}
       data-density={props.density}
       data-drop={props.dropPosition}
@@ -82,11 +103,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
               {body}
             </PreferredStopButton>
           </ContextMenu>
-          <Menu
-            align="end"
-            finalFocus={() => findRow(id) ?? 'none'}
-            trigger={<IconButton className={styles.aside} label={more} icon={<MoreIcon />} data-size="compact" />}
-          >
+          <Menu align="end" finalFocus={() => findRow(id) ?? 'none'} trigger={more}>
             {menu}
           </Menu>
         </>

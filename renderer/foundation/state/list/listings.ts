@@ -62,10 +62,10 @@ export const newListing = (
   ...more,
 })
 
-/** Null for what is no list. */
-export const threadListings = (list: unknown): ConversationListing[] | null =>
+/** Null for what is no list. Of the archived ones only `visited` is listed. */
+export const threadListings = (list: unknown, visited?: string | null): ConversationListing[] | null =>
   readThreadList(list)
-    ?.filter(({ archived }) => !archived)
+    ?.filter(({ id, archived }) => !archived || id === visited)
     .map((thread) =>
       newListing('thread', thread.id, {
         sessionId: thread.session_id ?? null,
@@ -83,14 +83,21 @@ export const threadListings = (list: unknown): ConversationListing[] | null =>
 
 type Listings = ConversationListing[] | null
 
-async function readListings(host: EngineHost, folder: string | null, path: string): Promise<Listings> {
+async function readListings(
+  host: EngineHost,
+  folder: string | null,
+  path: string,
+  visited?: string | null,
+): Promise<Listings> {
   const answer = await getEngine(host, path, folder)
-  return answer && isDone(answer) ? threadListings(answer.body) : null
+  return answer && isDone(answer) ? threadListings(answer.body, visited) : null
 }
 
 export interface LoadThreads {
   /** These are listed too, however old they are. */
   ids?: readonly (string | null)[]
+  /** One of `ids` that the person has opened from the archive: it is listed although it is archived. */
+  visited?: string | null
   /** Gets a list that may come sooner and knows less; never after the real one. */
   onBasic?(listings: ConversationListing[]): void
   /** Something was changed: an answer that is under way doesn't know it. */
@@ -107,7 +114,8 @@ export type ThreadListingLoader = (options?: LoadThreads) => Promise<LoadedThrea
 
 /** Answers null when the list can't be had: then the one on the screen still holds. */
 export function createThreadListingLoader(host: EngineHost, folder: string | null): ThreadListingLoader {
-  const readSummary = (query: string) => readListings(host, folder, `/v1/threads/summary?${query}`)
+  const readSummary = (query: string, visited?: string | null) =>
+    readListings(host, folder, `/v1/threads/summary?${query}`, visited)
   const readBasic = () => readListings(host, folder, '/v1/threads?limit=50')
   /** The Engine has the better list; what comes instead of it would only know less. */
   let hasSummaries = false
@@ -130,7 +138,7 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     return load
   }
 
-  return async ({ ids = [], onBasic, force = false } = {}) => {
+  return async ({ ids = [], visited, onBasic, force = false } = {}) => {
     const load = force || !underWay ? begin() : underWay
     let isOver = false
     if (onBasic) {
@@ -143,7 +151,9 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     if (!listings) return null
     const isMissing = (id: string | null): id is string => id !== null && !listings.some((one) => one.id === id)
     const missing = [...new Set(ids.filter(isMissing))]
-    const found = await Promise.all(missing.map((id) => readSummary(`thread_ids=${encodeURIComponent(id)}&limit=1`)))
+    const found = await Promise.all(
+      missing.map((id) => readSummary(`thread_ids=${encodeURIComponent(id)}&limit=1`, visited)),
+    )
     return {
       listings: [...listings, ...found.flatMap((one, at) => one?.filter(({ id }) => id === missing[at]) ?? [])],
       unsure: missing.filter((_, at) => !found[at]),

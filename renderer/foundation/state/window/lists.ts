@@ -67,6 +67,8 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   const markedAt = new Map<string, string | null>()
   /** Waits for the lists. */
   let deferred: string | null = null
+  /** Was opened without being listed, as those in the archive are. */
+  let visited: string | null = null
   /** Something ended in these while the person looked. */
   const seen = new Set<string>()
 
@@ -116,7 +118,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
       }
       const ids = [isShared ? null : active, home]
       load ??= createThreadListingLoader(host, folder)
-      const loaded = await load({ ids, force, ...(!threads && { onBasic }) })
+      const loaded = await load({ ids, visited, force, ...(!threads && { onBasic }) })
       if (!isCurrent()) return
       if (loaded) takeThreads(loaded)
       // Nobody would ask again for a list that isn't there.
@@ -182,10 +184,12 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     },
 
     opened(id: string) {
+      if (visited !== id) visited = threads && !isIn(threads, id) ? id : null
       if (deferred !== id) deferred = null
       mark(id)
     },
     closed() {
+      visited = null
       deferred = null
     },
     /** The person has seen how the work ended, even if they are gone before the list tells of it. */
