@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { type KeyboardEvent, useRef } from 'react'
 import { isImeComposing } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CloseIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
@@ -10,12 +10,6 @@ const enabledItem = '[role="menuitem"]:not([aria-disabled="true"])'
 export function FolderSearch({ text, onChange }: { text: string; onChange(text: string): void }) {
   const field = useRef<HTMLInputElement>(null)
   const label = translate('folder.search')
-
-  // A menu that opens gives the focus to its first item; here one types first.
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => field.current?.focus({ preventScroll: true }))
-    return () => cancelAnimationFrame(frame)
-  }, [])
 
   function hearKey(event: KeyboardEvent<HTMLInputElement>) {
     const key = isImeComposing(event) ? null : event.key
@@ -44,6 +38,7 @@ export function FolderSearch({ text, onChange }: { text: string; onChange(text: 
         aria-label={label}
         placeholder={label}
         value={text}
+        data-autofocus=""
         data-folder-search=""
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={hearKey}

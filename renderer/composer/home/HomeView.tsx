@@ -1,5 +1,5 @@
 /** The page on which conversations begin. Whatever must be settled first stands above a composer that never moves. */
-import { type ReactNode, type Ref, useMemo, useRef } from 'react'
+import { type ReactNode, type Ref, type RefObject, useMemo, useRef } from 'react'
 import { Composer } from '#renderer/composer/box/Composer.tsx'
 import type { ComposerApi } from '#renderer/composer/box/types.ts'
 import { useModeMenu } from '#renderer/composer/modes/useModeMenu.tsx'
@@ -73,7 +73,7 @@ function Home({ page, row, composerRef }: HomeProps) {
 
   return (
     <div ref={root} className={joinClasses('scroll', styles.page)} data-empty="" data-empty-state={state}>
-      <div className={styles.above}>
+      <div className={styles.above} data-with-recent={hasSidebar ? undefined : ''}>
         {isFilled(CompanionHero) && (
           <div data-hero="">
             <CompanionHero name={vuzezName} size={64} />
@@ -86,7 +86,7 @@ function Home({ page, row, composerRef }: HomeProps) {
         )}
         <div className={styles.block}>
           {!HOST_CAN.thisComputer && isFirstRun && <p className={styles.hint}>{translate('web.first_conversation')}</p>}
-          <StateBlock page={page} onWrite={(text) => composer.current?.insert(text)} />
+          <StateBlock page={page} composer={composer} />
         </div>
         {!isFirstRun && !hasSidebar && <RecentSessions showsRows={isSettled} />}
       </div>
@@ -114,7 +114,7 @@ function Home({ page, row, composerRef }: HomeProps) {
 }
 
 /** What the state asks of the person, or offers them. */
-function StateBlock({ page, onWrite }: { page: HomePage; onWrite(text: string): void }): ReactNode {
+function StateBlock({ page, composer }: { page: HomePage; composer: RefObject<ComposerApi | null> }): ReactNode {
   const { host, start } = page.facts
   const refresh = useApp(({ refresh }) => refresh)
   switch (page.state) {
@@ -125,12 +125,12 @@ function StateBlock({ page, onWrite }: { page: HomePage; onWrite(text: string): 
     case 'blocked':
       return <BlockedActions engine={host.engine} offersFolders={isFolderToBlame(page.facts)} />
     case 'trust':
-      return <TrustBlock key={host.workspace} folder={host.workspace ?? ''} />
+      return <TrustBlock key={host.workspace} folder={host.workspace ?? ''} onType={() => composer.current?.focus()} />
     case 'no_model': {
       const whose = JSON.stringify([host.workspace, host.account.person?.id, host.account.incarnation])
       return <QuickModelSetup key={whose} onConnected={() => void refresh()} />
     }
     case 'ready':
-      return <StarterTasks page={page} onWrite={onWrite} />
+      return <StarterTasks page={page} onWrite={(text) => composer.current?.insert(text)} />
   }
 }

@@ -1,4 +1,5 @@
 import { useId, useState } from 'react'
+import { composerStore } from '#renderer/foundation/kept/drafts.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -42,15 +43,17 @@ export function StarterTasks({ page, onWrite }: { page: HomePage; onWrite(text: 
     setStarting(null)
   }
 
+  function write(id: string) {
+    // Who tries one task after the other gets the last. Their own words stay.
+    const draft = composerStore(page.scope)
+    if (tasks.some(({ prompt }) => prompt === draft.getState().text)) draft.setState({ text: '' })
+    onWrite(promptOf(id))
+  }
+
   const List = isFilled(SuggestedTasks) ? SuggestedTasks : PlainTasks
   return (
     <div data-empty-starter-tasks="">
-      <List
-        suggestions={tasks}
-        starting={starting}
-        onStart={(id) => void begin(id)}
-        onDoItHere={(id) => onWrite(promptOf(id))}
-      />
+      <List suggestions={tasks} starting={starting} onStart={(id) => void begin(id)} onDoItHere={write} />
     </div>
   )
 }

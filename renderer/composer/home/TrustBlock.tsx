@@ -1,15 +1,16 @@
-import { useId, useState } from 'react'
+import { type KeyboardEvent, useId, useState } from 'react'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { hasCommandModifier } from '#renderer/shell/keyboard/keyTests.ts'
 import { plainPath, splitFolder } from './folders.ts'
 import styles from './home.module.css'
 import { useOpenFolder } from './useRecentFolders.ts'
 
-/** Asks whether the agent may work in a folder that is open for the first time. */
-export function TrustBlock({ folder }: { folder: string }) {
+/** Asks whether the agent may work in a folder that is open for the first time. `onType` gives the composer the focus. */
+export function TrustBlock({ folder, onType }: { folder: string; onType(): void }) {
   const trust = useApp(({ trust }) => trust)
   const skipTrust = useApp(({ skipTrust }) => skipTrust)
   const scratch = useHost(({ state }) => state.scratchFolder)
@@ -26,6 +27,13 @@ export function TrustBlock({ folder }: { folder: string }) {
     setStep(isTrusted ? 'asked' : 'failed')
   }
 
+  /** The question has the focus, but whoever just begins to write loses no letter to it. */
+  function passLetterOn(event: KeyboardEvent) {
+    if (event.target !== event.currentTarget || [...event.key].length > 1 || hasCommandModifier(event)) return
+    event.stopPropagation()
+    onType()
+  }
+
   return (
     // biome-ignore lint/a11y/useSemanticElements: a question with its answers, and no form
     <div
@@ -35,6 +43,7 @@ export function TrustBlock({ folder }: { folder: string }) {
       aria-label={translate('trust.heading')}
       aria-describedby={hintId}
       data-trust-question=""
+      onKeyDown={passLetterOn}
     >
       <p id={hintId} className={styles.hint}>
         {translate('trust.hint')}

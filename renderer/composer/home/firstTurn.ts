@@ -19,10 +19,9 @@ import type { SessionRoster } from '#renderer/foundation/state/conversations/typ
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { deleteThread } from '#renderer/foundation/threadActions/changes.ts'
-import { moveVoiceHistory } from '#renderer/shell/voice/history.ts'
 import type { CloudModel } from './slots.ts'
 
-export interface Window {
+export interface WindowStores {
   api: HostApi
   app: StoreApi<AppState>
   registry: SessionRoster
@@ -50,14 +49,15 @@ export const failure = (message?: string | null): ComposerProblem => ({
 
 /** What was said in a call follows the draft. The message doesn't depend on it. */
 async function moveVoice(api: HostApi, { person: account, folder: workspace }: Handover, from: string, to: string) {
-  if (!api.voiceCall) return
-  await moveVoiceHistory({ account, workspace, composerKey: from }, { account, workspace, composerKey: to }).catch(
-    () => {},
-  )
+  if (!('voiceCall' in api)) return
+  const place = (composerKey: string) => ({ account, workspace, composerKey })
+  await import('#renderer/shell/voice/history.ts')
+    .then(({ moveVoiceHistory }) => moveVoiceHistory(place(from), place(to)))
+    .catch(() => {})
 }
 
 export async function sendIntoThread(
-  { api, registry }: Window,
+  { api, registry }: WindowStores,
   handover: Handover,
   threadId: string,
   model?: CloudModel,
@@ -83,7 +83,7 @@ export async function sendIntoThread(
 
 /** Takes away a conversation in which nothing was said, and gives its draft back to the home page. */
 export async function undoNewThread(
-  { api, app, registry }: Window,
+  { api, app, registry }: WindowStores,
   handover: Handover,
   threadId: string,
   problem: ComposerProblem,

@@ -41,13 +41,14 @@ describe('the page', () => {
     await expect.poll(home.state).toBe('trust')
     expect(places()).toEqual(before)
     await userEvent.keyboard('{Enter}')
-    await expect.element(page.getByRole('alert')).toHaveTextContent(translate('trust.heading'))
-    await userEvent.keyboard('!')
+    await expect.poll(home.problem).toContain(translate('trust.heading'))
 
     await button(translate('action.trust_folder')).click()
     await expect.poll(home.state).toBe('ready')
+    await expect.poll(home.problem).toBeUndefined()
     expect(places()).toEqual(before)
     await expect.element(field()).toHaveFocus()
+    await userEvent.keyboard('!')
     await expect.element(field()).toHaveValue('hello!')
     expect(home.sent('POST /v1/threads')).toEqual([])
   })
@@ -66,6 +67,15 @@ describe('the page', () => {
     await expect.poll(home.state).toBe('ready')
     await send('hello')
     await expect.poll(() => home.sent('POST /v1/threads')).toMatchObject([{ permission_posture: 'ask' }])
+  })
+
+  it('loses no letter to the question of trust', async () => {
+    const home = showHome({ trusted: false })
+    await expect.poll(home.state).toBe('trust')
+    home.element.querySelector<HTMLElement>('[data-trust-question]')?.focus()
+    await userEvent.keyboard('{Enter}Go on')
+    await expect.element(field()).toHaveValue('Go on')
+    expect(home.sent('POST /v1/workspace/trust')).toEqual([])
   })
 
   it('gives up 15 seconds after the Engine has started, without blaming it, and recovers', async () => {
@@ -145,7 +155,7 @@ describe('the first send', () => {
 
     await expect.poll(home.state).toBe('ready')
     await expect.element(field()).toHaveValue('first\nsecond')
-    await expect.element(page.getByRole('alert')).toHaveTextContent('The folder is gone.')
+    await expect.poll(home.problem).toContain('The folder is gone.')
     expect(home.sent('DELETE /v1/threads/new-0')).toHaveLength(1)
     expect(draftAt('new-0').getState().text).toBe('')
   })
@@ -179,9 +189,21 @@ describe('the first send', () => {
     onTestFinished(() => modelChoice.setAgent(null))
     const home = await ready({ answer: (line) => (line.includes('/options') ? ok({ controls: [] }) : undefined) })
     await send('hello')
-    await expect.element(page.getByRole('alert')).toHaveTextContent(translate('agent.options.stale', { name: 'old' }))
+    await expect.poll(home.problem).toContain(translate('agent.options.stale', { name: 'old' }))
     expect(modelChoice.agentModel()).toBeNull()
     expect(home.sent('POST /v1/threads')).toEqual([])
+  })
+
+  it('writes the task that was tried last, and behind the person’s own words', async () => {
+    await ready()
+    const [review, tests] = [button('Review recent changes'), button('Run tests and fix failures')]
+    const prompt = translate('empty.starter.tests_prompt')
+    await review.click()
+    await tests.click()
+    await expect.element(field()).toHaveValue(prompt)
+    await field().fill('mine')
+    await tests.click()
+    await expect.element(field()).toHaveValue(`mine\n${prompt}`)
   })
 
   it('starts a task without touching what the person has written', async () => {

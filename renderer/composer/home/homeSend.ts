@@ -11,8 +11,15 @@ import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { ConnectHost } from '#renderer/shell/slots.ts'
-import { type FirstMessage, failure, type Handover, sendIntoThread, undoNewThread, type Window } from './firstTurn.ts'
-import { type HomeFacts, homeDraftKey, homeHeading, homePageState, isPlaceGone } from './pageState.ts'
+import {
+  type FirstMessage,
+  failure,
+  type Handover,
+  sendIntoThread,
+  undoNewThread,
+  type WindowStores,
+} from './firstTurn.ts'
+import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone } from './pageState.ts'
 import { type HomeProject, startInCloud } from './slots.ts'
 
 export type HomeSend = (prompt: string, images: MessageImage[], draft: PreparedDraft) => Promise<ComposerResult>
@@ -22,7 +29,7 @@ interface Page extends HomeFacts {
   project: HomeProject | undefined
 }
 
-export interface HomeSendNeeds extends Window {
+export interface HomeSendNeeds extends WindowStores {
   /** The page as it is now; any wait can change it. */
   look(): Page
 }
@@ -38,15 +45,12 @@ export async function homeSend(needs: HomeSendNeeds, message: FirstMessage): Pro
   const state = homePageState(page)
   if (state === 'ready') return sendHere(needs, page, message)
   if (state === 'no_folder') return sendWithoutFolder(needs, page, message)
-  if (state === 'no_model') {
-    if (isFilled(ConnectHost)) openConnect()
-    return failure(translate('empty.no_model'))
-  }
-  return failure(state === 'loading' ? null : homeHeading(state, page))
+  if (state === 'no_model' && isFilled(ConnectHost)) openConnect()
+  return failure(homeObjection(state, page))
 }
 
 /** Everything about this send that must stay the same from its beginning to its end. */
-function beginHandover({ api }: Window, { host, start, project }: Page, message: FirstMessage): Handover {
+function beginHandover({ api }: WindowStores, { host, start, project }: Page, message: FirstMessage): Handover {
   const { person, incarnation } = host.account
   const draftKey = homeDraftKey(host, start, project)
   return {
@@ -87,7 +91,7 @@ async function sendHere(needs: HomeSendNeeds, page: Page, message: FirstMessage)
 }
 
 /** Why the chosen external agent can't take this message; null when it can, or none is chosen. */
-async function agentObjection({ api }: Window, { draft, folder }: Handover): Promise<string | null> {
+async function agentObjection({ api }: WindowStores, { draft, folder }: Handover): Promise<string | null> {
   const agent = modelChoice.agent()
   if (!agent) return null
   if (draft.items.some(isImage)) return translate('composer.attachments_agent')
@@ -104,7 +108,7 @@ async function sendWithoutFolder(needs: HomeSendNeeds, page: Page, message: Firs
   const { scratchFolder } = page.host
   if (!HOST_CAN.folders || !scratchFolder) {
     if (HOST_CAN.folders) api.chooseFolder().catch(() => {})
-    return failure(homeHeading('no_folder', page))
+    return failure(homeObjection('no_folder', page))
   }
   const { isSameAccount } = beginHandover(needs, page, message)
   if (!(await api.openFolder(scratchFolder).catch(() => false))) return failure()

@@ -49,6 +49,12 @@ export function homeHeading(state: HomePageState, facts: HomeFacts): string | nu
   return name ? translate('empty.welcome_named', { name }) : translate('empty.welcome')
 }
 
+/** Why nothing can be sent in that state; null where there is nothing to say beyond that it didn't work. */
+export function homeObjection(state: HomePageState, facts: HomeFacts): string | null {
+  if (state === 'ready' || state === 'loading') return null
+  return state === 'no_model' ? translate('empty.no_model') : homeHeading(state, facts)
+}
+
 /** The person is known a moment before the sign-in is confirmed: the greeting doesn't wait, so that it doesn't change. */
 function firstName({ person, expired }: HostState['account']): string | null {
   if (!person || expired || person.name.includes('@')) return null

@@ -1,12 +1,12 @@
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { type ModelChoice, modelChoice, useModelChoice } from '#renderer/foundation/engine/modelChoice.ts'
-import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { carryUnplacedDraft } from '#renderer/foundation/kept/handOver.ts'
 import { AppContext, HostContext, useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { type HomeSend, homeSend } from './homeSend.ts'
-import { type HomeFacts, homeDraftKey, homePageState, isPlaceGone, isUnplaced } from './pageState.ts'
+import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone, isUnplaced } from './pageState.ts'
 import type { HomeProject, StartPlace } from './slots.ts'
 
 const patienceMs = 15_000
@@ -30,8 +30,11 @@ export function useHomePage(start: StartPlace, mode: string | undefined, project
   const placing = isUnplaced(host, start, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
   useDraftCarry(scope, placing, JSON.stringify([person, project?.id]))
 
+  const state = homePageState(facts)
+  usePassingObjection(scope, homeObjection(state, facts))
+
   const send = useHomeSend({ start, isLate: facts.isLate, mode, project })
-  return { facts, state: homePageState(facts), draftKey, scope, send }
+  return { facts, state, draftKey, scope, send }
 }
 
 /** True once the page has waited too long for that folder. */
@@ -62,6 +65,17 @@ function useDraftCarry(scope: string, placing: 'unplaced' | 'gone' | 'placed', o
       isWanted = false
     }
   }, [scope, placing, owner])
+}
+
+/** What the composer says of a send that came too early goes when its reason does. */
+function usePassingObjection(scope: string, objection: string | null) {
+  useEffect(() => {
+    if (objection === null) return
+    const draft = composerStore(scope)
+    return () => {
+      if (draft.getState().problem?.message === objection) draft.setState({ problem: null })
+    }
+  }, [scope, objection])
 }
 
 interface Chosen extends Pick<HomeFacts, 'start' | 'isLate'> {

@@ -50,8 +50,7 @@ export interface ModeMenuProps {
 }
 
 export function ModeMenu({ modes, value, blocked, size = 'default', introduced = false, onChange }: ModeMenuProps) {
-  /** Null until it is first asked for. */
-  const [isGuideOpen, setGuideOpen] = useState<boolean | null>(null)
+  const [isGuideOpen, setGuideOpen] = useState(false)
   const options = modes.map((mode) => optionOf(mode, blocked))
   const name = options.find((option) => option.value === value)?.label ?? modeName(value)
   const label = translate('mode.menu')
@@ -84,9 +83,7 @@ export function ModeMenu({ modes, value, blocked, size = 'default', introduced =
         <MenuDivider />
         <MenuItem label={translate('mode.guide.open')} onClick={() => setGuideOpen(true)} />
       </OptionMenu>
-      {isGuideOpen !== null && (
-        <ModeGuide open={isGuideOpen} onClose={() => setGuideOpen(false)} {...{ options, value, onChange }} />
-      )}
+      <ModeGuide open={isGuideOpen} onClose={() => setGuideOpen(false)} {...{ options, value, onChange }} />
     </>
   )
 }

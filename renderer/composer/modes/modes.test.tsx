@@ -50,7 +50,7 @@ it('begins in the mode that was chosen in the guide, and says why the Engine ref
   await page.getByRole('button', { name: /^Plugin builder/ }).click()
   await expect.element(pill()).toHaveFocus()
   expect((await send(home))?.agent_preset).toBe('creator')
-  await expect.element(page.getByRole('alert')).toHaveTextContent(translate('mode.refused.unavailable'))
+  await expect.poll(home.problem).toContain(translate('mode.refused.unavailable'))
 })
 
 it('takes a mode that was announced before it showed, for as long as that is available', async () => {

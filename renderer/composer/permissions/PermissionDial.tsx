@@ -118,7 +118,7 @@ export function PermissionDial({ threadId, disabled }: { threadId: string | null
         <DialMenuSections threadId={threadId} isFixed={!dial.editable} rules={rules} pause={paused} />
       </OptionMenu>
       <DialKeys onOpen={() => changeOpen(true)} onStep={dial.step} />
-      {dial.isConfirming !== null && <FullAccessDialog open={dial.isConfirming} onAnswer={dial.answerFullAccess} />}
+      <FullAccessDialog open={dial.isConfirming} onAnswer={dial.answerFullAccess} />
     </>
   )
 }

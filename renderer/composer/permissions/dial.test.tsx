@@ -133,7 +133,8 @@ describe('in a conversation', () => {
   })
 
   it('takes back a grant, and queues one retry for what the reviewer stopped', async () => {
-    const block = { receipt_id: 'r1', call_digest: 'd1', tool_name: 'shell', action_summary: 'rm x', approvable: true }
+    const ids = { receipt_id: 'r1', call_digest: 'd1', tool_id: 'c1', gate: 'auto_review', verdict: 'denied' }
+    const block = { ...ids, tool_name: 'shell', action_summary: 'rm x', approvable: true }
     const home = await inConversation((line) => {
       if (line.endsWith('/blocks')) return ok({ thread_id: 't', blocks: [block] })
       if (line.endsWith('/approve')) return ok({ ok: true, thread_id: 't', grant: block })

@@ -18,8 +18,8 @@ export function useDial(threadId: string | null) {
   const registry = useRegistry()
   const toasts = useToastManager()
   const { posture, mode, offered, editable, take } = useThreadPosture(threadId)
-  /** Whether the person is being asked about full access; null until they first are. */
-  const [isConfirming, setConfirming] = useState<boolean | null>(null)
+  /** Whether the person is being asked about full access. */
+  const [isConfirming, setConfirming] = useState(false)
   const declinedAt = useRef<RingValue | null>(null)
   /** What was chosen last, while the Engine hasn't answered: the next step goes on from there. */
   const underWay = useRef<{ value: RingValue } | null>(null)

@@ -93,6 +93,9 @@ export function createMenuBehavior(ctx: PrimitiveContext<MenuOptions, MenuState>
   function runPendingFocus(): HTMLElement | null {
     const focus = wanted
     wanted = null
+    // A menu that can be searched begins in its field.
+    const field = focus !== 'none' && popup.element()?.querySelector<HTMLElement>('[data-autofocus]')
+    if (field) return field
     // Opened by the page itself, without a word about the focus: the keys must work.
     if (focus === 'popup' || focus === null) return popup.element()
     const entry = focus === 'none' ? undefined : entries.list().at(focus === 'first' ? 0 : -1)

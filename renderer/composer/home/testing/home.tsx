@@ -1,4 +1,5 @@
 /** For tests: the home page in a window whose Engine is set up and whose folder is trusted, unless a test says otherwise. */
+import '#core/look/index.css'
 import { onTestFinished } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
@@ -30,6 +31,17 @@ interface Options {
 
 type Fields = Record<string, unknown>
 
+function Centre({ onApp }: { onApp(app: AppState): void }) {
+  const app = useApp()
+  onApp(app)
+  const id = app.activeId
+  return (
+    <main data-conversation={id ?? ''}>
+      {id ? <Composer conversationId={id} placeholder="" send={() => ({ kind: 'ok' })} /> : <HomeView />}
+    </main>
+  )
+}
+
 export function showHome({ state, person, recent = [], host, trusted = true, answer, prepare }: Options = {}) {
   const world = createWorld()
   const settings: Record<string, string> = { permission_posture: 'ask', default_mode: 'agent' }
@@ -58,7 +70,9 @@ export function showHome({ state, person, recent = [], host, trusted = true, ans
       world.remove(line.slice('DELETE /v1/threads/'.length))
       return ok()
     }
-    return /^POST .*\/turns$/.test(line) ? ok({ turn: { id: 'turn' } }) : undefined
+    return /^POST .*\/turns$/.test(line)
+      ? ok({ turn: { id: 'turn', thread_id: 'new-0', status: 'in_progress' } })
+      : undefined
   }
 
   async function openFolder(workspace: string) {
@@ -68,23 +82,14 @@ export function showHome({ state, person, recent = [], host, trusted = true, ans
   }
 
   let app: AppState
-  function Centre() {
-    app = useApp()
-    const id = app.activeId
-    return (
-      <main data-conversation={id ?? ''}>
-        {id ? <Composer conversationId={id} placeholder="" send={() => ({ kind: 'ok' })} /> : <HomeView />}
-      </main>
-    )
-  }
-  const shown = showInWindow(<Centre />, {
+  const shown = showInWindow(<Centre onApp={(now) => (app = now)} />, {
     world,
     state: first,
     host: { recentFolders: async () => recent, openFolder, ...host },
   })
 
   onTestFinished(async () => {
-    pageToasts.close()
+    pageToasts.close('permissions')
     permissionDefaults.setState(permissionDefaults.getInitialState())
     for (const key of ['new:folder:', 'new:folder:/work', 'new:folder:/other', 'new-0']) {
       const scope = draftScope(person ?? null, key)
@@ -98,6 +103,8 @@ export function showHome({ state, person, recent = [], host, trusted = true, ans
     settings,
     app: () => app,
     state: () => shown.element.querySelector<HTMLElement>('[data-empty]')?.dataset.emptyState,
+    /** What the composer says of the last send. */
+    problem: () => shown.element.querySelector('[data-composer-problem]')?.textContent,
     /** The bodies of the requests with that method and path. */
     sent: (line: string) =>
       world.fake.sent.filter(({ method, path }) => `${method} ${path}` === line).map(({ body }) => body as Fields),
