@@ -68,7 +68,8 @@ const instanceOf = ({ instance }: PrimitiveHandle) => instance as Instance
 const leaving = new Set<PrimitiveHandle>()
 let sweep: ReturnType<typeof setInterval> | undefined
 
-const collected = new FinalizationRegistry<Instance>((instance) => instance.destroy())
+/** Held weakly: an instance leads back to its handle, which would then never be collected. */
+const collected = new FinalizationRegistry<WeakRef<Instance>>((instance) => instance.deref()?.destroy())
 
 function stay(handle: PrimitiveHandle) {
   leaving.delete(handle)
@@ -80,7 +81,7 @@ function leave(handle: PrimitiveHandle) {
   const instance = instanceOf(handle)
   if (handle.mounts > 0 || instance.destroyed) return
   stopInstance(instance)
-  if (!instance.el) collected.register(handle, instance, handle)
+  if (!instance.el) collected.register(handle, new WeakRef(instance), handle)
   else if (!instance.el.isConnected) instance.destroy()
   else {
     leaving.add(handle)
