@@ -11,6 +11,7 @@ export class EntryList {
   #all: readonly ThreadEntry[]
   #changed: { place: number; entry: ThreadEntry } | null = null
   #places: Map<string, number> | null = null
+  #outline = {}
 
   constructor(entries: readonly ThreadEntry[] = []) {
     this.#all = entries
@@ -21,6 +22,11 @@ export class EntryList {
     if (this.#changed) this.#all = this.#all.with(this.#changed.place, this.#changed.entry)
     this.#changed = null
     return this.#all
+  }
+
+  /** The same object for lists that differ only in what is still being written. */
+  get outline(): object {
+    return this.#outline
   }
 
   get(id: string): ThreadEntry | undefined {
@@ -45,6 +51,7 @@ export class EntryList {
       const next = new EntryList(this.#changed?.place === place ? this.#all : this.all)
       next.#changed = { place, entry }
       next.#places = this.#places
+      if (isStreaming(entry) && isStreaming(this.#at(place))) next.#outline = this.#outline
       return next
     }
     const before = anchor === null ? -1 : this.placeOf(anchor)
@@ -78,5 +85,17 @@ export class EntryList {
   #known() {
     this.#places ??= new Map(this.#all.map((entry, place) => [entry.id, place]))
     return this.#places
+  }
+}
+
+const isStreaming = (entry: ThreadEntry | undefined) =>
+  (entry?.kind === 'reply' || entry?.kind === 'reasoning') && entry.streaming
+
+/** `read`, for what doesn't depend on words that stream: it goes through the entries again only when more has happened. */
+export function byOutline<Read>(read: (entries: readonly ThreadEntry[]) => Read): (list: EntryList) => Read {
+  const memory = new WeakMap<object, Read>()
+  return (list) => {
+    if (!memory.has(list.outline)) memory.set(list.outline, read(list.all))
+    return memory.get(list.outline)!
   }
 }

@@ -5,6 +5,7 @@ import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import type { ThreadMember } from '#renderer/foundation/wire/platform.ts'
 import { agentViewByKey, stepLabel } from './agent-view.ts'
 import { approversOf } from './approval-view.ts'
+import { byOutline } from './entry-list.ts'
 import { remembered } from './identity.ts'
 import { readPatch } from './patch.ts'
 import { isAuthorMe } from './permissions.ts'
@@ -104,14 +105,19 @@ export function activityText(state: ThreadState, activity: ThreadActivity, vuzez
 
 /** Each file once, with its last change: those of the conversation itself, then those of its agents. */
 function changesOf({ entries }: ThreadState, agents: readonly AgentView[]): Sections['changes'] {
-  const files = new Map<string, ChangedFile>()
-  for (const entry of entries.all) {
-    const change = entry.kind === 'tool' && entry.item.kind === 'file_change' ? changeOf(entry.item) : null
-    if (change) files.set(change.path, change)
-  }
+  const files = new Map(ownChanges(entries))
   for (const { changes } of agents) for (const change of changes) files.set(change.path, change)
   return files.size ? { count: files.size, paths: [...files.keys()], files: [...files.values()] } : null
 }
+
+const ownChanges = byOutline((entries): ReadonlyMap<string, ChangedFile> => {
+  const files = new Map<string, ChangedFile>()
+  for (const entry of entries) {
+    const change = entry.kind === 'tool' && entry.item.kind === 'file_change' ? changeOf(entry.item) : null
+    if (change) files.set(change.path, change)
+  }
+  return files
+})
 
 const changeOf = remembered((item: EngineItem): ChangedFile | null => {
   const path = changedFilePath(item)

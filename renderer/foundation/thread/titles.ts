@@ -3,12 +3,12 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
 import { withoutTurnMeta } from './entries.ts'
-import { EntryList } from './entry-list.ts'
+import { byOutline, EntryList } from './entry-list.ts'
 import { remembered } from './identity.ts'
 import { failureSummaryLine } from './receipts-failure.ts'
 import { firstOf } from './receipts-text.ts'
 import { isErrorFlagged } from './tools.ts'
-import type { ThreadAgent, ThreadState } from './types.ts'
+import type { ThreadAgent, ThreadEntry, ThreadState } from './types.ts'
 
 /** What Engines call a conversation before it has a name. */
 export const PLACEHOLDER_TITLES = ['new vlc thread', 'untitled vlc run', 'new thread', 'cloud runtime thread']
@@ -82,13 +82,14 @@ const withAgentTitles = remembered((agents: ThreadState['agents']): ThreadState[
   return [...titled].some(([key, agent]) => agent !== agents.get(key)) ? titled : agents
 })
 
+const isForPeople = (entry: ThreadEntry) => entry.kind !== 'person' || !isContextMessage(entry.text)
+const isAllForPeople = byOutline((entries) => entries.every(isForPeople))
+
 /** The state as people should see it: every agent with a title, and only what people wrote. */
 export const viewableThreadState = remembered((state: ThreadState): ThreadState => {
   const agents = withAgentTitles(state.agents)
-  const all = state.entries.all
-  const shown = all.filter((entry) => entry.kind !== 'person' || !isContextMessage(entry.text))
-  if (agents === state.agents && shown.length === all.length) return state
-  return { ...state, agents, entries: shown.length === all.length ? state.entries : new EntryList(shown) }
+  const entries = isAllForPeople(state.entries) ? state.entries : new EntryList(state.entries.all.filter(isForPeople))
+  return agents === state.agents && entries === state.entries ? state : { ...state, agents, entries }
 })
 
 /** How the Engine says that it refused a call. */

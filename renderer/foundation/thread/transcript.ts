@@ -43,6 +43,7 @@ import { extractWebResearch } from './web-research.ts'
 
 interface Built {
   entries: readonly ThreadEntry[]
+  outline: object
   /** One for each entry; null for what isn't shown. */
   rows: readonly (TranscriptEntry | null)[]
   around: readonly unknown[]
@@ -66,14 +67,33 @@ export function transcriptEntries(
   const isCalm = before !== undefined && sameItems(before.around, around)
   if (isCalm && before.entries === entries) return before.transcript
 
+  if (isCalm && before.outline === list.outline) {
+    const grown = withMoreText(before, entries)
+    latest.set(state.people, grown)
+    return grown.transcript
+  }
+
   const blockOfCall = new Map(blocks.map((block) => [block.toolId, block]))
   const rows = entries.map((entry, at) =>
     isCalm && before.entries[at] === entry ? before.rows[at]! : rowOf(state, entry, canAnswer, blockOfCall),
   )
   const shown = withoutDoubles(state, rows)
   const transcript = before && sameItems(before.transcript, shown) ? before.transcript : shown
-  latest.set(state.people, { entries, rows, around, transcript })
+  latest.set(state.people, { entries, outline: list.outline, rows, around, transcript })
   return transcript
+}
+
+/** Only replies and thoughts are others; of the rest not even the kind is looked at, which is what takes the time. */
+function withMoreText(before: Built, entries: readonly ThreadEntry[]): Built {
+  let { rows, transcript } = before
+  for (let at = entries.length - 1; at >= 0; at--) {
+    const entry = entries[at]!
+    if (entry === before.entries[at]) continue
+    const row = entry.kind === 'reply' ? replyRow(entry) : reasoningRow(entry as ReasoningEntry)
+    transcript = transcript.with(transcript.lastIndexOf(rows[at]!), row)
+    rows = rows.with(at, row)
+  }
+  return { ...before, entries, rows, transcript }
 }
 
 /** A set of questions stands in the item that asked it, if there is one. */

@@ -16,17 +16,8 @@ export function isOnlyText(state: ThreadState, previous: ThreadState): boolean {
     const name = field as keyof ThreadState
     if (!unseen.has(name) && state[name] !== previous[name]) return false
   }
-  const now = state.entries.all
-  const before = previous.entries.all
-  if (now === before) return true
-  if (now.length !== before.length) return false
-  const at = now.findLastIndex((entry, at) => entry !== before[at])
-  const [entry, old] = [now[at], before[at]]
-  return isStreaming(entry) && isStreaming(old) && entry?.id === old?.id
+  return state.entries.outline === previous.entries.outline
 }
-
-const isStreaming = (entry: ThreadState['entries']['all'][number] | undefined) =>
-  (entry?.kind === 'reply' || entry?.kind === 'reasoning') && entry.streaming
 
 interface Pace {
   listeners: Set<() => void>
