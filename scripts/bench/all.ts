@@ -5,10 +5,12 @@ import { measureButtons } from './buttons.ts'
 import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
 import { measureLists } from './list.ts'
+import { measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
 import { measureStart } from './start.ts'
+import { measureTranscript } from './transcript.ts'
 import { measureView } from './view.ts'
 
 const display = await virtualDisplay()
@@ -19,6 +21,8 @@ const measures: (() => Promise<Figure[]>)[] = [
   () => measurePageBridge(10),
   measureConversation,
   measureView,
+  () => measureTranscript(display.name),
+  measureMarkdown,
   measureButtons,
   measureLists,
   measureMenu,

@@ -1,14 +1,11 @@
 /** What the running application costs: an event on its way to the page, and the memory of one more window. */
-import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
-import { version } from '#core/version.ts'
 import { startApplication } from '#tests/helpers/application.ts'
 import { makePlace, type Place } from '#tests/helpers/place.ts'
 import { until } from '#tests/helpers/processes.ts'
 import { type Figure, median } from './figure.ts'
+import { type StandIn, startStandIn } from './standIn.ts'
 
 export async function measureApplication(display: string): Promise<Figure[]> {
   const place = makePlace()
@@ -20,7 +17,7 @@ export async function measureApplication(display: string): Promise<Figure[]> {
 }
 
 async function measure(place: Place, display: string): Promise<Figure[]> {
-  const engine = await startEventSource()
+  const engine = await startStandIn()
   const application = await startApplication(place, { display, environment: engine.environment })
   const delays = await measureEvents(application.page, engine)
 
@@ -40,7 +37,7 @@ async function measure(place: Place, display: string): Promise<Figure[]> {
 
 type Page = Awaited<ReturnType<typeof startApplication>>['page']
 
-async function measureEvents(page: Page, engine: Awaited<ReturnType<typeof startEventSource>>) {
+async function measureEvents(page: Page, engine: StandIn) {
   const events = 300
   const measured = page.evaluate(
     (events) =>
@@ -55,57 +52,16 @@ async function measureEvents(page: Page, engine: Awaited<ReturnType<typeof start
       }),
     events,
   )
-  const stream = await engine.stream
-  for (let seq = 1; seq <= events; seq++) {
-    const payload = { delta: 'and so on ', sentAt: performance.timeOrigin + performance.now() }
-    const event = {
-      seq,
-      previous_seq: seq - 1,
-      event: 'item.delta',
-      thread_id: 'thr_bench',
-      item_id: 'item_1',
-      payload,
-    }
-    stream.write(`event: item.delta\ndata: ${JSON.stringify(event)}\n\n`)
+  const tell = await engine.follower('thr_bench')
+  for (let sent = 0; sent < events; sent++) {
+    tell(
+      'item.delta',
+      { delta: 'and so on ', sentAt: performance.timeOrigin + performance.now() },
+      { item_id: 'item_1' },
+    )
     await new Promise((next) => setTimeout(next, 10))
   }
   return measured
-}
-
-/** A server that the host takes for an Engine, with one stream of events that is written here. */
-async function startEventSource() {
-  const token = randomBytes(32).toString('base64url')
-  let opened: (stream: ServerResponse) => void
-  const stream = new Promise<ServerResponse>((open) => (opened = open))
-  const server = createServer((request, response) => {
-    const { port } = server.address() as AddressInfo
-    if (request.url!.includes('/events')) {
-      response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
-      return opened(response)
-    }
-    const capabilities = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
-    const info = {
-      service: 'ridavuz-runtime-api',
-      runtime_api_version: '1.0',
-      ridavuz_version: version,
-      auth_required: true,
-      bind_host: '127.0.0.1',
-      port,
-      capabilities,
-    }
-    response.writeHead(200, { 'content-type': 'application/json' })
-    response.end(JSON.stringify(request.url === '/v1/runtime/info' ? info : []))
-  })
-  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
-  const { port } = server.address() as AddressInfo
-  return {
-    stream,
-    environment: { RIDAVUZ_ENGINE_URL: `http://127.0.0.1:${port}`, RIDAVUZ_ENGINE_TOKEN: token },
-    end: () => {
-      server.closeAllConnections()
-      server.close()
-    },
-  }
 }
 
 /** Megabytes that these processes take, memory that several share divided among them, once it has stopped changing. */

@@ -43,6 +43,18 @@ async function scrollBy(deltaY: number) {
   await rest()
 }
 
+function Pane({ id, ...given }: { id: string } & Omit<TranscriptProps, 'rows' | 'threadId' | 'commands'>) {
+  useOpened(id)
+  const conversation = useConversation()
+  if (!conversation?.state.hydrated) return null
+  const { view, state, commands } = conversation
+  return (
+    <div style={{ display: 'flex', height: 400, width: 400 }}>
+      <Transcript {...given} rows={view.transcript} threadId={state.threadId} commands={commands} />
+    </div>
+  )
+}
+
 /** Two conversations with so many exchanges each; "a" is open. */
 async function open(exchanges: number, given: Partial<TranscriptProps> = {}) {
   const world = createWorld()
@@ -66,22 +78,17 @@ async function open(exchanges: number, given: Partial<TranscriptProps> = {}) {
     },
     ...given,
   }
-  function Pane({ id }: { id: string }) {
-    useOpened(id)
-    const conversation = useConversation()
-    if (!conversation?.state.hydrated) return null
-    const { view, state, commands } = conversation
-    return (
-      <div style={{ display: 'flex', height: 400, width: 400 }}>
-        <Transcript {...fixed} rows={view.transcript} threadId={state.threadId} commands={commands} />
-      </div>
-    )
-  }
-  const { show } = showInWindow(<Pane id="a" />, { world })
+  const { show } = showInWindow(<Pane id="a" {...fixed} />, { world })
   await expect.poll(() => world.settle().then(() => world.line('a') && scroller())).toBeTruthy()
   await rest()
   const script = createScript((event, payload, more) => world.tell('a', event, payload, more), 'a')
-  return { ...script, world, isMine, handle: () => apiRef.current!, switchTo: (id: string) => show(<Pane id={id} />) }
+  return {
+    ...script,
+    world,
+    isMine,
+    handle: () => apiRef.current!,
+    switchTo: (id: string) => show(<Pane id={id} {...fixed} />),
+  }
 }
 
 test('a long conversation opens at its end, and stays there while only the streaming reply is drawn anew', async () => {

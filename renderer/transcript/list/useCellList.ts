@@ -6,6 +6,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer, type Virtualizer } f
 import { type RefObject, useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import type { TranscriptCell, TranscriptModel } from '#renderer/transcript/cells/model.ts'
 import type { Follower } from './follower.ts'
+import { useReadAhead } from './useReadAhead.ts'
 
 export type CellList = Virtualizer<HTMLElement, HTMLElement>
 
@@ -51,6 +52,7 @@ export function useCellList(
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: cells have come or gone
   useLayoutEffect(follower.pin, [order])
+  useReadAhead(cells, items[0]?.index ?? 0)
   return { list, items, totalSize }
 }
 

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { RequestResult } from '#core/records/requests.ts'
 import { CONFIG_CHANGED_PREF } from '#renderer/foundation/engine/configChanged.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
@@ -28,17 +29,18 @@ test('a turn takes what it lacks from its usage and its creation', () => {
   ])
 })
 
+function Info({ threadId, idle }: { threadId: string | null; idle: boolean }) {
+  useOpened('a')
+  const api = useHost(({ api }) => api)
+  const { turns, agent, context } = useThreadInfoLoader(api, threadId, 'key', idle)
+  return [turns.get('turn')?.model, agent?.id, context?.percent].join()
+}
+
 test('turns and agent come with the conversation; the context is asked for when no turn runs', async () => {
   const world = createWorld()
   const thread = world.thread('a', { executor: { kind: 'acp', agent_id: 'other' } }, [message('a1', 'Hello')])
   thread.turns.push({ id: 'turn', thread_id: 'a', status: 'completed', model: 'tern' })
   world.answer = (line) => (line === 'GET /v1/threads/a/context' ? ok({ usage_percent: 140 }) : undefined)
-
-  function Info({ threadId, idle }: { threadId: string | null; idle: boolean }) {
-    useOpened('a')
-    const { turns, agent, context } = useThreadInfoLoader(world.host, threadId, 'key', idle)
-    return [turns.get('turn')?.model, agent?.id, context?.percent].join()
-  }
   const { element, show } = showInWindow(<Info threadId="a" idle={false} />, { world })
   await expect.poll(() => world.settle().then(() => element.textContent)).toBe('tern,other,')
   show(<Info threadId="a" idle />)
