@@ -125,6 +125,16 @@ export interface ApprovalRecord {
   summary: string
   description: string
   intent_summary?: string
+  /** What would hold from then on, if the person allowed it for the whole folder. */
+  standing_rule_candidates?: StandingRule[]
+}
+
+/** Without a command or a path it holds for all that the tool does. */
+export interface StandingRule {
+  tool: string
+  command?: string
+  command_exact?: boolean
+  path?: string
 }
 
 export interface Question {

@@ -59,6 +59,7 @@ it('begins only the types of conversation that it lists', async () => {
 it('lists what is always allowed in the folder, and asks again once that is removed', async () => {
   const thread = await engine.createThread()
   const asked = (await engine.run(thread, 'approve run npm test', 'approval.required')).at(-1)
+  expect(asked?.payload.standing_rule_candidates).toMatchObject([{ command: 'npm test', command_exact: true }])
   const decision = { decision: 'allow', remember: true, remember_scope: 'workspace' }
   await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, decision)
   await engine.eventsUntil(thread, isEnd, asked?.seq)

@@ -1,4 +1,4 @@
-import type { GrantRecord } from '#engine/records.ts'
+import type { GrantRecord, StandingRule } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { loadThread } from './threads.ts'
 
@@ -48,3 +48,10 @@ export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
       workspace,
     )
     .map(({ thread, key, json }) => ({ thread, workspace, key, record: JSON.parse(json) }))
+
+/** What a grant allows, as people are shown it. Its key is a verb, and behind that what it is limited to. */
+export function ruleOf(tool: string, key: string): StandingRule {
+  const [, verb, subject] = /^(\S+) (.+)$/s.exec(key) ?? []
+  if (!subject) return { tool }
+  return verb === 'run' ? { tool, command: subject, command_exact: true } : { tool, path: subject }
+}

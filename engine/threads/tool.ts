@@ -2,7 +2,7 @@ import type { ToolItem, ToolStart } from '#engine/agent/provider.ts'
 import type { ApprovalRecord, ItemMetadata, ItemRecord } from '#engine/records.ts'
 import type { Decision } from './asks.ts'
 import { saveAsk } from './asks.ts'
-import { isGranted } from './grants.ts'
+import { isGranted, ruleOf } from './grants.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
 import { judge } from './posture.ts'
@@ -10,6 +10,8 @@ import { fitEvent } from './shorten.ts'
 import { about } from './text.ts'
 import { loadThread, saveThread } from './threads.ts'
 import type { Work } from './work.ts'
+
+const longestRule = 1000
 
 /** A call of a tool, from its first appearance to its result. */
 export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> {
@@ -63,6 +65,8 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
         input: JSON.parse(String(item.metadata?.tool_input)),
         summary,
         description: description ?? '',
+        // Only what the person can be shown whole is offered for good.
+        ...(grantKey.length <= longestRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
       }
       await work.commit((sql) => {
         saveAsk(sql, { kind: 'approval', thread: work.threadId, turn: work.turnId, record, grantKey, answer: null })

@@ -1,20 +1,15 @@
 import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import { addEvents } from '#engine/threads/events.ts'
-import { folderGrants, type Grant } from '#engine/threads/grants.ts'
+import { folderGrants, type Grant, ruleOf } from '#engine/threads/grants.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
 
-/** The key of a grant is a verb, and behind it what the grant is limited to. */
-function ruleOf({ key, record }: Grant) {
-  const [, verb, subject] = /^(\S+) (.+)$/s.exec(key) ?? []
-  return {
-    tool: record.tool_name,
-    ...(subject && (verb === 'run' ? { command: subject } : { path: subject })),
-    action: 'allow',
-    layer: 'workspace',
-    removal_token: record.grant_id,
-  }
-}
+const listed = ({ key, record }: Grant) => ({
+  ...ruleOf(record.tool_name, key),
+  action: 'allow',
+  layer: 'workspace',
+  removal_token: record.grant_id,
+})
 
 /**
  * What the person has always allowed in this folder. It is kept in the store and never in the folder itself, so a folder
@@ -26,7 +21,7 @@ export function ruleRoutes({ store, clock, workspace }: ThreadNeeds): Route[] {
       method: 'GET',
       path: '/v1/permissions/rules',
       handle() {
-        const rules = store.read((sql) => folderGrants(sql, workspace)).map(ruleOf)
+        const rules = store.read((sql) => folderGrants(sql, workspace)).map(listed)
         return ok({ status: 'ok', exists: rules.length > 0, rules })
       },
     },
