@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { resolveLanguage } from '#renderer/content/highlight/highlight.ts'
 import { useHighlight } from '#renderer/content/highlight/useHighlight.ts'
 import { useComposer } from '#renderer/foundation/kept/composer.ts'
@@ -7,15 +7,14 @@ import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { IconButton } from '#renderer/kit/button/Buttons.tsx'
-import { CheckIcon, ChevronDownIcon, CopyIcon, FoldIcon, UnfoldIcon, WrapTextIcon } from '#renderer/kit/icons/icons.ts'
+import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
 import { MOTION } from '#renderer/kit/styled/motion.ts'
 import { shellCommandFromFence } from '#renderer/shell/stores/shellCommand.ts'
+import { CodeActions } from './CodeActions.tsx'
 import { CodeLines } from './CodeLines.tsx'
 import styles from './code.module.css'
 import { fenced } from './quote.ts'
-import { RunButton } from './RunButton.tsx'
 
 /** A finished block of so many lines begins folded. */
 const foldsFrom = 28
@@ -62,35 +61,16 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
             </span>
           )}
           {count > 0 && <span data-code-lines="">{translatePlural('composer.pasted_lines', count)}</span>}
-          <div className={styles.actions}>
-            <IconButton
-              label={translate(wraps ? 'markdown.unwrap_lines' : 'markdown.wrap_lines')}
-              icon={<WrapTextIcon size={14} />}
-              aria-pressed={wraps}
-              data-size="compact"
-              data-code-wrap=""
-              onClick={() => setWraps(!wraps)}
-            />
-            {isCollapsible && (
-              <IconButton
-                label={isCollapsed ? seeAll : translate('sessions.show_less')}
-                icon={isCollapsed ? <UnfoldIcon size={14} /> : <FoldIcon size={14} />}
-                aria-expanded={!isCollapsed}
-                data-size="compact"
-                data-code-collapse=""
-                onClick={() => setExpanded(!isExpanded)}
-              />
-            )}
-            {command && <RunButton command={command} />}
-            <IconButton
-              label={translate(isCopied ? 'action.copied' : 'action.copy')}
-              icon={isCopied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
-              data-size="compact"
-              data-code-copy=""
-              data-copied={flag(isCopied)}
-              onClick={copy}
-            />
-          </div>
+          <CodeActions
+            wraps={wraps}
+            onWrap={setWraps}
+            seeAll={isCollapsible ? seeAll : null}
+            isExpanded={isExpanded}
+            onExpand={setExpanded}
+            command={command}
+            isCopied={isCopied}
+            onCopy={copy}
+          />
         </div>
       </div>
       <ContextMenu
@@ -139,12 +119,16 @@ function useCopy(text: string) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
-  function copy() {
-    if (!copyText(text)) return
+  const latest = useRef(text)
+  useEffect(() => {
+    latest.current = text
+  })
+  const copy = useCallback(() => {
+    if (!copyText(latest.current)) return
     setCopied(true)
     clearTimeout(timer.current)
     timer.current = setTimeout(() => setCopied(false), MOTION.copyMs)
-  }
+  }, [])
   return [isCopied, copy] as const
 }
 

@@ -1,5 +1,6 @@
 /** Draws nodes. Only tags of the closed set become elements, and only with the attributes that are written here. */
 import { createElement, Fragment, type Key, memo, type ReactNode } from 'react'
+import { shallow } from 'zustand/shallow'
 import { CodeBlock } from '#renderer/content/elements/CodeBlock.tsx'
 import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
 import { alertKindOf, MarkdownAlert } from '#renderer/content/elements/MarkdownAlert.tsx'
@@ -14,7 +15,15 @@ import { InlineMedia, MathElement, MermaidDiagram, PluginCard, PluginPill } from
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import markdownStyles from './markdown.module.css'
-import { hasTag, type MarkdownElement, type MarkdownNode, type MarkdownNodes, markdownText } from './nodes.ts'
+import {
+  hasTag,
+  isContent,
+  type MarkdownElement,
+  type MarkdownNode,
+  type MarkdownNodes,
+  markdownMediaPaths,
+  markdownText,
+} from './nodes.ts'
 
 export interface DrawFlags {
   mentions?: boolean
@@ -30,13 +39,53 @@ const inLink: DrawFlags = { inLink: true }
 /** Each takes the direction of its own first word: a message may change its language from line to line. */
 export const DIR_AUTO_TAGS: ReadonlySet<string> = new Set('p h1 h2 h3 h4 h5 h6 ul ol li blockquote td th'.split(' '))
 
-/** These hold elements alone, and grow by them. */
-const collections = new Set(['ul', 'ol', 'table', 'thead', 'tbody', 'tr'])
+const growing = new Set(['ul', 'ol', 'tbody'])
+/** No text may stand right inside these, not even a line feed. */
+const withoutText = new Set([...growing, 'table', 'thead', 'tr'])
 
 /** Drawn again only when the node is another one. */
 export const MarkdownNodeView = memo(function MarkdownNodeView({ node, ...flags }: DrawFlags & { node: MarkdownNode }) {
   return renderMarkdownNode(node, undefined, flags)
 })
+
+const groupSize = 32
+
+interface NodeGroupProps {
+  nodes: MarkdownNodes
+  flags: DrawFlags
+  /** So many of them are finished, although the text still arrives. */
+  stable: number
+}
+
+const NodeGroup = memo(
+  ({ nodes, flags, stable }: NodeGroupProps) =>
+    nodes.map((node, at) => (
+      <MarkdownNodeView
+        // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added at the end
+        key={at}
+        node={node}
+        {...flags}
+        streaming={flags.streaming === true && at >= stable}
+        // It comes when the stream ends. What shows no file needn't be drawn again for that.
+        mediaTurnId={flags.mediaTurnId && markdownMediaPaths([node]).length > 0 ? flags.mediaTurnId : undefined}
+      />
+    )),
+  (before, now) =>
+    before.stable === now.stable &&
+    shallow(before.flags, now.flags) &&
+    before.nodes.length === now.nodes.length &&
+    before.nodes.every((node, at) => node === now.nodes[at]),
+)
+
+/** Blocks, items or rows that grow at their end. In groups, so that among hundreds a new one disturbs only its own. */
+export function drawGrowing(nodes: MarkdownNodes, flags: DrawFlags, stable = 0): ReactNode {
+  const groups: ReactNode[] = []
+  for (let from = 0; from < nodes.length; from += groupSize) {
+    const group = nodes.slice(from, from + groupSize)
+    groups.push(<NodeGroup key={from} nodes={group} flags={flags} stable={Math.min(stable - from, groupSize)} />)
+  }
+  return groups
+}
 
 const drawAll = (nodes: MarkdownNodes, flags: DrawFlags) => nodes.map((node, at) => renderMarkdownNode(node, at, flags))
 
@@ -119,12 +168,8 @@ function drawElement({ tag, children, start }: MarkdownElement, key: Key | undef
   const task = tag === 'li' && parseTaskItem(children)
   if (task) return drawTask(task, key, flags)
 
-  const content = collections.has(tag)
-    ? children
-        .filter((child) => typeof child !== 'string' || child.trim())
-        // biome-ignore lint/suspicious/noArrayIndexKey: they only ever grow at their end
-        .map((child, at) => <MarkdownNodeView key={at} node={child} {...flags} />)
-    : drawAll(children, tag === 'code' ? inLink : flags)
+  const parts = withoutText.has(tag) ? children.filter(isContent) : children
+  const content = growing.has(tag) ? drawGrowing(parts, flags) : drawAll(parts, tag === 'code' ? inLink : flags)
   const dir = DIR_AUTO_TAGS.has(tag) ? 'auto' : undefined
   if (tag === 'table') {
     return (

@@ -1,9 +1,8 @@
 import { memo, type ReactNode, useMemo } from 'react'
 import { useStreamReveal } from '#renderer/content/reveal/useStreamReveal.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { MarkdownNodeView } from './MarkdownNodeView.tsx'
+import { drawGrowing } from './MarkdownNodeView.tsx'
 import markdownStyles from './markdown.module.css'
-import { markdownMediaPaths } from './nodes.ts'
 import { createMessageRenderer } from './stream/messageRenderer.ts'
 
 export interface MarkdownViewProps {
@@ -30,18 +29,9 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
   // One list for all blocks: one that is finished keeps its elements, and with them the selection and the reader's place.
   const blocks = useMemo(() => {
     const { stable, tail } = render(text, streaming, monotonic)
-    return [...stable, ...tail].map((node, at) => (
-      <MarkdownNodeView
-        // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end
-        key={at}
-        node={node}
-        mentions={mentions}
-        mentionsTurnId={mentionsTurnId}
-        // Files are looked up once the text is whole; blocks that show none needn't be drawn again for that.
-        mediaTurnId={mediaTurnId && !streaming && markdownMediaPaths([node]).length > 0 ? mediaTurnId : undefined}
-        streaming={at >= stable.length}
-      />
-    ))
+    // Files are looked up once the text is whole.
+    const flags = { streaming, mentions, mentionsTurnId, mediaTurnId: streaming ? undefined : mediaTurnId }
+    return drawGrowing([...stable, ...tail], flags, stable.length)
   }, [render, text, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId])
 
   return (

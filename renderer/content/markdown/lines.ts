@@ -2,6 +2,9 @@
 
 export const withLineFeeds = (text: string): string => (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text)
 
+/** As `startsWith`, which is many times slower with a beginning of thousands of characters. */
+export const hasGrownFrom = (text: string, before: string): boolean => text.slice(0, before.length) === before
+
 /** Where the line begins in which `offset` lies. */
 export const lineStart = (text: string, offset: number): number =>
   offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0

@@ -3,6 +3,7 @@
  * waits would take more than half a second. Lengths are UTF-16 units, rates are units per millisecond.
  */
 import { createStore } from 'zustand/vanilla'
+import { hasGrownFrom } from '#renderer/content/markdown/lines.ts'
 import { DesignTokens } from '#renderer/kit/styled/designTokens.ts'
 import { advanceGraphemes, graphemeBoundaryAtOrAfter, graphemeCount } from './graphemes.ts'
 
@@ -67,7 +68,7 @@ export function createStreamReveal(first: string, frames = displayFrames) {
 
   /** `text` is all that has arrived so far. */
   function follow(text: string) {
-    if (!text.startsWith(target)) return showAtOnce(text)
+    if (!hasGrownFrom(text, target)) return showAtOnce(text)
     const now = frames.now()
     const added = text.slice(target.length)
     const hadCaughtUp = shown() === target.length

@@ -3,6 +3,7 @@ import {
   beginsListItem,
   beginsQuote,
   followFences,
+  hasGrownFrom,
   isBlank,
   isIndented,
   isLinkDefinition,
@@ -52,7 +53,7 @@ function awaitedCloser(line: string): string | null {
 export function StreamBlockSplitter(previous: StreamSplit, text: string, monotonic: boolean): StreamSplit {
   if (text === previous.text) return previous
   if (!text) return emptySplit
-  const hasGrown = text.length >= previous.text.length && (monotonic || text.startsWith(previous.text))
+  const hasGrown = text.length >= previous.text.length && (monotonic || hasGrownFrom(text, previous.text))
   let { stable, tailStart } = hasGrown ? previous : emptySplit
 
   const fences = followFences()

@@ -4,7 +4,7 @@
  *
  * 1. The next parse begins at the last block, and in it the last item or row, that more text can't make a part of the
  *    one before: its first line is whole, or plainly begins an item or row.
- * 2. The rest of a table is parsed below its two head lines.
+ * 2. The rest of a table is parsed below an empty head with as many columns.
  * 3. A blank line between items makes all of them loose: everything is parsed anew, once.
  * 4. Nothing is kept inside display math that is still open.
  *
@@ -14,7 +14,7 @@ import type { RootContent } from 'mdast'
 import type { Locale } from '#core/locales.ts'
 import { openMathRegion } from '#renderer/content/markdown/dialect/mathRegion.ts'
 import { asWritten } from '#renderer/content/markdown/dialect/placeholders.ts'
-import { lineStart, openingFence } from '#renderer/content/markdown/lines.ts'
+import { hasGrownFrom, lineStart, openingFence } from '#renderer/content/markdown/lines.ts'
 import { hasTag, type MarkdownElement, type MarkdownNodes } from '#renderer/content/markdown/nodes.ts'
 import { renderCachedPart } from '#renderer/content/markdown/render.ts'
 import { convertBlocks, type ParsedPart, parsePart } from '#renderer/content/markdown/renderPart.ts'
@@ -47,7 +47,7 @@ interface Step {
 /** For a text without definitions. `kept` is what the step before answered. Never fails. */
 export function renderGrowingTail(tail: string, kept: Kept, locale: Locale): Step {
   try {
-    const goesOn = tail.startsWith(kept.source) && renderRest(tail, kept, locale)
+    const goesOn = hasGrownFrom(tail, kept.source) && renderRest(tail, kept, locale)
     return goesOn || renderRest(tail, nothingKept, locale) || { nodes: [tail], kept: nothingKept }
   } catch {
     return { nodes: [tail], kept: nothingKept }
@@ -113,6 +113,8 @@ interface Cut {
 /** Without a word behind its mark, it may yet become a rule. */
 const plainItem = /^ *(?:[-+*]|\d+[.)]) +[*_]*[^\s*_-]/
 
+const emptyHead = (columns: number) => `|${' |'.repeat(columns)}\n|${'-|'.repeat(columns)}\n`
+
 function findCut(text: string, { tree, text: parsed, slots, prefix }: ParsedPart): Cut | null {
   /** Where a node's line begins in the text, if the next parse may begin there. */
   function startOf({ type, position }: RootContent): number | null {
@@ -135,7 +137,7 @@ function findCut(text: string, { tree, text: parsed, slots, prefix }: ParsedPart
   const last = items.findLastIndex((item) => startOf(item) !== null)
   const item = items[last]
   if (!item || last === 0) return { offset: start, block: at }
-  const head = block.type === 'table' ? `${text.slice(start).split('\n', 2).join('\n')}\n` : ''
+  const head = block.type === 'table' ? emptyHead(block.align?.length ?? 1) : ''
   const inside = { type: block.type, head, isLoose: isLoose(block), open: items.length - last }
   return { offset: startOf(item) ?? 0, block: at, inside }
 }

@@ -27,6 +27,7 @@ const mayDefine = (text: string) => text.includes(']:') && stripFencedCode(text)
 export function createMessageRenderer(locale: Locale) {
   let split = emptySplit
   let blocks: readonly StableBlock[] = []
+  let stable: MarkdownNodes = []
   let kept = nothingKept
 
   function stableNodes(labels: ReadonlySet<string>): MarkdownNodes {
@@ -51,12 +52,15 @@ export function createMessageRenderer(locale: Locale) {
     if (!streaming) {
       split = emptySplit
       blocks = []
+      stable = []
       kept = nothingKept
       return { stable: renderMarkdown(written, { locale }), tail: [] }
     }
     const text = withLineFeeds(written)
-    split = StreamBlockSplitter(split, text, monotonic)
+    const before = split
+    split = StreamBlockSplitter(before, text, monotonic)
     const labels = definedFootnoteLabels(text)
-    return { stable: stableNodes(labels), tail: tailNodes(labels) }
+    if (split.stable !== before.stable || labels.size > 0) stable = stableNodes(labels)
+    return { stable, tail: tailNodes(labels) }
   }
 }
