@@ -16,6 +16,9 @@ const parkFrom = 60_000
 /** So much of what a page has laid aside is read at once. Between two pieces other pages are heard. */
 const pieceBytes = 262_144
 
+/** So many pushes wait at most for a page that is busy. */
+const mostTogether = 50
+
 /** The page's end of the wire, in one document. */
 interface End {
   object: string
@@ -23,6 +26,9 @@ interface End {
   /** How much of what it said waits to be heard, and the last of it. */
   behind: number
   last: Promise<void>
+  /** How many calls it hasn't answered yet, and what is kept for it meanwhile. */
+  busy: number
+  unsaid: string[]
 }
 
 type Said = [kind: string, ...rest: unknown[]]
@@ -73,7 +79,8 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
 
   session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
     if (type !== 'debug' || args[0]?.value !== secret || !isMain(executionContextId) || !args[1]?.objectId) return
-    const these: End = { object: args[1].objectId, world: executionContextId, behind: 0, last: Promise.resolve() }
+    const calm = { behind: 0, last: Promise.resolve(), busy: 0, unsaid: [] }
+    const these: End = { object: args[1].objectId, world: executionContextId, ...calm }
     ends = these
     // The page lets go of everything that it has logged when it clears its console; under another name this stays.
     void call(these, 'function () { return this }', [], { objectGroup: 'wire' }).then(
@@ -112,7 +119,19 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
       body.length > parkFrom
         ? JSON.stringify(['parked', about, [kind, parked.park(page, body)]])
         : `["${kind}",${JSON.stringify(about)},${body}]`
-    call(to, 'function (text) { this.receive(text) }', [{ value: text }]).catch(() => {})
+    to.unsaid.push(text)
+    // A call costs the page more than the word of a reply that it carries. What comes while the page is busy goes together.
+    if (kind !== 'push' || to.busy === 0 || to.unsaid.length >= mostTogether) sayAll(to)
+  }
+
+  function sayAll(to: End) {
+    to.busy++
+    const done = () => {
+      to.busy--
+      if (to.unsaid.length > 0) sayAll(to)
+    }
+    const texts = to.unsaid.splice(0)
+    call(to, 'function (texts) { for (const text of texts) this.receive(text) }', [{ value: texts }]).then(done, done)
   }
 
   async function pathOf(id: unknown): Promise<string> {
