@@ -65,9 +65,10 @@ export async function measureMarkdown(): Promise<Figure[]> {
     for (const view of ['ours', 'common']) await cost(view, 'mixed', 3000)
     const figures: Figure[] = []
     for (const [kind, what] of Object.entries(replies)) {
-      // A run of ours is short enough for one disturbance to spoil it.
-      const ours = [await cost('ours', kind), await cost('ours', kind), await cost('ours', kind)]
+      // A run of ours is short enough for one disturbance to spoil it: several stand around the other's long one.
+      const ours = [await cost('ours', kind), await cost('ours', kind)]
       const common = await cost('common', kind)
+      while (ours.length < 5) ours.push(await cost('ours', kind))
       const share = (part: 'all' | 'own') => (100 * median(ours.map((run) => run[part]))) / common[part]
       figures.push(
         { what, value: share('own'), most: 10, unit: '%' },

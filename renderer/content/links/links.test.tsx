@@ -6,6 +6,7 @@ import { hasWorkPane } from '#renderer/content/slots.ts'
 import { ComposerContext } from '#renderer/foundation/kept/composer.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { openLink, openLinkOrLocal } from './openLink.ts'
@@ -64,7 +65,9 @@ test('an issue is a chip, and its menu hands it to the agent', async () => {
   const composer = { insert: vi.fn(), focus() {} }
   showInWindow(
     <ComposerContext value={composer}>
-      <MarkdownView text={`[Slow start](${url}) [#8](https://github.com/o/r/pull/8)`} />
+      <PortalContainerContext value={document.body}>
+        <MarkdownView text={`[Slow start](${url}) [#8](https://github.com/o/r/pull/8)`} />
+      </PortalContainerContext>
     </ComposerContext>,
     { state: hostState({}, 'ann') },
   )
