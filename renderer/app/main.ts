@@ -4,15 +4,14 @@
  */
 import '#core/look/index.css'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
-import { fetchMainWindow } from './mainWindow.ts'
+import { prefetchMainWindow } from './mainWindow.ts'
 import { pageKind } from './pageKind.ts'
 
 const { ridavuz: host } = globalThis as unknown as PageGlobals
 const kind = pageKind(location.hash)
 const first = kind === 'main' ? host.state() : null
 const page = import('./page.tsx')
-// Whoever draws it asks again, and hears then why it didn't come.
-if (kind === 'main') fetchMainWindow().catch(() => {})
+if (kind === 'main') void prefetchMainWindow()
 
 // A page that never came has nothing that could be lost.
 host.onCheckDrafts?.(() =>

@@ -42,6 +42,10 @@ export function fill<Thing extends object>(into: Thing, thing: Thing): void {
 
 export const isFilled = (what: object): boolean => contents.has(what)
 
+/** Fetches ahead of time what a slot was filled with, if that is a part that comes late. */
+export const loadSlot = async (what: object): Promise<void> =>
+  (contents.get(what) as { load?(): Promise<void> } | undefined)?.load?.()
+
 // What lies over the conversation ----------------------------------------------------------------------------------------
 
 interface Closing {
@@ -55,6 +59,7 @@ export const closeCustomize = slot((_how?: Closing) => {})
 export const openCustomize = slot((_page?: CustomizePage) => {})
 export const closeVuzezFullView = slot(() => {})
 export const closeVuzezSheet = slot(() => {})
+export const closeVuzezAbout = slot(() => {})
 /** A hook: whether any of these lies over the conversation that is open. */
 export const useConversationCovered = slot(() => false)
 
