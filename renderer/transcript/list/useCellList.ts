@@ -13,6 +13,8 @@ export type CellList = Virtualizer<HTMLElement, HTMLElement>
 /** In px, for cells that were never drawn. */
 const guessHeight = (cell: TranscriptCell | undefined) => (cell?.kind === 'work' ? 40 : 96)
 const airAbove = 24
+/** What is scrolled to stays clear of the pinned prompt and of the way down. */
+const clearance = 48
 
 /** So many characters take too long to draw for a reply that nobody sees. */
 const longReply = 16_384
@@ -32,6 +34,8 @@ export function useCellList(
     rangeExtractor: (range) => cellsToDraw(range, cells, hasSelection, focusedIndex(scroller.current, order)),
     overscan: 6,
     paddingStart: airAbove,
+    scrollPaddingStart: clearance,
+    scrollPaddingEnd: clearance,
     initialRect: { width: innerWidth, height: innerHeight },
     // Without it a fast wheel shows holes.
     useFlushSync: true,
