@@ -11,7 +11,7 @@ import { createDesk, type Desk } from './testing/desk.ts'
 
 const picture: MessageImage = { mime: 'image/png', dataBase64: 'AAAA' }
 
-afterEach(() => sessionStorage.clear())
+afterEach(() => changePrefList('stopped', () => []))
 
 /** A turn runs, and these wait behind it. */
 async function busyDesk(...queued: string[]) {

@@ -1,13 +1,20 @@
 /** Stopping the running turn, and remembering that it was this person who did. */
-import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
+import { useEffect, useState } from 'react'
+import { changePrefList, followPref, readPrefList } from '#renderer/foundation/kept/prefs.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
 import type { OutboxParts } from './types.ts'
 
 const remembered = 50
 
-/** The turns that this window stopped, oldest first. */
+/** The turns that the person stopped, in whichever window, oldest first. */
 export const readStoppedTurns = (): readonly string[] => readPrefList('stopped')
+
+export function useStoppedTurns(): readonly string[] {
+  const [turns, setTurns] = useState(readStoppedTurns)
+  useEffect(() => followPref('stopped', () => setTurns(readStoppedTurns())), [])
+  return turns
+}
 
 const noteStopped = (turn: string) =>
   changePrefList('stopped', (turns) => [...turns.filter((other) => other !== turn), turn].slice(-remembered))

@@ -5,7 +5,7 @@ import { sameItems } from '#renderer/foundation/thread/identity.ts'
 import type { ThreadEntry, ThreadState } from '#renderer/foundation/thread/types.ts'
 
 export interface StoppedMarks {
-  /** By the last entry of each stopped turn. `mine`: this window stopped it. */
+  /** By the last entry of each stopped turn. `mine`: this person stopped it. */
   stoppedAfter: ReadonlyMap<string, { time: string; mine: boolean }>
   /** What a stopped turn said of its own progress. */
   hidden: ReadonlySet<string>

@@ -2,7 +2,7 @@
 import { memo, type Ref, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import type { Outbox } from '#renderer/composer/sending/outbox.ts'
-import { readStoppedTurns } from '#renderer/composer/sending/stop.ts'
+import { useStoppedTurns } from '#renderer/composer/sending/stop.ts'
 import { followStoppedMarks, timeOfEntry, turnOfEntry } from '#renderer/composer/sending/stoppedMarks.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useRegistry } from '#renderer/foundation/state/contexts.ts'
@@ -34,7 +34,8 @@ export const TranscriptPane = memo(function TranscriptPane(props: TranscriptPane
   const hooks = useRowHooks(facts, actions)
   const agentTitle = useAgentTitle(id)
   const stoppingTurn = useStore(outbox.status, ({ stoppingTurn }) => stoppingTurn)
-  const stoppedByMe = useMemo(() => [...readStoppedTurns(), stoppingTurn ?? ''], [stoppingTurn])
+  const stoppedTurns = useStoppedTurns()
+  const stoppedByMe = useMemo(() => [...stoppedTurns, stoppingTurn ?? ''], [stoppedTurns, stoppingTurn])
   const [marksOf] = useState(followStoppedMarks)
   if (!conversation) return null
 

@@ -70,7 +70,7 @@ export const choices = {
   'archive-idle-ran': {},
   'declined-invites:*': { most: 100 },
   'needs_you.v1.*': { of: 'visit' },
-  stopped: { of: 'visit', most: 50 },
+  stopped: { live: true, most: 50 },
 
   // Writing, and the right side
   'send-key': { live: true },

@@ -77,10 +77,10 @@ describe('a choice', () => {
   })
 
   it('of one visit never reaches other windows', () => {
-    writePref('stopped', '["turn"]')
-    expect([readPref('stopped'), localStorage.length]).toEqual(['["turn"]', 0])
-    writePref('stopped', null)
-    expect([readPref('stopped'), sessionStorage.length]).toEqual([null, 0])
+    writePref('needs_you.v1.a', '["turn"]')
+    expect([readPref('needs_you.v1.a'), localStorage.length]).toEqual(['["turn"]', 0])
+    writePref('needs_you.v1.a', null)
+    expect([readPref('needs_you.v1.a'), sessionStorage.length]).toEqual([null, 0])
   })
 
   it('holds until the page closes when there is no storage, or no room in it', async () => {

@@ -1,4 +1,5 @@
 /** The list draws only what is in view. What the person had chosen on a card is kept here until it comes back. */
+import { createSignal, type Off } from '#core/signal.ts'
 import type { AnswerDraft, UserQuestion } from '#renderer/foundation/thread/types.ts'
 
 /** By the ids of the questions. */
@@ -29,3 +30,17 @@ export function keepPicks(key: string, kept: KeptPicks): void {
   const [oldest] = QuestionPicksCache.keys()
   if (oldest !== undefined && QuestionPicksCache.size > MOST_CARDS) QuestionPicksCache.delete(oldest)
 }
+
+/** That a question is answered, every window hears from the Engine. With what, it hears from the one that did it. */
+const windows = new BroadcastChannel('ridavuz:answers')
+const answeredElsewhere = createSignal<[key: string]>()
+
+windows.onmessage = ({ data: [key, kept] }: MessageEvent<[string, KeptPicks]>) => {
+  keepPicks(key, kept)
+  answeredElsewhere.tell(key)
+}
+
+export const shareAnswer = (key: string): void => windows.postMessage([key, keptPicks(key)])
+
+export const followAnswer = (key: string, heard: (answering: Answering) => void): Off =>
+  answeredElsewhere.on((answered) => answered === key && heard(keptPicks(key)))

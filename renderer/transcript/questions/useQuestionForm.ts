@@ -15,7 +15,7 @@ import type {
   ThreadCommands,
   UserQuestion,
 } from '#renderer/foundation/thread/types.ts'
-import { type Answering, keepPicks, keptPicks, type Picks } from './picksCache.ts'
+import { type Answering, followAnswer, keepPicks, keptPicks, type Picks, shareAnswer } from './picksCache.ts'
 
 export type QuestionCommands = Pick<ThreadCommands, 'answerQuestion'>
 export type QuestionForm = ReturnType<typeof useQuestionForm>
@@ -33,6 +33,7 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
   const { picks, sentRound, delivered } = answering
   const questions = ask.questions.length ? ask.questions : keptPicks(key).questions
   useEffect(() => keepPicks(key, { ...answering, questions }))
+  useEffect(() => followAnswer(key, setAnswering), [key])
 
   const isWaiting = ask.state === 'waiting'
   const isSent = sentRound !== null && (!ask.problem || round === sentRound)
@@ -61,6 +62,7 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
     setAnswering((before) => ({ ...before, ...taken }))
     // The card may have scrolled out of view meanwhile.
     keepPicks(key, { ...keptPicks(key), ...taken })
+    if (taken.delivered) shareAnswer(key)
   }
 
   function submit(all = picks) {
