@@ -20,7 +20,7 @@ const needs = {
   bridge: ['browser'],
   renderer: ['browser'],
   desktop: [...shell, 'xdotool', 'wmctrl'],
-  tests: ['build', ...shell, 'bwrap', 'git'],
+  tests: ['build', ...shell, 'bwrap', 'git', 'wmctrl'],
 }
 
 const given = process.argv.slice(2)

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { commandOf, isFiltered, until } from './helpers/processes.ts'
+import { windowOf } from './helpers/window.ts'
 
 const root = process.getuid?.() === 0
 
@@ -16,10 +17,10 @@ test.each([
   const application = await startForTest(place)
   const { page } = application
 
-  const message = page.getByRole('textbox', { name: 'Message' })
-  await message.fill('list')
-  await page.getByRole('button', { name: 'Send' }).click()
-  await page.getByText('a story.txt').first().waitFor()
+  const window = windowOf(page)
+  await window.trust()
+  await window.talk('list')
+  expect((await window.rows()).at(-1)).toContain('a story.txt')
   await page.screenshot({ path: pictureFile(who) })
 
   const browser = await application.browserPid()

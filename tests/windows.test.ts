@@ -7,16 +7,17 @@ import type { Application } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
 import { commandOf, until } from './helpers/processes.ts'
+import { windowOf } from './helpers/window.ts'
 
 /** The folder that a window shows, and where it stands. */
 async function look(page: Page) {
-  const status = page.getByText('Engine ready in')
-  await status.waitFor()
+  await windowOf(page).ready()
+  const asked = page.getByRole('group', { name: 'May I work in this folder?' })
   const browser = await page.context().newCDPSession(page)
   const { windowId, bounds } = await browser.send('Browser.getWindowForTarget')
   const { left, top, width, height } = bounds
   return {
-    folder: (await status.innerText()).replace('Engine ready in ', ''),
+    folder: (await asked.getByTitle(/^\//).textContent())!,
     bounds: { left, top, width, height },
     move: (to: typeof bounds) => browser.send('Browser.setWindowBounds', { windowId, bounds: to }),
   }
@@ -56,8 +57,12 @@ test('windows come back where they were, and a second start hands over what it w
   const back = (await lookAtAll(third, 2)).map(({ folder, bounds }) => [folder, bounds])
   expect(new Map(back as [string, object][])).toEqual(places)
 
-  expect(await startAgain(third, place, ['ridavuz://settings/account'])).toBe(0)
-  await until('the link is followed', () => third.pages().some((page) => page.url().endsWith('#/settings/account')))
+  const engine = await third.engine()
+  const thread = await engine.begin(place.folder)
+  await engine.say(thread, 'list')
+  expect(await startAgain(third, place, [`ridavuz://c/${thread}`])).toBe(0)
+  const led = await until('the link is followed', () => third.pages().find((page) => page.url().endsWith(thread)))
+  await expect.poll(windowOf(led).rows).toContain('person: list')
   expect(third.pages()).toHaveLength(2)
   expect(await third.quit()).toBe(0)
 })

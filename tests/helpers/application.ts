@@ -1,11 +1,13 @@
 /** The real application, started as a person's is, and used through the browser's debugging port. */
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright'
 import { virtualDisplay } from '../../scripts/setup/display.mjs'
 import { engineAt, engineProgram } from './engine.ts'
+import type { OwnNetwork } from './network.ts'
 import type { Place } from './place.ts'
 import { commandOf, isRunning, until } from './processes.ts'
 
@@ -15,18 +17,21 @@ export type Application = Awaited<ReturnType<typeof startApplication>>
 
 /**
  * Starts it in a place and waits for its first window. A display of its own (unless one is given) keeps other
- * applications from covering its windows: the browser draws nothing in a covered one.
+ * applications from covering its windows: the browser draws nothing in a covered one. It is told to open the
+ * place's folder, unless it is given other `words`.
  */
 export async function startApplication(
   place: Place,
-  options: { display?: string; environment?: Record<string, string> } = {},
+  options: { display?: string; environment?: Record<string, string>; words?: string[]; network?: OwnNetwork } = {},
 ) {
   const display = options.display ? null : await virtualDisplay()
-  const host = spawn(process.execPath, [program, place.folder], {
+  const DISPLAY = options.display ?? display!.name
+  const [file, ...words] = [...(options.network?.enter ?? []), process.execPath, program]
+  const host = spawn(file!, [...words, ...(options.words ?? [place.folder])], {
     cwd: place.folder,
     env: {
       ...place.environment,
-      DISPLAY: options.display ?? display!.name,
+      DISPLAY,
       RIDAVUZ_ENGINE_BIN: engineProgram,
       RIDAVUZ_DEBUG_PORT: '0',
       ...options.environment,
@@ -50,7 +55,7 @@ export async function startApplication(
     host.kill('SIGKILL')
     throw new Error(`${error.message}\n${output}`)
   })
-  const browser: Browser = await chromium.connectOverCDP(address)
+  const browser: Browser = await chromium.connectOverCDP((await options.network?.reach(address)) ?? address)
   const context = browser.contexts()[0]!
   const pages = () => context.pages().filter((page) => page.url().startsWith('https://ridavuz.invalid/'))
   const page: Page = await until('the first window', () => pages()[0])
@@ -77,6 +82,25 @@ export async function startApplication(
         const record = engineRecords(place).find(({ owner, pid }) => owner === host.pid && isRunning(pid))
         return record && { ...engineAt(record.endpoint, record.token), pid: record.pid }
       }),
+    /** The window in which the host asks something, or lets a folder be chosen. */
+    dialog: (kind: 'message' | 'chooser') =>
+      until(`a ${kind}`, () => context.pages().find((page) => page.url().includes(`/${kind}.html`))),
+    /** Asks for one more window by its key, in one that is there. */
+    async openWindow(from: Page) {
+      const before = pages()
+      await from.keyboard.press('Control+Shift+N')
+      return until('one more window', () => pages().find((page) => !before.includes(page)))
+    },
+    /** Asks a window to close, as the button of its frame does. The window manager knows it by its title only. */
+    async closeWindow(page: Page) {
+      // The host hears of a close by the page's question before it goes; Playwright would answer in its place.
+      page.on('dialog', () => {})
+      const title = `Closing ${randomUUID()}`
+      await until('the window manager has asked', async () => {
+        await page.evaluate((title) => void (document.title = title), title)
+        return spawnSync('wmctrl', ['-c', title], { env: { ...process.env, DISPLAY } }).status === 0
+      })
+    },
     /** Ends it as the system would when the person logs out, and answers its exit code. */
     async quit() {
       await browser.close()

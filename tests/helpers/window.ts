@@ -9,6 +9,7 @@ export function windowOf(page: Page) {
   const composer = page.getByRole('textbox', { name: 'Message', exact: true })
   const transcript = page.getByRole('region', { name: 'Session', exact: true })
   const sidebar = page.getByRole('navigation', { name: 'Sidebar' })
+  const queue = page.getByRole('listitem', { name: /^Queued message: / })
 
   /**
    * The rows that are drawn, each as "kind: words" ("person: list", "reply: This folder is empty.", "tools: …"), without
@@ -49,8 +50,12 @@ export function windowOf(page: Page) {
     /** The band above the composer, with "Allow once" and "Deny". */
     approval: page.getByRole('region', { name: 'Needs your approval' }),
     /** The messages that wait for the running turn to end. */
-    queue: page.getByRole('listitem', { name: /^Queued message: / }),
+    queue,
     title: page.getByRole('navigation', { name: 'Where you are' }).getByRole('heading'),
+    draft: () => composer.inputValue(),
+    /** The words of the messages that wait. */
+    queued: () =>
+      queue.evaluateAll((items) => items.map(({ ariaLabel }) => ariaLabel!.replace('Queued message: ', ''))),
     rows,
     send,
     idle,

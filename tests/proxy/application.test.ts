@@ -3,6 +3,7 @@ import { build, type Rollup } from 'vite'
 import { expect, test } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { windowOf } from '../helpers/window.ts'
 import type { Person } from './person.ts'
 import { startProxy } from './proxy.ts'
 import { whole } from './whole.ts'
@@ -29,7 +30,7 @@ test('in the application, too, a bad line to the Engine costs nothing that was s
   const application = await startForTest(placeForTest(), {
     environment: { RIDAVUZ_ENGINE_URL: proxy.url, RIDAVUZ_ENGINE_TOKEN: token },
   })
-  await application.page.getByText('Engine ready in').waitFor()
+  await windowOf(application.page).ready()
   const thread = await engine.createThread()
 
   // Straight to the page: its policy lets nothing run that came as text.

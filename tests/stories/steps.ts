@@ -1,0 +1,45 @@
+/** What every story has in it. */
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import type { Application } from '../helpers/application.ts'
+import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import type { Hands } from '../helpers/hands.ts'
+import { type MainWindow, windowOf } from '../helpers/window.ts'
+
+/** The application on a folder that has just been trusted. */
+export async function sitDown(hands: Hands, place = placeForTest()) {
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  await hands.press(window.button('Trust this folder'))
+  await window.button(/^Permissions: /).waitFor()
+  return { application, window, place }
+}
+
+/** Types a message and sends it by its key. */
+export async function say(hands: Hands, window: MainWindow, text: string, key = 'Enter') {
+  await hands.type(window.composer, text)
+  await window.page.keyboard.press(key)
+  await expect.poll(window.draft).toBe('')
+}
+
+/** In a window that has no folder yet. */
+export async function openProject(hands: Hands, application: Application, window: MainWindow) {
+  await hands.press(window.sidebar.getByRole('button', { name: 'Choose folder' }))
+  await hands.chooseFolder(await application.dialog('chooser'), 'project')
+}
+
+export async function goTo(hands: Hands, window: MainWindow, title: string) {
+  await hands.press(window.sidebar.getByRole('button', { name: title }).first())
+  await window.transcript.waitFor()
+}
+
+export const lastRow = async (window: MainWindow) => (await window.rows()).at(-1) ?? ''
+
+/** Where a window stands on the screen, after it was moved if that is asked for. */
+export async function placeOf(page: Page, to?: { left: number; top: number; width: number; height: number }) {
+  const browser = await page.context().newCDPSession(page)
+  const { windowId } = await browser.send('Browser.getWindowForTarget')
+  if (to) await browser.send('Browser.setWindowBounds', { windowId, bounds: to })
+  const { left, top, width, height } = (await browser.send('Browser.getWindowBounds', { windowId })).bounds
+  return { left, top, width, height }
+}
