@@ -56,7 +56,7 @@ test('What is for programs, what decided itself and what shows elsewhere makes n
   const asks = { tool_name: 'request_user_input', tool_use_id: 'c1', tool_input: JSON.stringify(request) }
   story.item('t2', { metadata: asks })
   for (const id of ['a1', 'a2']) story.tell('approval.required', { id, tool_name: 'exec_shell' })
-  story.act({ type: 'approval.refused', approvalId: 'a1', by: ben })
+  story.tell('approval.decided', { approval_id: 'a1', decision: 'allow', auto: true })
   expect(rowsOf(story).map(({ id }) => id)).toEqual(['t2', 'approval:a2'])
   expect(rowsOf(story)[0]).toMatchObject({ ask: { inputId: 'c1', state: 'waiting' } })
 })

@@ -134,7 +134,8 @@ function rowOf(
     }
     case 'approval': {
       const approval = state.approvals.get(entry.approvalId)
-      const isShown = approval && !approval.auto && approval.state !== 'closed'
+      // Whoever answered second is told so, until the Engine says how it was decided.
+      const isShown = approval && !approval.auto && (approval.state !== 'closed' || approval.refused)
       return isShown ? approvalRow(entry, approvalView(state, approval, canAnswer)) : null
     }
     case 'dispatch': {

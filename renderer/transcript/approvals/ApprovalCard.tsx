@@ -9,7 +9,7 @@ import { BlockedIcon, CheckIcon, ShieldIcon, TerminalIcon, WarningIcon } from '#
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { shownText } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import styles from './approvals.module.css'
-import { approvalSubject, outsideText, savedRuleText } from './approvalTexts.ts'
+import { approvalCommand, approvalSubject, outsideText, savedRuleText } from './approvalTexts.ts'
 import { choiceLabels, choiceNumbers, choiceOfKey, offeredChoices } from './choices.ts'
 import { focusDeny, useFocusOnward } from './focusOnward.ts'
 import {
@@ -123,13 +123,15 @@ function WaitingCard({ approval, from, decision, details, canAct }: FormProps & 
 }
 
 /** What would be done, and what for. */
-function Request({ approval: { command, path, intent, summary } }: { approval: ApprovalView }): ReactNode {
+function Request({ approval }: { approval: ApprovalView }): ReactNode {
+  const { path, intent, summary } = approval
+  const command = approvalCommand(approval)
   const purpose = intent || (!command && summary)
   return (
     <>
       {command && (
         <pre className={joinClasses('scroll', styles.command)}>
-          <code>$ {shownText(command)}</code>
+          <code>$ {command}</code>
         </pre>
       )}
       {!command && path && (

@@ -4,15 +4,24 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { parametersText, shownText } from '#renderer/transcript/toolFacts/toolFacts.ts'
 
-export function approvalSubject({ command, path, summary, intent }: ApprovalView): string | null {
-  const subject = command || path || summary || intent
-  return subject ? shownText(subject) : null
+/** Where a shell begins something new. Neither a further cookie nor a further line of a key is that. */
+const nextStep = /(\$\(|[`|&<>]|;(?!\s*[\w.-]+=[\w.%+/-]+(?:[;"']|$))|\n(?![A-Za-z0-9+/=]{40,}\r?\n))/
+
+/** Until it is decided, a secret ends with its step: `TOKEN="$(rm -r ~)" ls` must not read `TOKEN=[redacted] ls`. */
+export function approvalCommand({ command, state }: ApprovalView): string {
+  const typed = command?.trim() ?? ''
+  return (state === 'waiting' ? typed.split(nextStep) : [typed]).map(shownText).join('')
 }
 
+export const approvalSubject = (approval: ApprovalView): string | null =>
+  approvalCommand(approval) || shownText(approval.path || approval.summary || approval.intent || '') || null
+
 /** What the call was given stands at the end, where nothing else tells it. */
-export function approvalDetailsText({ summary, command, diff, intent, input }: ApprovalView): string | null {
-  const typed = command?.trim()
-  const parts = [summary, typed && `$ ${typed}`, diff, intent].map((part) => shownText(part?.trim() ?? ''))
+export function approvalDetailsText(approval: ApprovalView): string | null {
+  const { summary, diff, intent, input } = approval
+  const shown = (part: string | null) => shownText(part?.trim() ?? '')
+  const command = approvalCommand(approval)
+  const parts = [shown(summary), command && `$ ${command}`, shown(diff), shown(intent)]
   if (input && Object.keys(input).length) parts.push(spelledOut(parametersText(input)))
   return [...new Set(parts.filter(Boolean))].join('\n') || null
 }

@@ -1,5 +1,6 @@
 /** One question of a card, with its options or with what was answered. */
 import { type ChangeEvent, type ReactNode, useId } from 'react'
+import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { QuestionOption, UserQuestion } from '#renderer/foundation/thread/types.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -20,7 +21,7 @@ interface BlockProps {
   form: QuestionForm
 }
 
-export const questionTitle = ({ text, header }: UserQuestion) => text || header || ''
+export const questionTitle = ({ text, header }: UserQuestion) => redactCredentials(text || header || '')
 
 export function QuestionBlock({ question, form, onSkip }: BlockProps & { onSkip(): void }): ReactNode {
   const headingId = useId()

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -34,7 +35,11 @@ export function QuestionDetail({ text, isPlan, formOpen }: QuestionDetailProps):
         data-detail=""
       >
         <div>
-          {text.length > LONGEST_MARKDOWN ? <p className={styles.plain}>{text}</p> : <MarkdownView text={text} />}
+          {text.length > LONGEST_MARKDOWN ? (
+            <p className={styles.plain}>{redactCredentials(text)}</p>
+          ) : (
+            <MarkdownView text={text} />
+          )}
         </div>
       </section>
     </CollapsibleSection>

@@ -3,6 +3,7 @@ import { isDraftAnswered } from '#renderer/foundation/thread/questions.ts'
 import type { UserQuestion } from '#renderer/foundation/thread/types.ts'
 import { keyMatches } from '#renderer/kit/core/page/chords.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
+import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import type { QuestionForm } from './useQuestionForm.ts'
 
 const DIGITS = [...'123456789']
@@ -39,6 +40,8 @@ export function skipQuestion(card: Element, form: QuestionForm, question: UserQu
 /** What a key does on the card; nothing for a key that isn't the card's. */
 export function questionKeyAction(event: KeyboardEvent, card: Element, form: QuestionForm): (() => void) | undefined {
   if (!form.canAnswer || event.defaultPrevented || isComposing(event)) return undefined
+  // While a link in the details shows its menu or asks before it opens, the keys are for that.
+  if (isOverlayOpen('[data-question]')) return undefined
   const { key } = event
   const isCommand = event.metaKey || event.ctrlKey
   if (key === 'Enter' && isCommand) return form.submit

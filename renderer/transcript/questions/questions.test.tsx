@@ -83,6 +83,24 @@ test('several questions go together, once all have an answer', async () => {
   expect(answers()).toEqual(['skipped,S,XL'])
 })
 
+test.each([
+  ['menu', 'right'],
+  ['dialog', 'left'],
+] as const)('keys in the %s of a link in the details answer nothing', async (role, button) => {
+  const { answers } = await ask([{ ...colour, detail: '<https://a.example/>' }])
+  await page.getByRole('link').click({ button })
+  await expect.element(page.getByRole(role)).toBeVisible()
+  await userEvent.keyboard('1{Escape}')
+  await expect.element(page.getByRole(role)).not.toBeInTheDocument()
+  await expect.poll(() => [answers(), focused().tagName]).toEqual([[], 'A'])
+})
+
+test('no secret shows in a question, nor in details that are too long for Markdown', async () => {
+  const token = `ghp_${'a'.repeat(30)}`
+  await ask([{ ...colour, question: `Use ${token}?`, detail: `${token}\n${'step\n'.repeat(10_000)}` }])
+  expect(card().outerHTML.match(/ghp_|step/)?.[0]).toBe('step')
+})
+
 test('a lost answer can be tried again; one that the Engine asks for anew opens with the old picks', async () => {
   const { fake, wait, again, answers } = await ask([colour])
   fake.answers = () => lost

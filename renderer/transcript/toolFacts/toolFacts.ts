@@ -20,6 +20,10 @@ import { isRecord } from '#renderer/foundation/wire/fields.ts'
 /** A command or a path as it may be shown: no secret, and nothing that reads otherwise than it runs. */
 export const shownText = (text: string) => spelledOut(redactCredentials(text))
 
+/** The label of a command is that command. */
+export const shownLabel = ({ label, command }: ToolRow['receipt']) =>
+  command ? shownText(label) : redactCredentials(label)
+
 const cutTo = (text: string, most: number) => (firstOf(text, most) === text ? text : `${firstOf(text, most - 1)}…`)
 
 // What runs now ----------------------------------------------------------------------------------------------------------
@@ -40,7 +44,7 @@ export function liveSubcall(
 
   // A secret that is cut in two would no longer be found.
   const command = current.receipt.command?.trim() ?? ''
-  const line = redactCredentials(command).split('\n', 1)[0]!.trim()
+  const line = shownText(command).split('\n', 1)[0]!.trim()
   if (isNews(command) && isNews(line)) return { text: cutTo(line, 110), mono: true }
 
   const other = rows.findLast((row) => row !== current && isLive(row.item))

@@ -14,7 +14,13 @@ import { outOfDiskNotice } from '#renderer/transcript/cells/statusLines.ts'
 import { useCurrentThreadId, useLiveClock, useThreadScopedState } from '#renderer/transcript/messages/rowState.ts'
 import { useToolDetails } from '#renderer/transcript/threadInfo/toolDetails.ts'
 import { toolLineCounts } from '#renderer/transcript/toolFacts/lineCounts.ts'
-import { failedExitCode, shownText, type StateWord, toolStateWord } from '#renderer/transcript/toolFacts/toolFacts.ts'
+import {
+  failedExitCode,
+  shownLabel,
+  shownText,
+  type StateWord,
+  toolStateWord,
+} from '#renderer/transcript/toolFacts/toolFacts.ts'
 import { Chevron, ToolCategoryIcon } from './pieces.tsx'
 import { ToolBody } from './ToolBody.tsx'
 import { ToolLinks } from './ToolLinks.tsx'
@@ -38,7 +44,7 @@ export const ToolRow = memo(function ToolRow({ row, asking, decision, settled }:
 
   const { label, command, detail } = useMemo(
     () => ({
-      label: redactCredentials(receipt.label),
+      label: shownLabel(receipt),
       command: receipt.command ? shownText(receipt.command) : null,
       detail: receipt.detail ? redactCredentials(receipt.detail) : null,
     }),

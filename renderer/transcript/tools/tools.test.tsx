@@ -47,6 +47,14 @@ test('a running call shows its output and its time, until it waits for an approv
   expect([one('[aria-busy]'), one('[data-tool-row]')?.textContent]).toEqual([null, 'makeNeeds you'])
 })
 
+test('a command reads as it runs, also in a folded line', () => {
+  const run = call('exec_shell', { command: 'sh \u202egpj.sh' }, { status: 'in_progress' })
+  const { show } = showInWindow(cardOf([call('list_dir'), run]))
+  expect(textsOf('[data-tool-live-subcall]')).toEqual(['sh <U+202E>gpj.sh'])
+  show(cardOf([{ ...run, status: 'completed' }]))
+  expect(head().textContent).toBe('sh <U+202E>gpj.sh')
+})
+
 test('a failure is open during its turn and one line afterwards; nothing of it shows a secret', async () => {
   const more = { status: 'failed', detail: `denied: ${token}\nsecond`, metadata: { exit_code: 2 }, ...twoSeconds }
   const run = call('exec_shell', { command: `push ${token}` }, more)

@@ -5,6 +5,7 @@ import { buildReceipt } from '#renderer/foundation/thread/receipts.ts'
 import type { ThreadCommands, ThreadView, ToolRow } from '#renderer/foundation/thread/types.ts'
 import { threadView } from '#renderer/foundation/thread/view.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 
 type Fields = Record<string, unknown>
@@ -30,7 +31,11 @@ const Cards = ({ talk: { store, commands }, draw }: { talk: Talk; draw: Draw }) 
 export function showCards(draw: Draw, options?: Parameters<typeof converse>[0]) {
   const talk = converse(options)
   talk.begin()
-  const cards = <Cards talk={talk} draw={draw} />
+  const cards = (
+    <PortalContainerContext value={document.body}>
+      <Cards talk={talk} draw={draw} />
+    </PortalContainerContext>
+  )
   const { show } = showInWindow(cards)
   return {
     ...talk,
