@@ -5,7 +5,7 @@ import { closeCustomize, openCustomize } from './stores/customize.ts'
 import { closePlace } from './stores/place.ts'
 import { revealNeed } from './stores/reveal.ts'
 import { closeRoutines } from './stores/routines.ts'
-import { closeVuzezFullView, closeVuzezSheet, useVuzezView } from './stores/vuzezView.ts'
+import { closeVuzezAbout, closeVuzezFullView, closeVuzezSheet, useVuzezView } from './stores/vuzezView.ts'
 import { openWorkPane } from './stores/workPane.ts'
 
 fill(foundation.closePlace, closePlace)
@@ -14,6 +14,7 @@ fill(foundation.openCustomize, (page) => openCustomize(page))
 fill(foundation.closeCustomize, closeCustomize)
 fill(foundation.closeVuzezFullView, closeVuzezFullView)
 fill(foundation.closeVuzezSheet, closeVuzezSheet)
+fill(foundation.closeVuzezAbout, closeVuzezAbout)
 fill(foundation.revealNeed, revealNeed)
 fill(foundation.openWorkPane, openWorkPane)
 fill(foundation.useConversationCovered, function useConversationCovered() {

@@ -6,7 +6,6 @@ import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { panelModes } from '#renderer/foundation/state/layout/layout.ts'
 import { trackKeyboardInset } from '#renderer/kit/core/page/keyboardInset.ts'
-import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
 import {
   EnvironmentsSheetSlot,
   FloatingBridgeSlot,
@@ -135,7 +134,6 @@ const Services = memo(function Services() {
   useEffect(() => () => void takePendingShellCommand(), [owner])
 
   const parts = {
-    keyboard: <KeyboardHost />,
     floating: <FloatingBridgeSlot />,
     services: <ShellServicesSlot />,
     environments: <EnvironmentsSheetSlot />,

@@ -1,5 +1,5 @@
 /** The columns that stand side by side, with the borders between them that the person can move. */
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { PanelImperativeHandle } from 'react-resizable-panels'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -33,10 +33,20 @@ export function PanelRow({ left, right, wide, rightHandle, onRightHandle }: Pane
     if (!isUserInteraction) return
     // The panels have their new widths with the next frame.
     requestAnimationFrame(() => {
-      chosen.left = leftHandle.current?.getSize().inPixels ?? chosen.left
-      chosen.right = rightHandle?.getSize().inPixels ?? chosen.right
+      if (leftHandle.current) chosen.left = chosenWidth(leftHandle.current, widths.sidebar)
+      if (rightHandle) chosen.right = chosenWidth(rightHandle, usualRight())
     })
   }
+
+  // The library brings back the widths that the same panels had the last time that they stood together.
+  const takeWidths = useEffectEvent(() => {
+    leftHandle.current?.resize(chosen.left ?? widths.sidebar)
+    rightHandle?.resize(chosen.right ?? usualRight())
+  })
+  useLayoutEffect(() => {
+    const frame = left || right ? requestAnimationFrame(() => takeWidths()) : 0
+    return () => cancelAnimationFrame(frame)
+  }, [left, right])
 
   function reset(side: 'left' | 'right') {
     chosen[side] = undefined
@@ -71,6 +81,12 @@ export function PanelRow({ left, right, wide, rightHandle, onRightHandle }: Pane
       )}
     </ResizableGroup>
   )
+}
+
+/** A side that is as wide as usual wasn't moved, and goes on taking the width that its pane wants. */
+function chosenWidth(handle: PanelImperativeHandle, usual: number) {
+  const { inPixels } = handle.getSize()
+  return Math.abs(inPixels - usual) > 1 ? inPixels : undefined
 }
 
 interface SideProps {

@@ -8,6 +8,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
+import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
 import { CallSlot, FeedbackSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { followAwayTimes } from '#renderer/shell/stores/away.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
@@ -18,6 +19,7 @@ import { isVoiceLauncherOpen, subscribeVoiceLauncher } from '#renderer/shell/sto
 import { createRouteFollower } from './followRoute.ts'
 import styles from './frame.module.css'
 import { PanelLayout } from './PanelLayout.tsx'
+import { Region } from './Region.tsx'
 import { goHome, routeTitle } from './shellRoute.ts'
 
 type Problem = 'web.not_found' | 'web.conversation_missing'
@@ -39,10 +41,16 @@ export function Shell(): ReactNode {
       <RouteTitle route={route} problem={problem} />
       {/* A wrong link takes nothing away: terminals and drafts live on below its page. */}
       <PanelLayout hidden={problem !== null} inert={isSettings && !HOST_CAN.desktop} />
+      {/* Beside the layout: keys and their hint work on the page of a wrong link too. */}
+      <Region name="keyboard" fallback={null}>
+        <KeyboardHost />
+      </Region>
       {problem && <ProblemPage problem={problem} route={route} />}
-      <RenderErrorBoundary name={isSettings ? 'settings' : 'feedback'} compact resetKey={route}>
-        {isSettings ? <SettingsSlot onClose={follower.closeSettings} /> : wantsFeedback && <FeedbackSlot />}
-      </RenderErrorBoundary>
+      <div className={styles.over}>
+        <RenderErrorBoundary name={isSettings ? 'settings' : 'feedback'} compact resetKey={route}>
+          {isSettings ? <SettingsSlot onClose={follower.closeSettings} /> : wantsFeedback && <FeedbackSlot />}
+        </RenderErrorBoundary>
+      </div>
       {wantsCall && <CallSlot />}
     </>
   )

@@ -71,7 +71,8 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
     app.getState().open(wanted.id)
     await app.getState().refresh()
     if (!isLatest() || route() !== wanted) return
-    if (isListed(wanted.id)) arrive(wanted)
+    // It stays the open one unless it is gone for sure. Its row may come a moment later.
+    if (app.getState().activeId === wanted.id || isListed(wanted.id)) arrive(wanted)
     else shown.setState({ missing: wanted.id })
   }
 

@@ -4,21 +4,35 @@ import { page, userEvent } from 'vitest/browser'
 import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { fill } from '#renderer/foundation/slots.ts'
-import { useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useLayout, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import '#renderer/shell/register.ts'
-import { ConversationSlot, CustomizeSlot, RightPanelSlot, SettingsSlot, SidebarSlot } from '#renderer/shell/slots.ts'
+import {
+  ConversationSlot,
+  CustomizeSlot,
+  RightPanelSlot,
+  SettingsSlot,
+  SidebarSlot,
+  SideViewSlot,
+} from '#renderer/shell/slots.ts'
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 import { useFocusRecovery } from '#renderer/shell/stores/focusRecovery.ts'
+import { openVuzezAbout } from '#renderer/shell/stores/vuzezView.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { Shell } from './Shell.tsx'
 
 let lives = 0
+let app: AppState
+let openPane: ReturnType<typeof useOpenPane>
+let settingsFail = false
 
 function Conversation() {
-  const id = useApp(({ activeId }) => activeId)
+  app = useApp()
+  openPane = useOpenPane()
+  const id = app.activeId
   const { setLeft, setRight } = useLayout()
   useFocusRecovery()
   useEffect(() => void lives++, [])
@@ -31,6 +45,8 @@ function Conversation() {
       <button type="button" data-show-panel="" onClick={() => setRight(true)}>
         Show panel
       </button>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard */}
+      <section aria-label="Transcript" tabIndex={0} />
       <div data-composer="">
         <textarea aria-label="Message" />
       </div>
@@ -69,11 +85,15 @@ fill(CustomizeSlot, () => (
     </button>
   </main>
 ))
-fill(SettingsSlot, ({ onClose }: { onClose(): void }) => (
-  <button type="button" style={{ position: 'fixed', bottom: 0 }} onClick={onClose}>
-    Done
-  </button>
-))
+fill(SideViewSlot, () => <h2>Profile</h2>)
+fill(SettingsSlot, ({ onClose }: { onClose(): void }) => {
+  if (settingsFail) throw new Error('Broken')
+  return (
+    <button type="button" style={{ position: 'fixed', bottom: 0 }} onClick={onClose}>
+      Done
+    </button>
+  )
+})
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -95,6 +115,7 @@ async function open(ids = ['first', 'second']) {
 
 beforeEach(async () => {
   lives = 0
+  settingsFail = false
   await resize(1300)
 })
 
@@ -112,9 +133,11 @@ describe('a link', () => {
   test('finds a conversation that is too old for the list', async () => {
     await open(Array.from({ length: 60 }, (_, at) => `c${at}`))
     expect(button('c0').query()).toBe(null)
+    const titles = vi.spyOn(Document.prototype, 'title', 'set')
     writeHash('#/c/c0')
     await expect.element(button('c0')).toBeInTheDocument()
     expect([shown(), find('[data-route-missing]')]).toEqual(['c0', null])
+    expect(titles.mock.calls.join()).not.toContain('not found')
   })
 
   test.each([
@@ -130,6 +153,21 @@ describe('a link', () => {
     await expect.element(page.getByRole('textbox')).toBeVisible()
     expect([lives, location.hash]).toEqual([1, '#/'])
   })
+
+  test.each([
+    ['#/c/gone', 'first'],
+    ['#/c/gone', 'new'],
+    ['#/nowhere', 'first'],
+    ['#/nowhere', 'new'],
+  ])('to %s gives way when the %s conversation is asked for', async (hash, wanted) => {
+    await open()
+    writeHash(hash)
+    await expect.element(page.getByRole('heading')).toHaveFocus()
+    if (wanted === 'new') app.startNew()
+    else app.open(wanted)
+    await expect.element(page.getByRole('textbox')).toBeVisible()
+    expect(shown()).toBe(wanted)
+  })
 })
 
 describe('the settings', () => {
@@ -140,6 +178,18 @@ describe('the settings', () => {
     await button('Done').click()
     await expect.element(button('Settings')).toHaveFocus()
     expect(location.hash).toBe('#/customize/skills')
+  })
+
+  test('that fail can be tried again', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    await open()
+    settingsFail = true
+    openSettings()
+    // A click gets through only to what nothing covers.
+    await page.getByRole('heading').click()
+    settingsFail = false
+    await button('Try again').click()
+    await expect.element(button('Done')).toBeVisible()
   })
 
   test('lead home when somebody else has signed in meanwhile', async () => {
@@ -188,6 +238,29 @@ describe('the panels', () => {
     await expect.poll(width).toBe(268)
   })
 
+  test('give a wide pane its room, also when the sidebar was made wider', async () => {
+    await open()
+    await button('Show panel').click()
+    page.getByRole('separator').first().element().focus()
+    await userEvent.keyboard('{ArrowRight}')
+    await expect.poll(() => find('[data-sidebar]')?.offsetWidth).toBeGreaterThan(280)
+    await new Promise(requestAnimationFrame)
+    openCustomize()
+    await expect.poll(() => find('[data-shell]')?.dataset.right).toBe('none')
+    openPane('review')
+    closeOverlays()
+    await expect.poll(() => find('[data-right-panel]')?.offsetWidth).toBe(560)
+  })
+
+  test('show a pane that is asked for, and not the profile over it', async () => {
+    await open()
+    await button('Show panel').click()
+    openVuzezAbout()
+    await expect.element(page.getByText('Profile')).toBeVisible()
+    openPane('review')
+    await expect.element(page.getByLabelText('Terminal')).toBeVisible()
+  })
+
   test('are drawers in a narrow window: Tab stays in them, Escape leads back', async () => {
     await resize(800)
     await open()
@@ -216,7 +289,7 @@ describe('the panels', () => {
     }
     expect([step(1), step(1), step(1), step(1), step(-1)]).toEqual([
       'second',
-      'Show sidebar',
+      'Transcript',
       'Message',
       'second',
       'Message',

@@ -53,7 +53,8 @@ export function restoreSidebarFocus(origin: HTMLElement | null, navName: string,
 // Regions ----------------------------------------------------------------------------------------------------------------
 
 const MAIN = '[data-shell] main'
-const READING = '[role="region"][tabindex="0"]'
+/** A section with a name is a region without saying so. */
+const READING = ':is([role="region"], section[aria-label])[tabindex="0"]'
 
 /** In the order of F6. */
 export const FOCUS_REGIONS: readonly { root: string; preferred?: string }[] = [
@@ -97,8 +98,8 @@ function enter(region: HTMLElement, preferred?: string): boolean {
   return giveFocus(target, { preventScroll: false })
 }
 
-/** `from`: where to count from, when that isn't where the focus is. */
-export function cycleRegionFocus(direction: 1 | -1, from: Element | null = document.activeElement): void {
+export function cycleRegionFocus(direction: 1 | -1): void {
+  const from = document.activeElement
   const regions = FOCUS_REGIONS.flatMap(({ root, preferred }) => {
     const element = firstInReach(root)
     return element ? [{ element, preferred }] : []
@@ -109,9 +110,8 @@ export function cycleRegionFocus(direction: 1 | -1, from: Element | null = docum
   const start = at === -1 && direction === -1 ? length : at
   for (let step = 1; step <= length; step++) {
     const { element, preferred } = regions[(start + direction * step + length) % length]!
-    const before = document.activeElement
     // A main region that has nothing but its composer would keep the focus there for ever.
-    if (enter(element, preferred) && document.activeElement !== before) return
+    if (enter(element, preferred) && document.activeElement !== from) return
   }
 }
 
@@ -120,6 +120,13 @@ export function focusComposerOrMain(): void {
   if (giveFocus(firstInReach(COMPOSER_FIELD))) return
   const main = mainRegion()
   if (main) enter(main, READING)
+}
+
+/** A ref for what may go away while it has the focus: then one writes on. */
+export const handsFocusOn = (element: HTMLElement) => () => {
+  if (!element.contains(document.activeElement)) return
+  // It is still on the page now; whether it is leaving shows once this drawing is done.
+  queueMicrotask(() => !element.isConnected && !focusedElement() && focusComposerOrMain())
 }
 
 const PLACE_TITLE = '[data-place] h1, [data-routines-title], [data-customize] [data-customize-title]'

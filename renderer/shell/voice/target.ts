@@ -29,13 +29,15 @@ function chooseVoiceTarget(app: StoreApi<AppState>, host: StoreApi<HostView>): V
   const { place } = PlaceOverlayStore.getState()
 
   const focused = focusedElement()
-  const isWithVuzez = !!(focused?.closest('[data-vuzez-about]') ?? all('[data-vuzez-full], [data-vuzez-sheet]')[0])
+  const vuzezView = focused?.closest('[data-vuzez-about]') ?? all('[data-vuzez-full], [data-vuzez-sheet]')[0]
+  // While the Vuzez has no conversation of its own, the composer behind its view keeps what is said.
+  const isWithVuzez = !!vuzezView && homeId !== null
   const region =
     focused?.closest('[data-conversation]') ??
     all('[data-conversation]').find(({ dataset }) => dataset.conversation === activeId)
   const [composer] = all('[data-voice-composer]', region)
   const threadId = isWithVuzez ? homeId : composer ? (composer.dataset.voiceThread ?? null) : (activeId ?? homeId)
-  const composerKey = threadId ?? (isWithVuzez ? null : composer?.dataset.voiceComposer)
+  const composerKey = threadId ?? composer?.dataset.voiceComposer
   const target = composerKey ? { ...owner, threadId, composerKey, callId: crypto.randomUUID() } : null
 
   function finish() {

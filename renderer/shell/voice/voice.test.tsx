@@ -67,3 +67,14 @@ test.each([
   seen.call.finish()
   await expect.poll(() => seen.app.activeId).toBe(ends)
 })
+
+test('a call from the view of a Vuzez that has no conversation yet belongs to the composer behind it', () => {
+  const page = (calls: boolean) => (
+    <div data-vuzez-full="">
+      <div data-voice-composer="new" />
+      <Window calls={calls} />
+    </div>
+  )
+  showInWindow(page(false)).show(page(true))
+  expect(seen.call.target).toMatchObject({ threadId: null, composerKey: 'new' })
+})

@@ -5,6 +5,7 @@
 import { createStore } from 'zustand/vanilla'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { type ConversationPane, isConversationPane } from '#renderer/foundation/routes/routes.ts'
+import { closeVuzezAbout } from '#renderer/foundation/slots.ts'
 import type { Widths } from './breakpoints.ts'
 import { type ViewScope, viewKeys } from './viewScope.ts'
 
@@ -64,6 +65,8 @@ export function createWindowLayout(widths: Widths) {
     setBrowserMode: (browserMode) => set({ browserMode }),
     setTarget: (target) => set({ target }),
     openPane(pane) {
+      // The profile would cover what was asked for.
+      closeVuzezAbout()
       get().setPane(pane)
       layout.getState().setRight(true)
     },

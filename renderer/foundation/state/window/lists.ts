@@ -52,6 +52,7 @@ const setUnread = (listings: Listings, id: string, unread: boolean): Listings =>
 export function createLists({ host, clock, roster, place, changed }: ListsNeeds) {
   const begin = latest()
   let load: ThreadListingLoader | null = null
+  let newest: Promise<void> | undefined
   /** Null until the Engine has answered; `early` is what may be shown before that. */
   let threads: Listings | null = null
   let early: Listings | null = null
@@ -100,7 +101,14 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
 
   const updatedAt = (id: string) => listed().find((one) => one.id === id)?.updatedAt ?? null
 
-  async function refresh(force = true): Promise<void> {
+  /** A reading that was overtaken has brought nothing: who waits for it waits for the newer one. */
+  function refresh(force = true): Promise<void> {
+    const own: Promise<void> = read(force).then(() => (newest === own ? undefined : newest))
+    newest = own
+    return own
+  }
+
+  async function read(force: boolean): Promise<void> {
     const isLatest = begin()
     endRetry()
     const { folder, person, ready, signedIn, active, home } = place()

@@ -56,6 +56,23 @@ test('the open conversation is listed and open after the start, however old it i
   expect(world.live()[0]).toBe('old')
 })
 
+test('who waits for the lists has them, also when another reading overtakes theirs', async () => {
+  const world = threads('a')
+  const { app } = await open(world)
+  world.thread('b')
+  const listed = app()
+    .refresh()
+    .then(() => app().threads)
+  let late = () => {}
+  const slow = new Promise<void>((done) => (late = done))
+  world.answer = (line) => (line.includes('summary') ? slow.then(() => ok([{ id: 'b' }, { id: 'a' }])) : undefined)
+  void app().refresh()
+  await world.settle()
+  late()
+  await world.settle()
+  expect(await listed).toBe(2)
+})
+
 test('one that no longer exists stays until the list is there', async () => {
   localStorage.setItem(key('/work'), 'gone')
   const world = threads('a')

@@ -213,10 +213,15 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     lists.opened(id)
     requestComposerFocus()
     settle()
-    if (HOST_CAN.desktop) return
     const route = currentRoute()
-    const isNamed = route.kind === 'conversation' && route.id === id
-    if (route.kind !== 'invite' && !isNamed) navigateTo({ kind: 'conversation', id, pane: null })
+    if (route.kind === 'conversation' && route.id === id) return
+    if (HOST_CAN.desktop) dropLink()
+    else if (route.kind !== 'invite') navigateTo({ kind: 'conversation', id, pane: null })
+  }
+
+  /** On the desktop the address doesn't follow what is open; a link that led nowhere would go on covering it. */
+  function dropLink() {
+    if (!['home', 'settings', 'invite'].includes(currentRoute().kind)) navigateTo({ kind: 'home' })
   }
 
   function startNew() {
@@ -226,8 +231,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     lists.closed()
     requestComposerFocus()
     settle()
-    const leads = ['conversation', 'place', 'routines', 'customize', 'settings']
-    if (!HOST_CAN.desktop && leads.includes(currentRoute().kind)) navigateTo({ kind: 'home' })
+    if (HOST_CAN.desktop) dropLink()
+    else if (!['home', 'invite'].includes(currentRoute().kind)) navigateTo({ kind: 'home' })
   }
 
   const { begin, ensureHome } = createBeginnings({
