@@ -10,6 +10,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { parseTime } from '#renderer/foundation/thread/agent-view.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { useThreadResourceKey, useThreadTodo, useThreadUsage } from '#renderer/shell/stores/threadResources.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import { MarkStatusLine } from '#renderer/transcript/marks/marks.tsx'
@@ -111,6 +112,7 @@ export function FooterStatusLine({ facts, showsState, onMakeRoom }: FooterStatus
       )}
       {percent >= CONTEXT_TIGHT && onMakeRoom && !running && (
         <Button
+          ref={handsFocusOn}
           variant="ghost"
           data-size="compact"
           className={styles.room}

@@ -13,6 +13,7 @@ import { read } from '#renderer/foundation/wire/fields.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { GoalIcon } from '#renderer/kit/icons/icons.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { threadResourcePath, useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
 import styles from './status.module.css'
 import { useHasLingered } from './useHasLingered.ts'
@@ -64,10 +65,12 @@ export function GoalLine(): ReactNode {
     return (
       <Button
         {...{ [`data-goal-${name}`]: '' }}
+        ref={handsFocusOn}
         variant={name === 'clear' ? 'danger' : 'ghost'}
         data-size="compact"
         aria-label={joinPairs([translate('goal.label'), translate(word)])}
         disabled={isBusy}
+        focusableWhenDisabled
         onClick={run}
       >
         {translate(word)}

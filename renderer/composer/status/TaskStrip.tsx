@@ -9,6 +9,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, ChevronUpIcon, CloseIcon, MinusIcon, TasksIcon } from '#renderer/kit/icons/icons.ts'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { useThreadResourceKey, useThreadTodo } from '#renderer/shell/stores/threadResources.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import { type Step, stepOf, type TaskItem, taskProgress, taskStatusLabel } from './taskRules.ts'
@@ -51,7 +52,12 @@ export function TaskStrip({ items, onOpenTasks, defaultOpen = false }: TaskStrip
     'data-current': at === current ? '' : undefined,
   })
   return (
-    <div className={`card ${styles.strip}`} data-task-strip="" data-settled={isSettled ? '' : undefined}>
+    <div
+      ref={handsFocusOn}
+      className={`card ${styles.strip}`}
+      data-task-strip=""
+      data-settled={isSettled ? '' : undefined}
+    >
       <span className="unseen" aria-live={politeness}>{`${count}: ${step}`}</span>
       <div className={styles.head}>
         <button

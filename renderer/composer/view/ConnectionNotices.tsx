@@ -7,6 +7,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ConnectionDetails } from '#renderer/shell/slots.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { outOfDiskNotice } from '#renderer/transcript/cells/statusLines.ts'
 import { MarkStatusLine } from '#renderer/transcript/marks/marks.tsx'
 import type { Facts } from './facts.ts'
@@ -56,7 +57,7 @@ export function ConnectionNotices({ facts, reconnect }: { facts: Facts; reconnec
   return (
     <>
       {(isBlocked || isRunning) && (
-        <div role="status" className={styles.notice} data-connection-blocked="">
+        <div ref={handsFocusOn} role="status" className={styles.notice} data-connection-blocked="">
           {isRunning ? (
             <MarkStatusLine mark={null} word={translate('state.reconnecting')} />
           ) : (
@@ -76,7 +77,7 @@ export function ConnectionNotices({ facts, reconnect }: { facts: Facts; reconnec
         <ConnectionDetails state={host} api={api} relay={facts.shared ? connection.state : undefined} />
       )}
       {isOffline && (
-        <div role="status" className={styles.notice} data-offline="">
+        <div ref={handsFocusOn} role="status" className={styles.notice} data-offline="">
           <MarkStatusLine
             mark={null}
             word={translate('state.offline')}

@@ -81,7 +81,7 @@ export function Button({
       data-variant={variant}
       data-loading={loading ? '' : undefined}
       disabled={disabled || loading}
-      focusableWhenDisabled={loading}
+      focusableWhenDisabled={loading || props.focusableWhenDisabled}
     >
       {loading ? <span aria-hidden className={joinClasses(classes.spinner, styles.lead)} /> : null}
       {icon && !loading ? <span className={styles.lead}>{icon}</span> : null}

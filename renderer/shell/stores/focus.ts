@@ -123,8 +123,8 @@ export function focusComposerOrMain(): void {
 }
 
 /** A ref for what may go away while it has the focus: then one writes on. */
-export const handsFocusOn = (element: HTMLElement) => () => {
-  if (!element.contains(document.activeElement)) return
+export const handsFocusOn = (element: HTMLElement | null) => () => {
+  if (!element?.contains(document.activeElement)) return
   // It is still on the page now; whether it is leaving shows once this drawing is done.
   queueMicrotask(() => !element.isConnected && !focusedElement() && focusComposerOrMain())
 }
