@@ -1,4 +1,4 @@
-import type { ItemRecord } from '#engine/records.ts'
+import type { ItemRecord, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { cut } from './cut.ts'
 import { addEvents } from './events.ts'
@@ -12,6 +12,27 @@ const longestDigest = 12_000
 export function sinceCompaction(items: ItemRecord[]): ItemRecord[] {
   const digest = items.findLastIndex((item) => item.kind === 'context_compaction')
   return items.slice(Math.max(0, digest))
+}
+
+export function lastDigest(sql: Sql, thread: string): ItemRecord | undefined {
+  const row = sql.get<ItemRow>(
+    `select id, thread, first_seq, json, null as metadata, detail from items
+     where thread = ? and kind = 'context_compaction' order by n desc limit 1`,
+    thread,
+  )
+  return row && readItem(sql, row)
+}
+
+const lettersPerToken = 4
+
+/** As the model last counted them. A digest that it hasn't read yet can only be guessed. */
+export function tokensInUse(
+  turns: readonly Pick<TurnRecord, 'id' | 'usage'>[],
+  digest?: Pick<ItemRecord, 'turn_id' | 'detail'>,
+): number {
+  const since = turns.slice(turns.findIndex(({ id }) => id === digest?.turn_id) + 1)
+  const counted = since.findLast(({ usage }) => usage?.input_tokens)?.usage?.input_tokens
+  return counted ?? Math.ceil((digest?.detail?.length ?? 0) / lettersPerToken)
 }
 
 function lineOf({ kind, detail = '' }: ItemRecord): string {

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import { isEnd } from '#engine/testing/client.ts'
 import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
-import { sinceCompaction } from './compaction.ts'
+import { sinceCompaction, tokensInUse } from './compaction.ts'
 
 let engines: Awaited<ReturnType<typeof createEngines>>
 let engine: TestEngine
@@ -75,6 +75,17 @@ describe('a conversation made of another', () => {
   })
 })
 
+it.each([
+  [null, 9000],
+  ['a', 9000],
+  ['b', 10],
+  ['c', 10],
+])('with a digest at the end of turn %s, %i tokens are in use', (turn_id, used) => {
+  const counted = (id: string, input_tokens: number) => ({ id, usage: { input_tokens, output_tokens: 1 } })
+  const turns = [counted('a', 5000), counted('b', 9000), { id: 'c' }]
+  expect(tokensInUse(turns, turn_id ? { turn_id, detail: 'x'.repeat(40) } : undefined)).toBe(used)
+})
+
 it('makes room by a digest that stands for all before it, and keeps the transcript', async () => {
   const { thread } = await twoTurns()
   await post(thread, 'compact', { reason: 'the plan' })
@@ -82,6 +93,8 @@ it('makes room by a digest that stands for all before it, and keeps the transcri
   await post(thread, 'compact')
   const { items } = await engine.snapshot(thread)
   expect(items).toHaveLength(8)
+  const context = await engine.ask<{ input_tokens: number }>('GET', `/v1/threads/${thread}/context`)
+  expect(context.body.input_tokens).toBe(Math.ceil(items.at(-1)!.detail!.length / 4))
   expect(sinceCompaction(items).map((item: ItemRecord) => item.detail?.split('\n'))).toEqual([
     [
       'Person: say one',

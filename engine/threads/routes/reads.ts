@@ -1,4 +1,5 @@
 import { ok, type Route } from '#engine/http/route.ts'
+import { lastDigest, tokensInUse } from '#engine/threads/compaction.ts'
 import { readSnapshot } from '#engine/threads/snapshot.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { turnsOf } from '#engine/threads/turns.ts'
@@ -43,7 +44,8 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
       handle({ params: { id = '' } }) {
         const all = turns(id)
         if (!all) return noThread()
-        const used = all.findLast((turn) => turn.usage?.input_tokens)?.usage?.input_tokens ?? 0
+        const digest = store.read((sql) => lastDigest(sql, id))
+        const used = tokensInUse(all, digest)
         const window = provider.models[0]?.contextTokens
         return ok({
           input_tokens: used,

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi, onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
-import { one, showView, textOf } from '#renderer/composer/view/testing/view.tsx'
+import { field, one, showView, textOf } from '#renderer/composer/view/testing/view.tsx'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -41,6 +41,18 @@ describe('the status line', () => {
     const { world } = await answering('context', () => ({ usage_percent }))
     await expect.poll(() => world.fake.asked('/context').length).toBeGreaterThan(0)
     await expect.poll(() => textOf('[data-status-line]')).toBe(text)
+  })
+
+  it('reads the context anew once room is made, and hands the focus on', async () => {
+    let usage_percent = 85
+    const { say } = await answering('context', () => ({ usage_percent }))
+    await expect.poll(() => one('[data-status-make-room]')).not.toBeNull()
+    one('[data-status-make-room]')?.focus()
+    usage_percent = 5
+    const item = { id: 'room', turn_id: 'turn', kind: 'context_compaction', status: 'completed' }
+    say('item.completed', { item }, { turn_id: 'turn', item_id: item.id })
+    await expect.poll(() => textOf('[data-status-line]')).toBe('')
+    expect(document.activeElement).toBe(field())
   })
 
   it('shows time and cost while it works, and the need in their place', async () => {
@@ -123,8 +135,10 @@ describe('the goal line', () => {
     world.answer = (line) => (line.startsWith('DELETE') ? refusal(409) : undefined)
     await clear.click()
     await expect.poll(() => document.body.textContent).toContain(translate('actions.not_done'))
+    await expect.element(clear).toHaveFocus()
     world.answer = (line) => (line.endsWith('/goal') ? (line.startsWith('GET') ? refusal(404) : ok()) : undefined)
     await clear.click()
     await expect.poll(() => one('[data-goal-state]')).toBeNull()
+    expect(document.activeElement).toBe(field())
   })
 })

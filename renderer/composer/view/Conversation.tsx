@@ -80,7 +80,8 @@ function Providers({ facts, children }: { facts: Facts; children: ReactNode }): 
   const api = useHost(({ api }) => api)
   const registry = useRegistry()
   const handle = useConversation(id)
-  const reloadKey = `${activeTurnId}:${handle?.state.turns.size}`
+  // Making room adds an entry, but no turn.
+  const reloadKey = `${activeTurnId}:${handle?.state.turns.size}:${handle?.view.transcript.length}`
   const loaded = useThreadInfoLoader(api, shared ? null : threadId, reloadKey, !running)
   const info = useMemo(() => {
     const turnOf = (entry: string) => turnOfEntry(registry.get(id)?.conv.store.getState().entries.get(entry))

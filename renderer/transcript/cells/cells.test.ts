@@ -84,6 +84,7 @@ test.each([
   ['read fail blocked end', 'work(3 steps, 1 blocked, 1 failed) [fail1] [blocked1]'],
   ['run ask allow ask allow fail ask deny end', 'work(1 steps, 0 blocked, 0 failed) denied'],
   ['error reply end', '[error1] reply1'],
+  ['read reply end room', 'work(1 steps, 0 blocked, 0 failed) reply1 [room1]'],
   ['read end start read', 'work(1 steps, 0 blocked, 0 failed) [read2]'],
 ])('"%s" is drawn as "%s"', (words, cells) => expect(cellsOf(words)).toBe(cells))
 

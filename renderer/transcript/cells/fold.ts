@@ -24,7 +24,9 @@ const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
   const { state } = execState(item)
   const stopped = autoReviewBlock !== undefined || state === 'blocked'
   const blocked = stopped || isToolRefused(item)
-  return { blocked, failed: !blocked && state === 'failed', staysInSight: stopped || state === 'failed' }
+  // Making room is no step of the turn at whose end it stands, and nothing else tells of it.
+  const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction'
+  return { blocked, failed: !blocked && state === 'failed', staysInSight }
 })
 
 interface Work {

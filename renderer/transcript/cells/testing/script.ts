@@ -31,6 +31,7 @@ const items: Record<string, Fields> = {
   question: call('tool_call', 'request_user_input', { questions: [{ id: 'q', question: 'Which?', options: [] }] }),
   status: status('Context made smaller'),
   full: status('write failed: no space left on device', { status: 'failed' }),
+  room: { kind: 'context_compaction' },
   checking: status('Vive-Dizevi checking a call'),
   left: status('Turn ending with 2 turn-owned sub-agents running'),
   attempt: status('Retry attempt: HTTP 429, waiting 1.5s'),
