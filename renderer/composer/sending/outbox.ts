@@ -6,6 +6,7 @@
 import { createStore } from 'zustand/vanilla'
 import type { MessageImage } from '#core/records/images.ts'
 import type { Off } from '#core/signal.ts'
+import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts'
 import {
   type ComposerResult,
   composerOutcome,
@@ -75,6 +76,8 @@ export function createOutbox(needs: OutboxNeeds) {
       toast(translate('composer.attachments_agent'))
       return refusal('composer.attachments_agent')
     }
+    // Who has just turned the dial to Plan must not have their words carried out under the rights from before.
+    await permissionChoicesMade()
     return unlessRepeated(draft, () => sendInOrder({ text, images, key: draft.operationKey }))
   }
 

@@ -72,6 +72,18 @@ describe('opening', () => {
   })
 })
 
+it('sends a message only once the rights that were chosen before it hold', async () => {
+  const { world } = await showView({ listing: { permission_posture: 'full_access' } })
+  const patched = later<RequestResult>()
+  world.answer = (line) => (line.startsWith('PATCH') ? patched.promise : undefined)
+  field().focus()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}careful{Enter}')
+  await world.settle()
+  expect([world.fake.asked('PATCH').length, world.fake.asked('/turns')]).toEqual([1, []])
+  patched.give(ok({}))
+  await settled(world, () => world.fake.asked('/turns').length).toBeGreaterThan(0)
+})
+
 describe('the title menu', () => {
   it('archives, and Undo brings the same conversation back', async () => {
     const { world, id } = await showView()
@@ -160,7 +172,9 @@ describe('a broken connection', () => {
     world.line(id)?.error({ status: 403, retryable: false })
     await expect.poll(() => textOf('[data-connection-blocked]')).toContain('Disconnected')
     expect(textOf('[data-status-line]')).toBe('')
-    one('[data-connection-reconnect]')?.click()
+    one('[data-connection-reconnect]')?.focus()
+    await userEvent.keyboard('{Enter}')
     await settled(world, () => one('[data-connection-blocked]')).toBeNull()
+    expect(document.activeElement).toBe(field())
   })
 })
