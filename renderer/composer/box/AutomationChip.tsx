@@ -5,7 +5,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
-import { type Box, setAutomation } from './box.ts'
+import { type Box, removeAutomation } from './box.ts'
 import styles from './composer.module.css'
 
 /** Stands before the words while they describe an automation. */
@@ -16,7 +16,7 @@ export const AutomationChip = memo(function AutomationChip({ box }: { box: Box }
   if (!isOn) return null
   const label = translate('composer.automation_remove')
   function remove() {
-    setAutomation(box, false)
+    removeAutomation(box)
     box.field.current?.focus()
   }
   return (

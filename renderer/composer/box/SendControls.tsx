@@ -1,5 +1,5 @@
 /** The end of the control row: send or stop, and while a turn runs the two ways that a message can take. */
-import { memo } from 'react'
+import { memo, useLayoutEffect } from 'react'
 import { useStore } from 'zustand'
 import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { queueStore } from '#renderer/foundation/kept/queues.ts'
@@ -134,6 +134,13 @@ function SendButton({ box, canSend, isBusy, held, keys }: SendButtonProps) {
 }
 
 function StopButton({ box, stopping }: { box: Box; stopping: boolean }) {
+  // It goes with the turn. This runs while it is still in the page, and so still has the focus.
+  useLayoutEffect(
+    () => () => {
+      if (document.activeElement?.matches('[data-stop]')) box.field.current?.focus()
+    },
+    [box],
+  )
   const label = translate('action.stop')
   const button = (
     <button

@@ -75,5 +75,18 @@ export const showProblem = ({ draft }: Box, message: string): void =>
 
 export const setAutomation = ({ automation }: Box, isOn: boolean): void => automation.setState(isOn, true)
 
+/** The same words without the chip are another message: a retry would still ask for the automation. */
+export function removeAutomation(box: Box): void {
+  setAutomation(box, false)
+  editDraft(box, {})
+}
+
+/** The box whose message begins a conversation. That shows before the draft has moved in, and must be empty when it does. */
+export const beginner = createStore<Box | null>(() => null)
+
+/** A message is leaving this box, or about to move into it. */
+export const isShut = ({ draft, facts }: Box): boolean =>
+  draft.getState().sending || (facts.isBlank && beginner.getState() !== null)
+
 /** Nothing may be added to the draft, or taken from it. */
-export const isLocked = ({ facts, draft }: Box): boolean => facts.disabled || draft.getState().sending
+export const isLocked = (box: Box): boolean => box.facts.disabled || isShut(box)

@@ -12,7 +12,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { setMidTurnEnter, setSendKey } from './preferences.ts'
 import { readRecentPrompts, rememberRecentPrompt } from './recentPrompts.ts'
 import { stashWithAttachments } from './slots.ts'
-import { later, one, picture, problemText, showComposer } from './testing/composer.tsx'
+import { later, one, picture, problemText, showComposer, transferOf } from './testing/composer.tsx'
 
 const ok: ComposerResult = { kind: 'ok' }
 const inOwnFolder = (person: string | null = null) => hostState({ workspace: `/${crypto.randomUUID()}` }, person)
@@ -106,6 +106,41 @@ describe('sending', () => {
     created.give()
     await expect.poll(() => field().value).toBe('second')
     expect([deliver.mock.calls.length, composerStore(scope).getState().text]).toEqual([1, ''])
+  })
+
+  it.each([
+    ['words', 'first{Enter}'],
+    ['the chip alone', '/automation x{Enter}{Backspace}{Enter}'],
+  ])('keeps a new conversation empty until its first message has moved in: %s', async (_, keys) => {
+    const state = inOwnFolder()
+    rememberRecentPrompt(null, state.workspace, 'earlier')
+    const { type, send, scope, redraw, rest } = showComposer({}, { state })
+    const conversationId = crypto.randomUUID()
+    const created = later<void>()
+    const deliver = vi.fn(async () => ok)
+    send.mockImplementation(async (_text, _images, prepared) => {
+      await created.promise
+      return firstTurn(scope, draftScope(null, conversationId), prepared, deliver)
+    })
+    await type(keys)
+    await expect.poll(() => send.mock.calls.length).toBe(1)
+    redraw({ conversationId })
+    await type('{ArrowUp}x')
+    document.body.dispatchEvent(new DragEvent('drop', { dataTransfer: transferOf([await picture()]), bubbles: true }))
+    const { text, preparing } = composerStore(draftScope(null, conversationId)).getState()
+    created.give()
+    await rest()
+    expect([text, preparing, deliver.mock.calls.length]).toEqual(['', null, 1])
+  })
+
+  it('sends the bare words, and not the failed request again, once the automation chip is taken away', async () => {
+    const { type, send, rest } = showComposer()
+    send.mockReturnValueOnce({ kind: 'error', message: 'No answer', retry: async () => ok })
+    await type('/automation daily{Enter}{Enter}')
+    await rest()
+    await type('{Home}{Backspace}{Enter}')
+    await rest()
+    expect(send.mock.calls[1]?.[0]).toBe('daily')
   })
 
   it('lets one write in an older conversation while a first message is slow', async () => {

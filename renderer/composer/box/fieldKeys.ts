@@ -4,7 +4,7 @@ import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { actionMatchesEvent } from '#renderer/shell/actions/shortcuts/bindings.ts'
-import { type Box, setAutomation } from './box.ts'
+import { type Box, isShut, removeAutomation } from './box.ts'
 import { canStash, stashDraft, writeDraft } from './edits.ts'
 import { asksToSteer, enterKeyAction } from './enterKey.ts'
 import { stepHistory } from './history.ts'
@@ -36,7 +36,7 @@ export function takeFieldKey(box: Box, event: FieldKey, earlier: () => readonly 
     return true
   }
   if (key === 'Backspace' && field.selectionEnd === 0 && !field.readOnly && box.automation.getState()) {
-    setAutomation(box, false)
+    removeAutomation(box)
     return true
   }
   if (key === 'ArrowUp' || key === 'ArrowDown') return takeArrow(box, event, earlier)
@@ -51,7 +51,7 @@ const isStashKey = ({ altKey, shiftKey, metaKey, ctrlKey, code, key }: FieldKey)
   altKey && shiftKey && !metaKey && !ctrlKey && (code === 'KeyS' || key.toLowerCase() === 's')
 
 function takeArrow(box: Box, event: FieldKey, earlier: () => readonly string[]): boolean {
-  if (hasModifier(event) || box.draft.getState().sending) return false
+  if (hasModifier(event) || isShut(box)) return false
   const next = stepHistory(event.key === 'ArrowUp' ? 'up' : 'down', box.cursor, event.currentTarget, earlier)
   if (next && next !== box.cursor) {
     box.cursor = next === 'empty' ? null : next

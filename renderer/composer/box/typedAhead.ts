@@ -4,17 +4,12 @@
  */
 import { useEffect, useLayoutEffect } from 'react'
 import { useStore } from 'zustand'
-import { createStore } from 'zustand/vanilla'
 import type { KeyPress } from '#core/keys/press.ts'
 import type { Off } from '#core/signal.ts'
 import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
-import { type Box, editDraft } from './box.ts'
+import { type Box, beginner, editDraft, isShut } from './box.ts'
 
-/** The box whose message begins a conversation. That shows before the draft has moved in, and must be empty when it does. */
-const beginner = createStore<Box | null>(() => null)
 const held = new Map<Box, string>()
-
-const isShut = ({ draft, facts }: Box) => draft.getState().sending || (facts.isBlank && beginner.getState() !== null)
 
 /** Shuts the field of a blank conversation too, until the draft has left this one or the returned function is called. */
 export function beginConversation(box: Box): Off {
@@ -22,7 +17,8 @@ export function beginConversation(box: Box): Off {
     stop()
     if (beginner.getState() === box) beginner.setState(null, true)
   }
-  const stop = box.draft.subscribe((draft) => isEmptyDraft(draft) && end())
+  // The chip alone is a message too, and its draft is empty from the start.
+  const stop = box.draft.subscribe((now, before) => isEmptyDraft(now) && !isEmptyDraft(before) && end())
   beginner.setState(box, true)
   return end
 }
@@ -31,7 +27,7 @@ export function beginConversation(box: Box): Off {
 export function useIsShut(box: Box, isBlank: boolean): boolean {
   useLayoutEffect(() => {
     const from = beginner.getState()
-    const words = from && from !== box && held.get(from)
+    const words = from && from !== box && box.facts.isBlank && held.get(from)
     if (!words) return
     held.set(from, '')
     holdWords(box, words)

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { createTestClock } from '#core/clock.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { all, one, showComposer } from '#renderer/composer/box/testing/composer.tsx'
+import { showView } from '#renderer/composer/view/testing/view.tsx'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { recordVoiceSegment } from '#renderer/shell/voice/history.ts'
@@ -63,6 +64,13 @@ describe('the focus', () => {
     redraw({ draftKey: crypto.randomUUID() })
     expect([document.activeElement, field().value]).toEqual([field(), ''])
   })
+
+  it('returns from the stop button to the field when the turn is over', () => {
+    const { redraw, field } = showComposer({ running: true, onStop() {} })
+    one('[data-stop]')!.focus()
+    redraw({ running: false })
+    expect(document.activeElement).toBe(field())
+  })
 })
 
 it('lifts toasts above a composer at the foot of the window, as it grows, and gives the place back', async () => {
@@ -77,6 +85,17 @@ it('lifts toasts above a composer at the foot of the window, as it grows, and gi
   await expect.poll(isAbove).toBe(true)
   show(null)
   expect(lift()).toBe('')
+})
+
+it('lifts toasts above the footer of a conversation too, with the decision that waits there', async () => {
+  const { start, askApproval, world } = await showView()
+  start()
+  askApproval('a', 'make')
+  await world.settle()
+  await expect.poll(() => one('main > footer')?.textContent).toContain('make')
+  const edge = () =>
+    innerHeight - Number.parseInt(document.documentElement.style.getPropertyValue('--toast-bottom'), 10)
+  await expect.poll(() => Math.floor(one('main > footer')!.getBoundingClientRect().top - edge())).toBe(12)
 })
 
 it('says what the Vuzez does only in its own conversation', async () => {

@@ -1,6 +1,7 @@
 /** Between transcript and composer: what waits, what must be answered, and how things stand. */
 import type { ReactNode, Ref } from 'react'
 import { useStore } from 'zustand'
+import { liftToastsAbove } from '#renderer/composer/focus/useToastLift.ts'
 import { QueueCard } from '#renderer/composer/sending/QueueCard.tsx'
 import { SharedQueueCard } from '#renderer/composer/sending/SharedQueueCard.tsx'
 import { FooterStatusLine } from '#renderer/composer/status/FooterStatusLine.tsx'
@@ -45,7 +46,7 @@ export function ConversationFooter(props: ConversationFooterProps): ReactNode {
   // A notice above the transcript says it then.
   const isToldAbove = isEngineGone || connection === 'blocked' || (isReconnecting && connection === 'reconnecting')
   return (
-    <footer className={styles.footer}>
+    <footer ref={liftToastsAbove} className={styles.footer}>
       <RewindPicker
         {...{ shared, running }}
         onEdit={actions.editFrom}
