@@ -61,28 +61,28 @@ export function readRequest(prompt: string): Request {
 function folderIn(text: string): string {
   const filler =
     /^(?:(?:me|all|the|my|this|every|files?|folders?|director(?:y|ies)|contents?|everything|things|workspace|project|here|there|of|in|inside|under|what|is|are)(?=[\s:?.]|$)[\s:?]*)+/i
-  return unquote(text.replace(filler, '').replace(/[?!]+$/, '')) || '.'
+  return pathIn(text.replace(filler, '').replace(/[?!]+$/, '')) || '.'
 }
 
 function readPath(text: string, verb: string): Request {
-  const path = unquote(text.replace(/^(?:(?:me|the|my|file|contents? of)\s+)+/i, '').replace(/(?<=[^./])[.?!]+$/, ''))
+  const path = pathIn(text.replace(/^(?:(?:me|the|my|file|contents? of)\s+)+/i, '').replace(/(?<=[^./])[.?!]+$/, ''))
   // "show me around" and "open your eyes" name no file.
-  const named = /^["'`“]/.test(text) || /[./\\]/.test(path) || verb === 'read' || verb === 'cat'
+  const named = /^["'`“@]/.test(text) || /[./\\]/.test(path) || verb === 'read' || verb === 'cat'
   return path && named ? { do: 'read', path } : { do: 'tour' }
 }
 
 function readSearch(text: string): Request {
   const rest = text.replace(/^(?:(?:for|the text|the word|all|every|everything with)\s+)+/i, '')
   const quoted = /^(["'`“])([\s\S]+?)["'`”](?:\s+(?:in|inside|under)\s+(.+))?[?.!]*$/.exec(rest)
-  if (quoted) return { do: 'find', text: quoted[2]!, path: unquote(quoted[3] ?? '') }
-  const placed = /^([\s\S]+?)\s+(?:in|inside|under)\s+(["'`]?[^\s"'`]*[./][^\s"'`]*["'`]?)$/.exec(rest)
-  if (placed) return { do: 'find', text: placed[1]!, path: unquote(placed[2]!) }
+  if (quoted) return { do: 'find', text: quoted[2]!, path: pathIn(quoted[3] ?? '') }
+  const placed = /^([\s\S]+?)\s+(?:in|inside|under)\s+(@.+|["'`]?[^\s"'`]*[./][^\s"'`]*["'`]?)$/.exec(rest)
+  if (placed) return { do: 'find', text: placed[1]!, path: pathIn(placed[2]!) }
   return rest ? { do: 'find', text: rest, path: '' } : { do: 'tour' }
 }
 
 function readWriting(text: string): Request {
   const named =
-    /^(?:(?:a|an|the|to|into|new|file|called|named)\s+)*(?:(["'`“])(.+?)["'`”]|([^:\n"'`]+?))\s*:[ \t]*([\s\S]*)$/i.exec(
+    /^(?:(?:a|an|the|to|into|new|file|called|named)\s+)*@?(?:(["'`“])(.+?)["'`”]|([^:\n"'`]+?))\s*:[ \t]*([\s\S]*)$/i.exec(
       text,
     )
   const path = (named?.[2] ?? named?.[3] ?? '').trim()
@@ -91,6 +91,9 @@ function readWriting(text: string): Request {
   // Files of text end with a line break; whoever gave none meant one.
   return { do: 'write', path, content: content && !content.endsWith('\n') ? `${content}\n` : content }
 }
+
+/** A path as it was typed, or as the composer mentions one: `@src/a.ts`, `@"a b.txt"`. In quotes, "@" belongs to the name. */
+const pathIn = (text: string) => unquote(text.trim().replace(/^@/, ''))
 
 const unquote = (text: string) => {
   const bare = text.trim()
