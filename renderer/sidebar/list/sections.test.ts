@@ -17,7 +17,13 @@ interface Given {
 /** The first is the newest. */
 function sessionsOf(given: Record<string, Given>) {
   const around = {
-    ...{ marks: createMarks().getState(), jobIds: new Set<string>(), endings: new Map(), windowFolder: '/own' },
+    ...{
+      marks: createMarks().getState(),
+      jobIds: new Set<string>(),
+      endings: new Map(),
+      isEngineGone: false,
+      windowFolder: '/own',
+    },
     ...{ destinations: new Set<string>(), cloudIds: new Set(['lab']), computerLabels: new Map() },
   }
   return Object.entries(given).map(([id, { state = 'resting', group = false, ...listed }], at) => {

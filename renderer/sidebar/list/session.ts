@@ -6,7 +6,7 @@ import { folderLabel, worktreeBranchLabel, worktreeRepoRoot } from '#renderer/fo
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import { CLOUD_ENVIRONMENT, listingEnvironment, type RowWords } from '#renderer/foundation/state/list/view.ts'
 import { type ExecutorInfo, threadExecutor } from '#renderer/foundation/state/summaries/executor.ts'
-import { type RowEnding, withSummaryRowState } from '#renderer/foundation/state/summaries/rowState.ts'
+import { type RowEnding, rowStateOf, withSummaryRowState } from '#renderer/foundation/state/summaries/rowState.ts'
 import type { ThreadSummary } from '#renderer/foundation/state/summaries/summaries.ts'
 import { isTurnLive } from '#renderer/foundation/state/summaries/threadList.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -49,6 +49,8 @@ export interface Surroundings {
   cloudIds: ReadonlySet<string>
   computerLabels: ReadonlyMap<string, string>
   windowFolder: string | null
+  /** The host has given up on it. */
+  isEngineGone: boolean
 }
 
 export const isUnderWay = (state: VuzezStateName | undefined): boolean =>
@@ -76,6 +78,9 @@ export function describeSession(
   const listed = archived ? undefined : conversation
   const ending = listed && endingOf(listed, around)
   const endedFailed = listed?.ended?.failed ?? null
+  const state = listed && withSummaryRowState(listed.row, endedFailed, summary, ending)
+  // Without an Engine nothing reconnects, and it is for the conversation to say why.
+  const isLeftAlone = local && around.isEngineGone && state?.state === 'reconnecting'
   const sharedPlace = [conversation?.project, around.computerLabels.get(conversation?.computerId ?? '')]
   return {
     id,
@@ -84,7 +89,7 @@ export function describeSession(
     title: marks.renamed.get(id)?.title || conversation?.title || conversationTitle(null, summary),
     local,
     archived,
-    state: listed && withSummaryRowState(listed.row, endedFailed, summary, ending),
+    state: isLeftAlone ? rowStateOf('resting') : state,
     failed: ending === undefined ? (endedFailed ?? summary?.status === 'failed') : ending === 'blocked',
     busy: isUnderWay(conversation?.row.state) || isTurnLive(summary?.status),
     // Shared ones have no summary, and the others are listed before theirs is there.

@@ -81,6 +81,7 @@ function useComputerLabels(environments: readonly Named[]): ReadonlyMap<string, 
 export function useSessions(marksStore: MarksStore): ReadonlyMap<string, Session> {
   const api = useApi()
   const isReady = useIsReady()
+  const isEngineGone = useHost(({ state }) => state.engine.state === 'unavailable')
   const windowFolder = useHost(({ state }) => state.workspace)
   const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
   const conversations = useApp(({ conversations }) => conversations)
@@ -111,11 +112,32 @@ export function useSessions(marksStore: MarksStore): ReadonlyMap<string, Session
 
   return useMemo(() => {
     const cloudIds = new Set(environments.map(({ id }) => id))
-    const around: Surroundings = { marks, jobIds, endings, destinations, cloudIds, computerLabels, windowFolder }
+    const around: Surroundings = {
+      marks,
+      jobIds,
+      endings,
+      destinations,
+      cloudIds,
+      computerLabels,
+      windowFolder,
+      isEngineGone,
+    }
     const ids = new Set([...rows.keys(), ...summaries.keys(), ...marks.archived.keys()])
     const sessions = [...ids]
       .map((id) => describeSession(id, rows.get(id), summaries.get(id), around))
       .filter(({ id, conversation, archived }) => id !== homeId && (conversation || archived))
     return new Map(sessions.map((session) => [session.id, session]))
-  }, [rows, summaries, homeId, marks, jobIds, endings, destinations, environments, computerLabels, windowFolder])
+  }, [
+    rows,
+    summaries,
+    homeId,
+    marks,
+    jobIds,
+    endings,
+    destinations,
+    environments,
+    computerLabels,
+    windowFolder,
+    isEngineGone,
+  ])
 }
