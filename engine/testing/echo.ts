@@ -8,7 +8,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   approve KEY     asks to run a command                 edit, read    the same for an edit, or for reading
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
- *   todo TASKS      writes its list, a task a word
+ *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
  */
 export const echo: Provider = {
   id: 'echo',
@@ -45,6 +45,7 @@ async function call(turn: Turn, kind: 'read' | 'edit' | 'command', grantKey: str
 
 const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
   say: (turn, words) => say(turn, words.join(' ')),
+  quote: (turn, words) => say(turn, JSON.parse(words.join(' '))),
   async count(turn, [count = '10', pause = '0']) {
     const reply = turn.reply()
     for (let n = 1; n <= Number(count); n++) {

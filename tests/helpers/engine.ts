@@ -28,6 +28,8 @@ export function engineAt(endpoint: string, token: string) {
   }
 
   return {
+    endpoint,
+    token,
     request,
     threads: () => request<ThreadSummary[]>('GET', '/v1/threads/summary?limit=100'),
     thread: (id: string) => request<ThreadSnapshot>('GET', `/v1/threads/${id}`),

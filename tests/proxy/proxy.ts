@@ -10,6 +10,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 const chances = { 'lost question': 0.08, 'lost answer': 0.15, cut: 0.01, 'skipped event': 0.02, 'repeated event': 0.02 }
 type Fault = keyof typeof chances
 
+/** Of an answer. Whoever waits for a swallowed one waits for ever. */
+type Fate = 'passes' | 'swallowed' | 'cut'
+
 /** Even a quiet stream doesn't last. */
 const longestStream = 1500
 
@@ -18,6 +21,7 @@ export async function startProxy(engine: string, random = Math.random) {
   const faults = Object.fromEntries(Object.keys(chances).map((fault) => [fault, 0])) as Record<Fault, number>
   const streams = new Set<ServerResponse>()
   let isCalm = false
+  let fateOf = (_request: string): Fate => 'passes'
 
   const happens = (fault: Fault) => {
     if (isCalm || random() >= chances[fault]) return false
@@ -44,7 +48,9 @@ export async function startProxy(engine: string, random = Math.random) {
     const type = answer.headers.get('content-type') ?? ''
     if (type.startsWith('text/event-stream')) return tell(answer, response)
     const body = await answer.text()
-    if (isOfThreads && happens('lost answer')) return response.destroy()
+    const fate = fateOf(`${method} ${url}`)
+    if (fate === 'swallowed') return
+    if (fate === 'cut' || (isOfThreads && happens('lost answer'))) return response.destroy()
     response.writeHead(answer.status, { 'content-type': type })
     response.end(url === '/v1/runtime/info' ? withOwnPort(body) : body)
   }
@@ -87,6 +93,10 @@ export async function startProxy(engine: string, random = Math.random) {
     calm() {
       isCalm = true
       for (const stream of streams) stream.destroy()
+    },
+    /** From now on this says what becomes of the answer to each request ("POST /v1/threads"). All are carried out. */
+    decide(fate: typeof fateOf) {
+      fateOf = fate
     },
     async stop() {
       server.closeAllConnections()
