@@ -74,6 +74,7 @@ export default defineConfig({
             'zustand/shallow',
             'zustand/vanilla',
             'zod',
+            'axe-core',
           ],
         },
         test: {

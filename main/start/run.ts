@@ -30,4 +30,5 @@ export async function runHost({ shell, userData, build, texts, processes, words,
   })
   host.comingBack.begin(words)
   await runStartup(host)
+  if (process.env['RIDAVUZ_GALLERY']) await host.menu.openGalleryWindow()
 }

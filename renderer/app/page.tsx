@@ -6,13 +6,15 @@ import { setAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
 import { installLanguage } from '#renderer/foundation/page/language.ts'
 import { installAppearanceEngine } from '#renderer/foundation/page/look/appearance.ts'
 import { installGlassLevel } from '#renderer/foundation/page/look/glass.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { loadSlot } from '#renderer/foundation/slots.ts'
 import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
+import { ConversationSlot, SidebarSlot } from '#renderer/shell/slots.ts'
 import { App, MainWindow } from './App.tsx'
 import { Overlays } from './Overlays.tsx'
-import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import type { PageKind } from './pageKind.ts'
-import { FloatingApp, Gallery } from './slots.ts'
+import { FloatingApp } from './slots.ts'
 
 export { checkDrafts } from './checkDrafts.ts'
 
@@ -22,6 +24,8 @@ import.meta.glob('#renderer/**/register.ts', { eager: true })
 
 /** The first picture has none. What is said before it is there shows then. */
 const Toasts = lazyPart(async () => (await import('#renderer/kit/toast/ToastProvider.tsx')).ToastProvider)
+
+const Gallery = lazyPart(async () => (await import('#renderer/gallery/Gallery.tsx')).Gallery)
 
 interface Beginning {
   kind: PageKind
@@ -34,9 +38,9 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   const hearAssistiveTech = ({ assistiveTech }: HostState) => setAssistiveTech(assistiveTech === true)
   host.onState?.((pushed) => pushed.assistiveTech !== undefined && hearAssistiveTech(pushed))
   if (state) hearAssistiveTech(state)
-  // What can't be fetched now is tried again when it is drawn.
-  const window = kind === 'main' ? MainWindow.load().catch(() => {}) : null
-  await Promise.all([installLanguage().ready, window])
+  // The first picture is a whole one. What can't be fetched now is tried again when it is drawn.
+  const parts = kind === 'main' ? [MainWindow.load(), loadSlot(SidebarSlot), loadSlot(ConversationSlot)] : []
+  await Promise.all([installLanguage().ready, Promise.allSettled(parts)])
   installAppearanceEngine()
   installGlassLevel()
   // Beside the page, so that no part of it that is made inert takes a popup along.

@@ -40,7 +40,9 @@ const Box = ({ indeterminate, checked, onCheckedChange, ...props }: BoxProps) =>
     onCheckedChange={onCheckedChange && ((now) => onCheckedChange(now === true))}
   >
     <CheckboxIndicator className={styles.mark}>
-      {(state: { indeterminate: boolean }) => ((indeterminate ?? state.indeterminate) ? <MinusIcon /> : <CheckIcon />)}
+      {(state: { indeterminate: boolean }) =>
+        (indeterminate ?? state.indeterminate) ? <MinusIcon size={12} /> : <CheckIcon size={12} />
+      }
     </CheckboxIndicator>
   </CheckboxRoot>
 )

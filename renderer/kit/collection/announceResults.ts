@@ -1,4 +1,5 @@
 /** Tells a screen reader what a search has found, once the person stops typing. */
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { announce } from '#renderer/kit/core/page/announce.ts'
 import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import type { Cleanup, PrimitiveContext } from '#renderer/kit/core/types.ts'
@@ -10,9 +11,9 @@ export type ListEvent =
 export type Announcement = (event: ListEvent) => string | null | undefined
 
 export function defaultAnnouncement(event: ListEvent): string {
-  if (event.type === 'removed') return `${event.label} removed`
-  if (event.loading) return 'Loading'
-  return event.count === 1 ? '1 result' : event.count ? `${event.count} results` : 'No results'
+  if (event.type === 'removed') return translate('ui.list.removed', { label: event.label })
+  if (event.loading) return translate('ui.loading')
+  return event.count ? translatePlural('ui.list.results', event.count) : translate('ui.list.no_results')
 }
 
 export const announceRemoval = (label: string, announcement: Announcement = defaultAnnouncement): void =>

@@ -1,3 +1,5 @@
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { elementLocale } from '#renderer/kit/overlay/locale.ts'
 
 export interface ValueLabelsOptions {
@@ -18,7 +20,10 @@ function listFormat(locale: string | undefined): Intl.ListFormat {
 /** The chosen labels as one text: "Apple, Pear, and 2 more". */
 export function formatValueLabels(
   labels: readonly string[],
-  { maxLabels, getMoreLabel = (count) => `${count} more` }: ValueLabelsOptions = {},
+  {
+    maxLabels,
+    getMoreLabel = (count) => translate('ui.list.more', { n: formatNumber(count) }),
+  }: ValueLabelsOptions = {},
 ): string {
   if (maxLabels === undefined) return labels.join(', ')
   const named = labels.slice(0, maxLabels)

@@ -29,6 +29,7 @@ export function ToastProvider({ children, manager = pageToasts, maxVisible = 3, 
       <PortalContainerContext value={null}>
         <PlacedToastRegion
           toaster={manager.toaster}
+          aria-label={translate('ui.toast.region')}
           align="center"
           maxVisible={maxVisible}
           expanded

@@ -1,3 +1,4 @@
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { announce } from '#renderer/kit/core/page/announce.ts'
 import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import type { Cleanup, PrimitiveContext } from '#renderer/kit/core/types.ts'
@@ -15,7 +16,7 @@ export function announceWhilePending(
     cancel = pending ? afterTask(speak, 1000) : undefined
   }
   const speak = () => {
-    if (isPending()) announce(ctx.options().pendingAnnouncement ?? 'Loading')
+    if (isPending()) announce(ctx.options().pendingAnnouncement ?? translate('ui.loading'))
   }
   const stop = ctx.store.subscribe(check)
   ctx.onDestroy(() => {

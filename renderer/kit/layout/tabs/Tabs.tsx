@@ -136,6 +136,7 @@ const TabContent = ({ label, icon, count = 0, waiting }: TabItem) => (
     </span>
     {count > 0 ? (
       <>
+        {/* Takes no room, and keeps the count a word of its own for who speaks what they see. */}{' '}
         <CountTicker value={count} />
         {typeof label === 'string' ? null : <span className={classes.unseen}>{countInName(count)}</span>}
       </>
