@@ -32,7 +32,7 @@ test('a message whose answer is lost leaves the draft, and is never said twice',
   proxy.decide((request) => (isSending(request) || request.includes('/turn-operations/') ? 'cut' : 'passes'))
   await window.composer.fill('find needle')
   await window.button('Send').click()
-  await problemOf(window).getByText('may not have sent').waitFor()
+  await problemOf(window).filter({ hasText: 'may not have sent' }).waitFor()
   await leavePicture(window, 'answer lost, in doubt')
   await window.composer.fill('find needle\nfind hay')
   proxy.decide(() => 'passes')
