@@ -83,6 +83,10 @@ export function formatAge(
   return shortDates(locale, sameYear ? undefined : 'numeric').format(localFields(time))
 }
 
+/** "Mar 3", whatever the year. */
+export const formatMonthDay = (time: number, locale = getLocale()): string =>
+  shortDates(locale, undefined).format(localFields(time))
+
 /** "a, b, or c". */
 export function formatOrList(items: readonly string[], locale = getLocale()): string {
   if (items.length < 2) return items[0] ?? ''

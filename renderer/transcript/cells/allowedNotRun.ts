@@ -5,6 +5,7 @@ import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { isBlockedCommand, isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import { toolUseId } from '#renderer/foundation/thread/tools.ts'
 import type { ApprovalRow, ThreadApproval, ThreadState, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
+import { grownRow } from './grown.ts'
 import { relabelBlockedTool } from './toolRows.ts'
 
 type Rows = readonly TranscriptEntry[]
@@ -17,19 +18,13 @@ const latest = new WeakMap<Approvals, { rows: Rows; marked: Rows }>()
 export function markAllowedNotRun(rows: Rows, { approvals }: Pick<ThreadState, 'approvals'>): Rows {
   const before = latest.get(approvals)
   if (before?.rows === rows) return before.marked
+  const grown = before && grownRow(before.rows, rows)
   let marked: Rows
-  if (!before || !hasOnlyGrown(before.rows, rows)) marked = markAll(rows, approvals)
-  else marked = before.marked === before.rows ? rows : before.marked.with(-1, rows.at(-1)!)
+  if (!grown) marked = markAll(rows, approvals)
+  else if (before.marked === before.rows) marked = rows
+  else marked = before.marked.with(before.marked.lastIndexOf(grown.was), grown.row)
   latest.set(approvals, { rows, marked })
   return marked
-}
-
-const isText = (row: TranscriptEntry | undefined) => row?.kind === 'reply' || row?.kind === 'reasoning'
-
-function hasOnlyGrown(before: Rows, now: Rows): boolean {
-  if (before.length !== now.length || !isText(before.at(-1)) || !isText(now.at(-1))) return false
-  for (let at = now.length - 2; at >= 0; at--) if (before[at] !== now[at]) return false
-  return true
 }
 
 function markAll(rows: Rows, approvals: Approvals): Rows {

@@ -139,6 +139,24 @@ test.each(['writing', 'thinking'])('while %s, each word makes one cell anew and 
   ).toEqual(['[read2]'])
 })
 
+test('a reply that goes on above a later message is as cheap as one at the end', () => {
+  const story = createStory()
+  const { play } = createScript(story.tell)
+  play('start you blocked ask allow writing you')
+  const fixed = { stoppedAfter: new Map(), hidden: new Set<string>(), at: () => null, bandApprovalId: null }
+  const folds = { opened: new Map(), verbose: false, finished: new Map() }
+  function build(previous: TranscriptModel | null) {
+    const { state } = story
+    const rows = markAllowedNotRun(threadView(state).transcript, state)
+    return buildTranscriptModel(previous, { ...fixed, ...folds, ...state, rows })
+  }
+  const before = build(null)
+  story.tell('item.delta', { delta: 'More' }, { turn_id: 'turn1', item_id: 'writing1' })
+  const now = build(before)
+  expect(now.cells.filter((cell, at) => cell !== before.cells[at])).toMatchObject([{ row: { text: 'More' } }])
+  expect(now.messageCells).toBe(before.messageCells)
+})
+
 test('a call that was allowed and then stopped says so, and so does its approval', () => {
   const [cell] = conversation('blocked ask allow').build().cells
   if (cell?.kind !== 'tools') throw new Error('No call is shown.')

@@ -21,6 +21,7 @@ import type {
 import { insertDaySeparators } from './days.ts'
 import { foldFinishedTurns } from './fold.ts'
 import { groupTranscriptCells } from './group.ts'
+import { grownRow } from './grown.ts'
 import { reuseCells } from './reuse.ts'
 import type { ProviderTroubleKind, RetryLine } from './statusLines.ts'
 import { toolRowForApproval } from './toolRows.ts'
@@ -151,19 +152,20 @@ const surroundings = (of: Omit<TranscriptInputs, 'entries'>) => [
   of.approvals,
 ]
 
-/** The model after nothing but the last reply or thought has grown; null when more has happened. */
+/** The model after nothing but one reply or thought has grown; null when more has happened. */
 function withMoreText(previous: TranscriptModel, inputs: TranscriptInputs): TranscriptModel | null {
   const { rows } = inputs
-  const [row, before, cell] = [rows.at(-1), previous.rows.at(-1), previous.cells.at(-1)]
-  if (!row || row.id !== before?.id || row.id !== cell?.id || row.kind !== before.kind) return null
-  if (rows.length !== previous.rows.length || !sameItems(surroundings(previous), surroundings(inputs))) return null
-  for (let at = rows.length - 2; at >= 0; at--) if (rows[at] !== previous.rows[at]) return null
+  if (!sameItems(surroundings(previous), surroundings(inputs))) return null
+  const row = grownRow(previous.rows, rows)?.row
+  if (!row) return sameItems(previous.rows, rows) ? previous : null
 
+  const at = previous.order.lastIndexOf(row.id)
+  const cell = previous.cells[at]
   let grown: TranscriptCell
-  if (row.kind === 'reply' && cell.kind === 'reply') grown = { ...cell, row }
-  else if (row.kind === 'reasoning' && cell.kind === 'thinking') grown = { ...cell, row }
+  if (row.kind === 'reply' && cell?.kind === 'reply') grown = { ...cell, row }
+  else if (row.kind === 'reasoning' && cell?.kind === 'thinking') grown = { ...cell, row }
   else return null
-  return row === before ? previous : { ...previous, rows, cells: previous.cells.with(-1, grown) }
+  return { ...previous, rows, cells: previous.cells.with(at, grown) }
 }
 
 function turnOfCell(cell: TranscriptCell, { entries, approvals }: TranscriptInputs): string | null {

@@ -68,6 +68,7 @@ function CellList(props: TranscriptProps): ReactNode {
     toBottom,
   ])
   useEndKey(detached, root, toBottom)
+  useKeptFocus(root, scroller)
   const [found, setFound] = useState(nothingFound)
 
   // Tab stops at one message: the one where the focus was last, or the lowest.
@@ -141,7 +142,7 @@ function CellList(props: TranscriptProps): ReactNode {
         />
       )}
       {detached && cells.length > 0 && (
-        <JumpPill model={model} live={activeTurnId !== null} scroller={scroller} onJump={() => toBottom(true)} />
+        <JumpPill model={model} live={activeTurnId !== null} onJump={() => toBottom(true)} />
       )}
       <SelectionQuote root={root} scroller={scroller} />
     </div>
@@ -150,6 +151,14 @@ function CellList(props: TranscriptProps): ReactNode {
 
 /** Stands for the cells that aren't drawn. */
 const Gap = ({ height }: { height: number }) => (height > 0 ? <div className={styles.gap} style={{ height }} /> : null)
+
+/** Much here goes away by itself: the ways back, a thought once its reply begins. The focus then stays in the transcript. */
+function useKeptFocus(root: RefObject<HTMLElement | null>, scroller: RefObject<HTMLElement | null>) {
+  const wasInside = root.current?.contains(document.activeElement)
+  useLayoutEffect(() => {
+    if (wasInside && document.activeElement === document.body) scroller.current?.focus({ preventScroll: true })
+  })
+}
 
 function useEndKey(detached: boolean, root: RefObject<HTMLElement | null>, toBottom: (smooth: boolean) => void) {
   useEffect(() => {

@@ -1,5 +1,8 @@
-/** What lies over the transcript while the person reads above its end: the way down, and the message that was sent last. */
-import { type ReactNode, type RefObject, useMemo, useState } from 'react'
+/**
+ * What lies over the transcript while the person reads above its end: the way down, and the message that was sent last.
+ * Not of glass, which would be filtered anew for each line that moves under it.
+ */
+import { type ReactNode, useMemo, useState } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
@@ -14,13 +17,11 @@ interface JumpPillProps {
   model: TranscriptModel
   /** A turn runs. */
   live: boolean
-  /** Gets the focus when the pill goes with it. */
-  scroller: RefObject<HTMLElement | null>
   onJump(): void
 }
 
 /** It is there for as long as the person is away, so what came after it is what they haven't read. */
-export function JumpPill({ model: { cells, order }, live, scroller, onJump }: JumpPillProps): ReactNode {
+export function JumpPill({ model: { cells, order }, live, onJump }: JumpPillProps): ReactNode {
   // biome-ignore lint/correctness/useExhaustiveDependencies: one more word changes no count
   const count = useMemo(() => cells.filter(({ kind }) => worthReading.has(kind)).length, [order])
   const [read, setRead] = useState(count)
@@ -30,16 +31,13 @@ export function JumpPill({ model: { cells, order }, live, scroller, onJump }: Ju
   return (
     <button
       type="button"
-      className={joinClasses('glass', styles.pill)}
+      className={joinClasses('raised', styles.pill)}
       data-jump-to-bottom=""
       data-live={live ? '' : undefined}
       data-unread={unread > 0 ? '' : undefined}
       // A click leaves the focus where it is, in the composer mostly.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={({ currentTarget }) => {
-        if (document.activeElement === currentTarget) scroller.current?.focus({ preventScroll: true })
-        onJump()
-      }}
+      onClick={onJump}
     >
       {live ? <StateGlyph state="running" size={12} /> : unread > 0 && <i className={styles.unread} />}
       {pillText(live, unread)}
@@ -65,7 +63,11 @@ interface PinnedPromptProps {
 const mostCharacters = 400
 
 export const PinnedPrompt = ({ text, findOpen, onJump }: PinnedPromptProps): ReactNode => (
-  <div className={joinClasses('glass', styles.prompt)} data-pinned-prompt="" data-find-open={findOpen ? '' : undefined}>
+  <div
+    className={joinClasses('raised', styles.prompt)}
+    data-pinned-prompt=""
+    data-find-open={findOpen ? '' : undefined}
+  >
     <span className="cut" dir="auto">
       {text.trim().slice(0, mostCharacters) || translate('composer.images')}
     </span>

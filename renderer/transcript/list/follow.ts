@@ -23,7 +23,7 @@ export interface ScrollBox {
 }
 
 const gestureMs = 500
-export const UPWARD_MS = 320
+const upwardMs = 320
 export const SMOOTH_MS = 280
 
 /** Distances from the bottom, in px. */
@@ -50,7 +50,7 @@ export const userGesture = (state: FollowState, now: number): FollowState => ({ 
 export const userAway = (state: FollowState, now: number): FollowState => ({
   ...userGesture(state, now),
   following: false,
-  upwardUntil: now + UPWARD_MS,
+  upwardUntil: now + upwardMs,
   smoothUntil: 0,
 })
 
@@ -71,7 +71,7 @@ export function nextFollowState(state: FollowState, box: ScrollBox, now: number)
 
   if (hasNothingToScroll(box) && mayReturn) return { ...next, following: true }
   if (moved < -1 && distance > atBottom && (isByUser || distance > clearlyAbove)) {
-    return { ...next, following: false, upwardUntil: Math.max(state.upwardUntil, now + UPWARD_MS), smoothUntil: 0 }
+    return { ...next, following: false, upwardUntil: Math.max(state.upwardUntil, now + upwardMs), smoothUntil: 0 }
   }
   if (state.following) return { ...next, following: !(distance > nearBottom && isByUser && now > state.smoothUntil) }
   return { ...next, following: mayReturn && (distance <= atBottom || (distance <= nearBottom && moved > 0.5)) }

@@ -1,10 +1,9 @@
 /** Keeps a scroller at its bottom by the rules of `follow.ts`. Its state lives outside React: every event sees the latest. */
 import { createStore } from 'zustand/vanilla'
 import type { Off } from '#core/signal.ts'
-import { isRtlElement } from '#renderer/kit/core/page/dom.ts'
+import { isComposing, isRtlElement } from '#renderer/kit/core/page/dom.ts'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
-import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import {
   distanceFromBottom,
   FOLLOWING,
@@ -91,7 +90,10 @@ export function createFollower() {
     }
 
     let fingerY = 0
-    on('scroll', look)
+    on('scroll', () => {
+      // A pin is heard of one picture later. The content may have grown again by then, but nobody has moved.
+      if (!state().following || element.scrollTop !== state().lastScrollTop) look()
+    })
     on('wheel', ({ deltaY }) => move(deltaY))
     on('touchstart', ({ touches }) => (fingerY = touches[0]?.clientY ?? 0))
     on('touchmove', ({ touches }) => {

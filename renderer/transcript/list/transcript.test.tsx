@@ -126,6 +126,7 @@ test('a reader is left alone, is told what has come, and finds back', async () =
   await expect.poll(() => pill()?.textContent).toMatch(/^3 /)
   await page.getByRole('button', { name: 'Jump to this message' }).click()
   await expect.element(page.getByText('Question 49').first()).toBeInViewport()
+  expect([one('[data-pinned-prompt]'), document.activeElement]).toEqual([null, scroller()])
 
   await userEvent.click(pill()!)
   await expect.poll(() => [distance(), pill()]).toEqual([0, null])
@@ -142,6 +143,15 @@ test('who is back at the bottom too soon follows a moment later; where nothing s
   expect(pill()).not.toBeNull()
   scroller().parentElement!.parentElement!.style.height = '100000px'
   await expect.poll(() => world.settle().then(pill)).toBeNull()
+})
+
+test('who turns the wheel down at the bottom still follows when something grows between two pictures', async () => {
+  await open(50)
+  scroller().dispatchEvent(new WheelEvent('wheel', { deltaY: 100 }))
+  cell('a-says49')!.style.paddingBottom = '100px'
+  scroller().dispatchEvent(new Event('scroll'))
+  await rest()
+  expect([distance(), pill()]).toEqual([0, null])
 })
 
 test('what one reads keeps its place while many cells above it come and go', async () => {
@@ -273,5 +283,5 @@ test('a thought opens, folds when it runs away, and stands above its reply in th
 
   play('reply')
   await expect.poll(() => cell('reply1')?.querySelector('button')?.ariaExpanded).toBe('false')
-  expect(cell('thinking1')).toBeNull()
+  expect([cell('thinking1'), document.activeElement]).toEqual([null, scroller()])
 })

@@ -1,5 +1,5 @@
 /** What the agent thought: one line, which opens. It stands alone until a reply follows, and then above that reply. */
-import { memo, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -69,7 +69,7 @@ export const ThoughtRow = memo(function ThoughtRow({ row, following = true }: Th
 
 export function StreamingThought({ text, following }: { text: string; following: boolean }): ReactNode {
   const block = useRef<HTMLDivElement>(null)
-  const measure = useCallback(() => measureView(block.current), [])
+  const measure = useViewMeasure(block)
   const { point, full, setFull } = useReadingCheckpoint(text, following, measure)
   return (
     <div ref={block} className={styles.text} data-find-section="thought">
@@ -87,11 +87,24 @@ export function StreamingThought({ text, following }: { text: string; following:
   )
 }
 
+const viewOf = (block: HTMLElement | null) => block?.closest('[data-ocean-channel]')
+
+/** Measuring makes the browser lay out the page, so it is done when the view has another size, not for every word. */
+function useViewMeasure(block: RefObject<HTMLElement | null>): () => Measure {
+  const known = useRef<Measure | null>(null)
+  useEffect(() => {
+    const sizes = new ResizeObserver(() => (known.current = measureView(block.current)))
+    sizes.observe(viewOf(block.current) ?? document.documentElement)
+    return () => sizes.disconnect()
+  }, [block])
+  return useCallback(() => (known.current ??= measureView(block.current)), [block])
+}
+
 /** A guess from the size of the type: a letter is 0.55 of it wide, a line 1.55 high. */
 function measureView(block: HTMLElement | null): Measure {
   const size = (block && Number.parseFloat(getComputedStyle(block).fontSize)) || 14
   const width = block?.clientWidth || innerWidth
-  const height = block?.closest('[data-ocean-channel]')?.clientHeight || innerHeight
+  const height = viewOf(block)?.clientHeight || innerHeight
   return {
     columns: Math.max(12, Math.floor(width / (size * 0.55))),
     lines: Math.max(4, Math.floor(height / (size * 1.55))),

@@ -1,4 +1,5 @@
-import { getLocale, translate } from '#renderer/foundation/texts/texts.ts'
+import { formatMonthDay } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 
 const dayMs = 24 * 60 * 60 * 1000
 
@@ -12,5 +13,5 @@ export function formatDay(text: string | null, now = Date.now()): string {
   const days = Math.round((midnight(now) - midnight(time)) / dayMs)
   if (days <= 0) return translate('nav.today')
   if (days === 1) return translate('nav.yesterday')
-  return new Intl.DateTimeFormat(getLocale(), { month: 'short', day: 'numeric' }).format(time)
+  return formatMonthDay(time)
 }
