@@ -67,28 +67,25 @@ function Home({ page, row, composerRef }: HomeProps) {
   const vuzezName = useApp(({ vuzez }) => vuzez.name)
   const isFirstRun = useApp(({ threads, conversations }) => threads === 0 && conversations.length === 0)
   const hasSidebar = useLayout(({ leftOpen, wide }) => leftOpen && wide)
-  const heading = homeHeading(state, facts)
   const isAway = state === 'loading' || state === 'blocked'
   const isSettled = state === 'ready' || state === 'no_model'
 
   return (
     <div ref={root} className={joinClasses('scroll', styles.page)} data-empty="" data-empty-state={state}>
-      <div className={styles.above} data-with-recent={hasSidebar ? undefined : ''}>
+      <div className={styles.above}>
         {isFilled(CompanionHero) && (
           <div data-hero="">
             <CompanionHero name={vuzezName} size={64} />
           </div>
         )}
-        {heading && (
-          <h2 className={styles.heading} aria-live="polite">
-            {heading}
-          </h2>
-        )}
+        <h2 className={styles.heading} aria-live="polite">
+          {homeHeading(state, facts)}
+        </h2>
         <div className={styles.block}>
           {!HOST_CAN.thisComputer && isFirstRun && <p className={styles.hint}>{translate('web.first_conversation')}</p>}
           <StateBlock page={page} composer={composer} />
         </div>
-        {!isFirstRun && !hasSidebar && <RecentSessions showsRows={isSettled} />}
+        {!hasSidebar && <div className={styles.recent}>{!isFirstRun && <RecentSessions showsRows={isSettled} />}</div>}
       </div>
       <div className={styles.composer}>
         <Composer

@@ -1,11 +1,9 @@
 /** The shortest ways to a model, for a person who has none yet. */
 import type { ReactNode } from 'react'
-import { externalAgentsEnabled, meetsAgentsVersion } from '#renderer/foundation/engine/externalAgents.ts'
 import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
 import type { EngineProvider } from '#renderer/foundation/engine/providers.ts'
 import { EXTERNAL_AGENT_CHOICES } from '#renderer/foundation/models/order.ts'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
-import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -15,27 +13,32 @@ import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { ConnectHost } from '#renderer/shell/slots.ts'
-import page from './home.module.css'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
+import { offersAgents } from './pageState.ts'
 import { isProviderUsable, lockedKeyLine, routeIdOf } from './quickSetup.ts'
 import styles from './quickSetup.module.css'
 import rows from './rows.module.css'
 import { useQuickSetupChoices, useReadyDefault } from './useQuickSetup.ts'
 
 export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
-  const version = useHost(({ state }) => state.engine.version)
+  const hasAgents = useHost(({ state }) => offersAgents(state))
   const choices = useQuickSetupChoices()
   const ready = choices?.readyDefault ?? null
   const { apply, isApplying } = useReadyDefault(ready, onConnected)
 
   // All but the model that is ready leads into the dialog.
   const canConnect = isFilled(ConnectHost)
-  const hasAgents = canConnect && HOST_CAN.thisComputer && meetsAgentsVersion(version) && externalAgentsEnabled()
   const quick = (canConnect && choices?.quick) || []
   const total = choices?.total ?? 0
 
   return (
-    <div className={styles.setup} data-quick-setup="">
-      <h2 className={page.heading}>{translate(hasAgents ? 'connect.choose_connection' : 'empty.no_model')}</h2>
+    <section
+      ref={takeLostFocus}
+      tabIndex={-1}
+      className={styles.setup}
+      aria-label={translate('action.connect_model')}
+      data-quick-setup=""
+    >
       {ready && (
         <Button variant="primary" loading={isApplying} data-action="use-default-model" onClick={() => void apply()}>
           {translate('empty.use_default_model', { model: ready.model })}
@@ -81,8 +84,13 @@ export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
             : translate('action.connect_model')}
         </Button>
       )}
-    </div>
+    </section>
   )
+}
+
+/** The button that led here is gone with its block. */
+function takeLostFocus(setup: HTMLElement | null) {
+  if (setup && !focusedElement()) giveFocus(setup)
 }
 
 const Cards = ({ label, isLabelShown, children }: { label: string; isLabelShown: boolean; children: ReactNode }) => (

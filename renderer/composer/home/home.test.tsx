@@ -11,6 +11,7 @@ import { held, showHome } from './testing/home.tsx'
 const field = () => page.getByRole('textbox', { name: translate('composer.label') })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const heading = () => page.getByRole('heading', { level: 2 })
+const places = () => [heading(), field()].map((one) => one.element().getBoundingClientRect().top)
 const draftAt = (key: string, person: string | null = null) => composerStore(draftScope(person, key))
 
 async function ready(options?: Parameters<typeof showHome>[0]) {
@@ -32,7 +33,6 @@ describe('the page', () => {
       trusted: false,
       answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
     })
-    const places = () => [heading(), field()].map((one) => one.element().getBoundingClientRect().top)
     await field().fill('hello')
     expect(home.state()).toBe('loading')
     const before = places()
@@ -51,6 +51,42 @@ describe('the page', () => {
     await userEvent.keyboard('!')
     await expect.element(field()).toHaveValue('hello!')
     expect(home.sent('POST /v1/threads')).toEqual([])
+  })
+
+  it('keeps heading and composer in place when recent sessions arrive in a narrow window', async () => {
+    await page.viewport(720, 900)
+    const config = held<RequestResult>()
+    const home = showHome({
+      prepare: (world) => ['a', 'b', 'c', 'd', 'e'].map((id) => world.thread(id)),
+      answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
+    })
+    await expect.element(field()).toBeVisible()
+    const before = places()
+    config.release(ok({ model: 'tern' }))
+    await expect.poll(() => home.element.querySelectorAll('[data-recent-row]').length).toBe(4)
+    expect(places()).toEqual(before)
+  })
+
+  it('brings a focused row out from behind the composer in a low window', async () => {
+    await page.viewport(720, 480)
+    onTestFinished(() => page.viewport(1200, 900))
+    const home = await ready({ prepare: (world) => ['a', 'b', 'c', 'd'].map((id) => world.thread(id)) })
+    const rows = () => home.element.querySelectorAll<HTMLElement>('[data-recent-row]')
+    await expect.poll(() => rows().length).toBe(4)
+    home.element.querySelector('main')!.style.cssText = 'display: flex; height: 436px'
+    rows()[0]?.focus()
+    await userEvent.keyboard('{Tab}{Tab}{Tab}')
+    const { top } = home.element.querySelector('[data-composer]')!.getBoundingClientRect()
+    expect(rows()[3]?.getBoundingClientRect().bottom).toBeLessThanOrEqual(top)
+  })
+
+  it('goes on from trust to the missing model under the same heading, and hands the focus on', async () => {
+    showHome({ trusted: false, answer: (line) => (line === 'GET /v1/config' ? ok({ model: null }) : undefined) })
+    await expect.element(heading()).toHaveTextContent(translate('trust.heading'))
+    const spoken = heading().element()
+    await button(translate('action.trust_folder')).click()
+    await expect.element(page.getByRole('region', { name: translate('action.connect_model') })).toHaveFocus()
+    expect(spoken).toHaveTextContent(translate('empty.no_model'))
   })
 
   it('shows the path as it is, says when trust fails, and asks first in a folder that was skipped', async () => {

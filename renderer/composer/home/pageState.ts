@@ -1,8 +1,11 @@
 /** What the home page has to say first, and where its draft belongs. It follows from the window and is never stored. */
 import type { HostState } from '#core/records/hostState.ts'
+import { externalAgentsEnabled, meetsAgentsVersion } from '#renderer/foundation/engine/externalAgents.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { ConnectHost } from '#renderer/shell/slots.ts'
 import type { HomeProject, StartPlace } from './slots.ts'
 
 export type HomePageState = 'no_folder' | 'loading' | 'blocked' | 'trust' | 'no_model' | 'ready'
@@ -35,9 +38,12 @@ export function homePageState(facts: HomeFacts): HomePageState {
 export const isFolderToBlame = ({ host, workspace }: HomeFacts): boolean =>
   host.engine.folder === true || workspace?.missing === true
 
-/** Null where the page's block brings its own. */
-export function homeHeading(state: HomePageState, facts: HomeFacts): string | null {
-  if (state === 'no_model') return null
+/** An external agent can be connected in place of a model. */
+export const offersAgents = ({ engine }: HostState): boolean =>
+  isFilled(ConnectHost) && HOST_CAN.thisComputer && meetsAgentsVersion(engine.version) && externalAgentsEnabled()
+
+export function homeHeading(state: HomePageState, facts: HomeFacts): string {
+  if (state === 'no_model') return translate(offersAgents(facts.host) ? 'connect.choose_connection' : 'empty.no_model')
   if (state === 'trust') return translate('trust.heading')
   if (state === 'blocked') {
     if (isFolderToBlame(facts)) return translate('empty.folder_unreadable')
