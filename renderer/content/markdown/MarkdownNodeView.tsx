@@ -14,6 +14,7 @@ import { spanLinkTarget } from '#renderer/content/links/spanLinkTarget.ts'
 import { InlineMedia, MathElement, MermaidDiagram, PluginCard, PluginPill } from '#renderer/content/slots.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import { MarkdownTable } from './MarkdownTable.tsx'
 import markdownStyles from './markdown.module.css'
 import {
   hasTag,
@@ -163,6 +164,9 @@ function drawLink({ tag, children, href, label }: MarkdownElement, key: Key | un
   return <WorkspaceFileLink key={key} href={target.href} label={drawAll(target.label, inLink)} fallback={fallback} />
 }
 
+/** So many rows tell well enough how wide the columns must be. */
+const longTableRows = 32
+
 function drawElement({ tag, children, start }: MarkdownElement, key: Key | undefined, flags: DrawFlags): ReactNode {
   if (tag === 'br' || tag === 'hr') return createElement(tag, { key })
   const task = tag === 'li' && parseTaskItem(children)
@@ -172,10 +176,12 @@ function drawElement({ tag, children, start }: MarkdownElement, key: Key | undef
   const content = growing.has(tag) ? drawGrowing(parts, flags) : drawAll(parts, tag === 'code' ? inLink : flags)
   const dir = DIR_AUTO_TAGS.has(tag) ? 'auto' : undefined
   if (tag === 'table') {
+    // Each row has a line feed behind it.
+    const isLong = parts.some((part) => hasTag(part, 'tbody') && part.children.length > 2 * longTableRows)
     return (
-      <div key={key} className={markdownStyles.tableFrame}>
-        <table>{content}</table>
-      </div>
+      <MarkdownTable key={key} holdsColumns={isLong && flags.streaming === true}>
+        {content}
+      </MarkdownTable>
     )
   }
   return createElement(

@@ -85,3 +85,19 @@ test('a carousel turns by keys and dots, and stays within its slides', async () 
   show(<MarkdownView text={carousel('a', 'b')} />)
   expect(shown()).toEqual(['b', '2 / 2'])
 })
+
+test('the columns of a long table stand still while it arrives, and fit all its rows at the end', async () => {
+  const table = `| File | Change |\n|-|-|\n${'| `a` | Asks the server first |\n'.repeat(40)}`
+  const longer = `${table}| \`${'wide'.repeat(12)}\` | Last |\n`
+  const edge = (cell: string) => Math.round(document.querySelector(cell)!.getBoundingClientRect().left)
+  const edges = () => [edge('th + th'), edge('tbody tr:last-child td + td')]
+
+  const { show } = showInWindow(<MarkdownView text={table} />)
+  const before = edges()
+  show(<MarkdownView text={table} streaming />)
+  show(<MarkdownView text={longer} streaming />)
+  await expect.element(page.getByRole('cell', { name: 'Last' })).toBeInTheDocument()
+  expect(edges()).toEqual(before)
+  show(<MarkdownView text={longer} />)
+  expect(edge('th + th')).toBeGreaterThan(before[0]!)
+})

@@ -10,8 +10,10 @@ const syntax = gfm()
 const treeBuilders = gfmFromMarkdown()
 const everything = { extensions: [syntax], mdastExtensions: treeBuilders }
 
-// Looking for bare addresses stops at every word, and goes through the tree once more. Most texts can't hold any.
-const mayHoldAddress = /@|www\.|:\/\//i
+// Looking for bare addresses stops at every word, and goes through the tree once more. Most texts can't hold any, also
+// those whose addresses all stand in links.
+const plainLink = /(?<!\\)\[[^[\]\\\n`<>|^]*\]\([\w:/.?=&#%@+~-]+\)/g
+const mayHoldAddress = (text: string) => /@|www\.|:\/\//i.test(text.replace(plainLink, ''))
 const inlineMarks = Object.entries(syntax.text ?? {}).filter(([code]) => !/[\w+.-]/.test(String.fromCharCode(+code)))
 const withoutAddresses = {
   extensions: [{ ...syntax, text: Object.fromEntries(inlineMarks) }],
@@ -36,7 +38,7 @@ const showMarks = (text: string) =>
 
 export function parseMarkdown(text: string): Root {
   const shallow = text.replace(tooDeep, hideMark)
-  const tree = fromMarkdown(shallow, mayHoldAddress.test(text) ? everything : withoutAddresses)
+  const tree = fromMarkdown(shallow, mayHoldAddress(text) ? everything : withoutAddresses)
   if (shallow !== text) {
     walk(tree, (node) => {
       if ('value' in node) node.value = showMarks(node.value)

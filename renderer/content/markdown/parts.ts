@@ -2,7 +2,7 @@
 import type { Nodes, RootContent } from 'mdast'
 import { openMathRegion } from './dialect/mathRegion.ts'
 import { mayNeedProtection } from './dialect/protect.ts'
-import { lineStart } from './lines.ts'
+import { hasGrownFrom, lineStart } from './lines.ts'
 import { parseMarkdown, walk } from './parse.ts'
 
 export interface MarkdownPart {
@@ -31,12 +31,14 @@ const rememberedSplits = 8
 /** The most recent first. */
 let memory: readonly (Split & { text: string })[] = []
 
+/** A definition changes blocks anywhere: such a text is parsed whole each time. */
+export const mayHoldDefinition = (text: string): boolean => text.includes(']:') || text.includes('[^')
+
 /** A text that has grown since it was split is parsed only from its last part on. */
 export function splitMarkdownParts(text: string, streaming: boolean): readonly MarkdownPart[] {
-  // A definition changes blocks anywhere.
-  if (text.includes(']:') || text.includes('[^')) return splitTopLevelBlocks(text, streaming, 0).parts
+  if (mayHoldDefinition(text)) return splitTopLevelBlocks(text, streaming, 0).parts
 
-  const before = memory.find((entry) => text.startsWith(entry.text))
+  const before = memory.find((entry) => hasGrownFrom(text, entry.text))
   if (before?.text === text) return before.parts
   const kept = before?.parts.slice(0, before.settled) ?? []
   const from = before?.tail ?? 0

@@ -21,6 +21,7 @@ describe('blocks', () =>
     ['```C++\r\na\r\n```\r\n$x$', 'pre(code[lang=C++](a\n))p(math[label=inline](x))'],
     ['a[^N]\n\n[^n]: note', 'p(asup(N))div(p(sup(n) note))'],
     ['[a]\n\n[a]: https://a "title"', 'p(a[href=https://a/ label=a](a))'],
+    ['[a](b) \\[c](www.d.org', 'p(span(a (b)) [c](a[href=http://www.d.org/ label=www.d.org](www.d.org))'],
     ['> [!tip]\n> a', 'alert[label=tip](p(a))'],
     ['> [!NOTE]  \n> a\n>\n> b', 'alert[label=note](p(a)p(b))'],
     ['> [!NOTE]a', 'blockquote(p([!NOTE]a))'],

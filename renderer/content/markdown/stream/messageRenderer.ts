@@ -1,8 +1,9 @@
 import type { Locale } from '#core/locales.ts'
 import { stripFencedCode, withLineFeeds } from '#renderer/content/markdown/lines.ts'
 import type { MarkdownNodes } from '#renderer/content/markdown/nodes.ts'
-import { renderMarkdown } from '#renderer/content/markdown/render.ts'
-import { emptySplit, StreamBlockSplitter } from './blockSplitter.ts'
+import { type MarkdownPart, mayHoldDefinition, splitMarkdownParts } from '#renderer/content/markdown/parts.ts'
+import { renderCachedPart, renderMarkdown } from '#renderer/content/markdown/render.ts'
+import { emptySplit, StreamBlockSplitter, type StreamSplit } from './blockSplitter.ts'
 import { definedFootnoteLabels, footnoteStubs, renderWithStubs } from './footnotes.ts'
 import { nothingKept, renderGrowingTail } from './growingTail.ts'
 
@@ -12,13 +13,23 @@ export interface MessageNodes {
   tail: MarkdownNodes
 }
 
-interface StableBlock {
-  source: string
-  stubs: string
+interface StableBlock extends MarkdownPart {
   nodes: MarkdownNodes
 }
 
 const mayDefine = (text: string) => text.includes(']:') && stripFencedCode(text).includes(']:')
+
+/**
+ * The finished blocks as parts of the whole message, whose split then needn't parse them again when the message ends.
+ * The tail's first character shows whether the parser, too, begins a block there. Null if not.
+ */
+function finishedParts({ text, tailStart, tail }: StreamSplit): readonly MarkdownPart[] | null {
+  const opening = /^\s*\S/.exec(tail)?.[0] ?? ''
+  const finished = text.slice(0, tailStart + opening.length)
+  if (mayHoldDefinition(finished)) return null
+  const parts = splitMarkdownParts(finished, true)
+  return parts.at(-1)?.source === opening ? parts.slice(0, -1) : null
+}
 
 /**
  * Follows one message while it arrives, at a cost that doesn't grow with it. The finished text is rendered as a whole,
@@ -31,11 +42,14 @@ export function createMessageRenderer(locale: Locale) {
   let kept = nothingKept
 
   function stableNodes(labels: ReadonlySet<string>): MarkdownNodes {
-    blocks = split.stable.map((source, at) => {
-      const stubs = footnoteStubs(source, labels)
+    const parsed = finishedParts(split)
+    const parts = parsed ?? split.stable.map((source) => ({ source, context: footnoteStubs(source, labels) }))
+    blocks = parts.map((part, at) => {
+      const { source, context } = part
       const before = blocks[at]
-      if (before?.source === source && before.stubs === stubs) return before
-      return { source, stubs, nodes: renderWithStubs(source, stubs, false, locale) }
+      if (before?.source === source && before.context === context) return before
+      const nodes = parsed ? renderCachedPart(part, locale) : renderWithStubs(source, context, false, locale)
+      return { source, context, nodes }
     })
     return blocks.flatMap(({ nodes }) => nodes)
   }

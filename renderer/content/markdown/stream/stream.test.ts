@@ -100,3 +100,12 @@ test('the end of a stream keeps the nodes of finished blocks, and mends what the
   expect(whole[0]).toBe(stable[0])
   expect(written(whole)).toContain('a[href=https://a/')
 })
+
+test('blocks that the lines cut wrongly, or that may hold a definition, lose nothing while they arrive', () => {
+  for (const text of ['One.\n\n<pre>\na\n\nb\n</pre>\n\nTwo.\n\nThree', 'One.\n\n`a]: b`\n\nTwo.\n\n Three']) {
+    const render = createMessageRenderer('en')
+    for (let end = 1; end < text.length; end++) render(text.slice(0, end), true, true)
+    const { stable, tail } = render(text, true, true)
+    expect(written([...stable, ...tail])).toBe(written(renderMarkdownPart(text, 'en')))
+  }
+})
