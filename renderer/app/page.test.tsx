@@ -1,11 +1,12 @@
+import '#core/look/index.css'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
-import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { createWorld, hostState, message } from '#renderer/foundation/state/testing/world.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import html from '../index.html?raw'
 import trouble from '../public/trouble.js?raw'
@@ -53,42 +54,61 @@ test('a host that refuses the window doesn’t keep it open', async () => {
 })
 
 /** The main window of a world, with its page drawn. */
-async function open(state: HostState = hostState()) {
+async function open(state: HostState = hostState(), answer?: World['answer']) {
   const world = createWorld()
+  world.answer = (line, request) => {
+    if (line === 'GET /v1/config') return ok({ model: 'tern' })
+    return line === 'GET /v1/workspace/status' ? ok({ workspace_trusted: true }) : answer?.(line, request)
+  }
   world.thread('old', {}, [message('m1', 'What was said before')])
   const root = document.body.appendChild(document.createElement('div'))
-  const drawn = await showPage(root, { kind: 'main', host: world.host as unknown as HostApi, state })
+  root.id = 'root'
+  const host = { ...world.host, state: async () => state } as unknown as HostApi
+  const drawn = await showPage(root, { kind: 'main', host, state })
   onTestFinished(() => drawn.unmount())
   return world
 }
 
 test('the first message begins a conversation, and stays in the field until it has arrived', async () => {
-  const world = await open()
-  let isLost = true
-  world.answer = (line) => {
-    if (line.endsWith('/turns'))
-      return isLost ? { status: 422, body: null } : ok({ turn: { id: 'turn', thread_id: 'new-1', status: 'queued' } })
-    return undefined
-  }
+  let isRefused = true
+  const world = await open(hostState(), (line) => {
+    if (!line.endsWith('/turns')) return undefined
+    if (isRefused) return refusal(422, 'no_folder', 'The folder is gone.')
+    return ok({ turn: { id: 'turn', thread_id: 'new-2', status: 'queued' } })
+  })
+  await expect.element(page.getByRole('region', { name: 'Suggested tasks' })).toBeVisible()
   const field = page.getByRole('textbox', { name: 'Message' })
   await field.fill('Hello there')
   await page.getByRole('button', { name: 'Send' }).click()
-  await expect.element(page.getByRole('alert').filter({ hasText: 'Your message is still here.' })).toBeVisible()
+  await expect.element(page.getByText('The folder is gone.').first()).toBeVisible()
   await expect.element(field).toHaveValue('Hello there')
 
-  isLost = false
+  isRefused = false
   await page.getByRole('button', { name: 'Send' }).click()
+  await expect.element(page.getByRole('region', { name: 'Session', exact: true })).toBeInTheDocument()
+  const written = () =>
+    world.fake.sent
+      .filter(({ method, path }) => method !== 'GET' && !path.endsWith('/read'))
+      .map(({ method, path }) => `${method} ${path}`)
+  await expect
+    .poll(written)
+    .toEqual([
+      'POST /v1/threads',
+      'POST /v1/threads/new-1/turns',
+      'DELETE /v1/threads/new-1',
+      'POST /v1/threads',
+      'POST /v1/threads/new-2/turns',
+    ])
   await expect.element(field).toHaveValue('')
-  expect(world.fake.asked('POST /v1/threads').map(({ path }) => path)).toEqual([
-    '/v1/threads',
-    '/v1/threads/new-1/turns',
-    '/v1/threads/new-1/turns',
-  ])
 })
 
-test('the first key leads to where one writes', async () => {
+test('the first stop of the Tab key leads back to where one writes', async () => {
   await open()
-  await expect.element(page.getByRole('textbox', { name: 'Message' })).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Message' })).toHaveFocus()
+  // As somebody who comes to the page from outside.
+  document.body.tabIndex = -1
+  document.body.focus()
+  document.body.removeAttribute('tabindex')
   await userEvent.keyboard('{Tab}')
   await expect.element(page.getByRole('button', { name: 'Skip to the message box' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
@@ -110,7 +130,7 @@ test('an invitation comes before the window, and can be left', async () => {
   expect(document.title).toBe('This invitation link doesn’t work. · Ridavuz')
   await page.getByRole('button', { name: 'Go home' }).click()
   await expect.element(page.getByRole('textbox', { name: 'Message' })).toBeVisible()
-  expect([location.hash, document.title]).toEqual(['#/', 'Ridavuz'])
+  await expect.poll(() => [location.hash, document.title]).toEqual(['#/', 'Session · Ridavuz'])
 })
 
 test('a part that could not be fetched is fetched again when it is drawn again', async () => {
