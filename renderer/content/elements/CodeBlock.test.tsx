@@ -9,7 +9,6 @@ import { fill } from '#renderer/foundation/slots.ts'
 import { takePendingShellCommand } from '#renderer/shell/stores/shellCommand.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { CodeBlock } from './CodeBlock.tsx'
-import { fenceText, quoteText } from './quote.ts'
 
 const all = (selector: string) => [...document.querySelectorAll(selector)]
 const roles = () => all('[data-role]').map((token) => `${token.getAttribute('data-role')} ${token.textContent?.trim()}`)
@@ -94,9 +93,4 @@ test('a command can be run where a terminal would open, and hides nothing', asyn
   expect(takePendingShellCommand()).toBe('make test')
   setInterfaceLayout('knowledge')
   await expect.poll(() => all('[data-code-run]')).toEqual([])
-})
-
-test('texts are quoted for the composer', () => {
-  expect(quoteText(' a\nb\n')).toBe('> a\n> b\n\n')
-  expect(['a\r\nb\n\n', '`````', ' \n'].map(fenceText)).toEqual(['```\na\nb\n```\n\n', '``````\n`````\n``````\n\n', ''])
 })

@@ -10,11 +10,11 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
 import { MOTION } from '#renderer/kit/styled/motion.ts'
+import { fenced } from '#renderer/shell/pieces/quotes.ts'
 import { shellCommandFromFence } from '#renderer/shell/stores/shellCommand.ts'
 import { CodeActions } from './CodeActions.tsx'
 import { CodeLines } from './CodeLines.tsx'
 import styles from './code.module.css'
-import { fenced } from './quote.ts'
 
 /** A finished block of so many lines begins folded. */
 const foldsFrom = 28

@@ -61,6 +61,17 @@ test('a field keeps what writes and erases; chords and F6 still get out of it', 
   expect(asked).toEqual(['conversation.delete b false'])
 })
 
+test('the keys of a row also work in the archive, which only the list knows', async () => {
+  const { asked, row } = await showBench(
+    <nav data-sidebar>
+      <button type="button" data-row-id="old" />
+    </nav>,
+  )
+  row('old').focus()
+  await ctrl('{Alt>}e{/Alt}')
+  expect(asked).toEqual(['conversation.archive old false'])
+})
+
 test('a key for a row opens the sidebar first', async () => {
   const { context, open, asked, until } = await showBench()
   await open('a')

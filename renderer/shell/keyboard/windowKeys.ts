@@ -4,6 +4,7 @@ import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
+import { singleRow } from '#renderer/shell/actions/facts.ts'
 import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import {
   ACTIONS,
@@ -101,8 +102,11 @@ function actionEffect(action: Action, { context, host }: Omit<KeyScene, 'chord'>
 
 /** The list shows its field or its question; nothing is renamed or deleted unseen. */
 function rowEffect(action: Action, context: CommandContext, target: ActionTarget<'conversation'>): Effect {
-  const isListInReach = focusedRowId() !== null || !isOverlayOpen('[data-side="left"][data-drawer]')
-  if (!isListInReach || actionAvailability(action, context, target) !== true) return null
+  const isOnRow = focusedRowId() !== null
+  if (!isOnRow && isOverlayOpen('[data-side="left"][data-drawer]')) return null
+  // The window doesn't list what is in the archive: of such a row only the list knows what can be done with it.
+  const isArchived = isOnRow && singleRow(context, target) === null
+  if (!isArchived && actionAvailability(action, context, target) !== true) return null
   return async () => {
     if (!context.layout.leftOpen) await showSessionList(context, action.id)
     runActionHandlers(action.id, { id: target.ids[0], synthetic: false })

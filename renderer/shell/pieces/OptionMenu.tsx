@@ -1,5 +1,7 @@
 /** Menus in which one thing of each group is the chosen one. */
 import { Fragment, type KeyboardEvent, type ReactElement, type ReactNode, useState } from 'react'
+import { chordsOf } from '#core/keys/press.ts'
+import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { MenuDivider } from '#renderer/kit/menu/Menu.tsx'
@@ -62,8 +64,9 @@ export function OptionMenu(props: OptionMenuProps): ReactNode {
   }
 
   function pickByDigit(event: KeyboardEvent) {
-    const picked = /^[1-9]$/.test(event.key) && numbered[Number(event.key) - 1]
-    if (!picked || event.metaKey || event.ctrlKey || event.altKey) return
+    const digit = chordsOf(event.nativeEvent, isMac).find((chord) => /^[1-9]$/.test(chord))
+    const picked = digit && numbered[Number(digit) - 1]
+    if (!picked) return
     event.preventDefault()
     event.stopPropagation()
     if (picked.option.disabled) return

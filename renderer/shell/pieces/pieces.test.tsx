@@ -4,6 +4,7 @@ import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MeasuredList } from './MeasuredList.tsx'
 import { ClipPlayer, ImageThumbnail } from './media.tsx'
 import { OptionMenu } from './OptionMenu.tsx'
+import { fenceText, quoteText } from './quotes.ts'
 import { PercentInput } from './settings/inputs.tsx'
 import { SettingRow } from './settings/rows.tsx'
 import { countMatchesPerPage, matchSettingsRows } from './settings/search.ts'
@@ -22,7 +23,12 @@ test('the first nine options of a compact menu are picked by their digits, acros
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   await page.getByRole('button').click()
   await page.getByRole('menuitemradio', { name: 'b5' }).click()
-  expect(picked).toEqual(['b2', 'b5'])
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await page.getByRole('button').click()
+  // The key with the 1 on a French keyboard.
+  const key = new KeyboardEvent('keydown', { key: '&', code: 'Digit1', bubbles: true })
+  page.getByRole('menu').element().dispatchEvent(key)
+  expect(picked).toEqual(['b2', 'b5', 'a1'])
 })
 
 test.each([
@@ -100,4 +106,9 @@ test('a long list shows five rows and a half until it is expanded', () => {
   expect([list.offsetHeight, list.tabIndex]).toEqual([110, 0])
   show(drawn(true))
   expect([list.offsetHeight, list.tabIndex]).toEqual([160, -1])
+})
+
+test('texts are quoted for the composer', () => {
+  expect(quoteText(' a\nb\n')).toBe('> a\n> b\n\n')
+  expect(['a\r\nb\n\n', '`````', ' \n'].map(fenceText)).toEqual(['```\na\nb\n```\n\n', '``````\n`````\n``````\n\n', ''])
 })

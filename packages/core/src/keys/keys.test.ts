@@ -52,6 +52,9 @@ describe('a pressed key', () => {
     ['Russian', 'Ctrl Shift Х@BracketLeft', 'Shift+Mod+[', 'Mod+['],
     ['Russian', 'Ctrl б@Comma', 'Mod+,', ''],
     ['Russian', 'Ctrl .@Slash', 'Mod+.', 'Mod+/'],
+    ['Thai', 'Ctrl \u0e37@KeyN', 'Mod+N', ''],
+    ['Hindi', '\u0941@KeyG', 'G', ''],
+    ['Arabic', 'Ctrl لا@KeyB', 'Mod+B', ''],
     ['Turkish', 'Ctrl ı@KeyI', '', 'Mod+I'],
     ['Turkish', 'Ctrl i@Quote', 'Mod+I', "Mod+'"],
     ['any', 'Shift F10@F10', 'Shift+F10', 'F10'],
@@ -91,6 +94,7 @@ describe('a pressed key', () => {
 
   it.each([
     ['Meta Shift >@Period', true, 'Shift+Command+.'],
+    ['Meta Shift .@Period', true, 'Shift+Command+.'],
     ['Meta k@KeyK', false, 'Super+K'],
     ['Ctrl Enter@Enter', false, 'Control+Return'],
     ['Ctrl (@Digit5', false, 'Control+5'],

@@ -64,7 +64,9 @@ function keysOf({ key, code, altKey, shiftKey }: KeyPress, mac: boolean): { name
   if (key === ' ') return [{ name: 'Space', shift: shiftKey }]
 
   const dead = key === 'Dead' || key === 'Unidentified'
-  if (key.length > 1 && !dead) {
+  // One key may type a vowel sign, as in Thai, or two letters, as in Arabic.
+  const otherScript = /^[\p{L}\p{M}]+$/u.test(key) && !/\p{Script=Latin}/u.test(key)
+  if (key.length > 1 && !dead && !otherScript) {
     const name = keyName(key)
     return name ? [{ name, shift: shiftKey }] : []
   }
@@ -72,7 +74,9 @@ function keysOf({ key, code, altKey, shiftKey }: KeyPress, mac: boolean): { name
   const place = placedKey(code)
   const found: { name: string; shift: boolean }[] = []
   const typed = dead ? null : keyName(key)
-  if (typed) found.push({ name: typed, shift: false })
+  // With Command, macOS may report the sign without what Shift makes of it: then Shift wasn't needed for it.
+  const isShiftMeant = shiftKey && typed === signPlaces[code]
+  if (typed && !isShiftMeant) found.push({ name: typed, shift: false })
   if (typed && shiftKey) found.push({ name: typed, shift: true })
   if (shiftKey && shifted[key]) found.push({ name: shifted[key], shift: true })
 
@@ -80,9 +84,8 @@ function keysOf({ key, code, altKey, shiftKey }: KeyPress, mac: boolean): { name
     const digit = { name: place, shift: shiftKey }
     if (shiftKey) found.push(digit)
     else found.unshift(digit)
-  } else if (place && !found.length) {
-    const otherScript = /^\p{L}$/u.test(key) && !/^\p{Script=Latin}$/u.test(key)
-    if (dead || otherScript || (mac && altKey)) found.push({ name: place, shift: shiftKey })
+  } else if (place && !found.length && (dead || otherScript || (mac && altKey))) {
+    found.push({ name: place, shift: shiftKey })
   }
   return found
 }

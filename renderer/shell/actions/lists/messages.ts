@@ -11,9 +11,9 @@ import {
 } from '#renderer/shell/actions/facts.ts'
 import { editMessageFrom, forkAtTurn, retryLastReply } from '#renderer/shell/actions/runs/forks.ts'
 import { copyWithNotice, sayNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
-import { fenceCommand, quoteLines } from '#renderer/shell/actions/runs/quotes.ts'
 import { plainTextOfMarkdown } from '#renderer/shell/actions/slots.ts'
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
+import { fenced, quoteLines } from '#renderer/shell/pieces/quotes.ts'
 
 const on = ['message'] as const
 
@@ -24,7 +24,7 @@ const messageOrLastReply = (context: CommandContext, target: ActionTarget) =>
   target.kind === 'message' ? target : lastFinishedReply(context)
 
 function quoteOf(context: CommandContext, target: ActionTarget): string | null {
-  if (target.kind === 'approval') return target.command && fenceCommand(target.command)
+  if (target.kind === 'approval') return target.command && fenced(target.command, 'sh')
   const quoted = target.kind === 'selection' || target.kind === 'tools' ? target : messageOrLastReply(context, target)
   return quoted ? quoteLines(quoted.text) : null
 }

@@ -3,8 +3,8 @@ import { conversationTitle } from '#renderer/foundation/state/conversations/titl
 import type { TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 import { isOwnMessage } from '#renderer/shell/actions/facts.ts'
 import type { ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
+import { quoteLines } from '#renderer/shell/pieces/quotes.ts'
 import { copyWithNotice, say } from './outcomes.ts'
-import { quoteLines } from './quotes.ts'
 
 /** Only the open conversation has its transcript here. */
 export const canExport = ({ conversation }: CommandContext, { ids }: ActionTarget<'conversation'>): boolean =>

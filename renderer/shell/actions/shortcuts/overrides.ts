@@ -25,6 +25,8 @@ export function cleanShortcutOverrides(value: unknown): ShortcutOverrides {
   return clean
 }
 
+const isEmpty = (overrides: ShortcutOverrides) => Object.keys(overrides).length === 0
+
 const changed = createSignal<[]>()
 let current: ShortcutOverrides | null = null
 /** Counts the saves: an answer of the host that was asked for before the last one is out of date. */
@@ -58,7 +60,7 @@ export const useShortcutOverrides = (): ShortcutOverrides => useSyncExternalStor
 export function setShortcutOverrides(overrides: unknown, persist = true): ShortcutOverrides {
   getShortcutOverrides()
   const clean = cleanShortcutOverrides(overrides)
-  if (persist) writePref('shortcut-overrides', Object.keys(clean).length > 0 ? JSON.stringify(clean) : null)
+  if (persist) writePref('shortcut-overrides', isEmpty(clean) ? null : JSON.stringify(clean))
   takeOver(clean)
   return clean
 }
@@ -88,12 +90,16 @@ export async function saveShortcutOverrides(
 export function syncShortcutOverrides({ shortcuts }: ShortcutHost): Off {
   const asked = revision
   let isAnswerWanted = true
-  shortcuts?.get().then(
-    (stored) => {
-      if (isAnswerWanted && asked === revision) setShortcutOverrides(stored)
-    },
-    () => {},
-  )
+  shortcuts
+    ?.get()
+    .then(async (stored) => {
+      if (!isAnswerWanted || asked !== revision) return
+      const own = getShortcutOverrides()
+      // A file that can't be read answers as none. The page's copy is then the only one left.
+      if (isEmpty(stored) && !isEmpty(own)) await saveShortcutOverrides(own, { shortcuts })
+      else setShortcutOverrides(stored)
+    })
+    .catch(() => {})
   const stop = shortcuts?.onChange((stored) => {
     // What the host says by itself is newer than an answer that is still under way.
     isAnswerWanted = false

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { createSignal } from '#core/signal.ts'
 import { actionBindings } from './bindings.ts'
 import { checkShortcut, withShortcutAdded, withShortcutRemoved, withShortcutReset } from './edits.ts'
@@ -68,6 +68,17 @@ describe('with the host', () => {
     waiting[0]!.reject(new Error('Duplicate'))
     await expect(save).rejects.toThrow('Duplicate')
     expect(getShortcutOverrides()).toEqual(only('F1'))
+  })
+
+  test('a host that has lost its file gets the keys back', async () => {
+    const { api, waiting } = createHost()
+    const set = vi.spyOn(api.shortcuts, 'set')
+    setShortcutOverrides(only('F1'))
+    const stop = syncShortcutOverrides(api)
+    waiting[0]!.resolve({})
+    await expect.poll(() => set).toHaveBeenCalledWith(only('F1'))
+    expect(getShortcutOverrides()).toEqual(only('F1'))
+    stop()
   })
 
   test('its keys are taken over, until that is stopped', async () => {

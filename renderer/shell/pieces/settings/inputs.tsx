@@ -41,11 +41,14 @@ function CommittedInput({
 
   function hearKey(event: KeyboardEvent) {
     if (isImeComposing(event)) return
-    // With nothing to take back, Escape goes on to the window.
-    if (event.key === 'Escape' && pending.text !== value) show(value)
-    else if (event.key === 'Enter') commit()
-    else return
-    event.preventDefault()
+    if (event.key === 'Escape') {
+      // With nothing to take back, it goes on to the window.
+      if (pending.text !== value) event.preventDefault()
+      show(value)
+    } else if (event.key === 'Enter') {
+      event.preventDefault()
+      commit()
+    }
   }
 
   return (

@@ -1,9 +1,8 @@
 /** The forms in which a text is quoted into the composer. */
 
-export function quoteText(text: string): string {
-  const lines = text.trim().split(/\r?\n/)
-  return `${lines.map((line) => `> ${line}`).join('\n')}\n\n`
-}
+export const quoteLines = (text: string): string => `> ${text.replace(/\r?\n/g, '\n> ')}`
+
+export const quoteText = (text: string): string => `${quoteLines(text.trim())}\n\n`
 
 /** Between fences that nothing in the code can close. */
 export function fenced(code: string, lang = ''): string {
