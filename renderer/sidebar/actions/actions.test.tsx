@@ -4,9 +4,9 @@ import { systemClock } from '#core/clock.ts'
 import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope, flushDraft } from '#renderer/foundation/kept/drafts.ts'
 import { readRecord } from '#renderer/foundation/kept/records.ts'
-import { fill } from '#renderer/foundation/slots.ts'
+import { fill, requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
-import { listWorktrees } from '#renderer/foundation/threadActions/slots.ts'
+import { listWorktrees, removeWorktree } from '#renderer/foundation/threadActions/slots.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
@@ -27,6 +27,12 @@ async function showThree(more = {}) {
   await showSidebar({ world })
   await expect.poll(rowIds).toHaveLength(3)
   return world
+}
+
+function watchComposerFocus() {
+  const asked = vi.fn()
+  fill(requestComposerFocus, asked)
+  return asked
 }
 
 async function tellLive(world: World, id: string, event: string, payload: Record<string, unknown>) {
@@ -74,14 +80,30 @@ describe('renaming', () => {
     await expect.poll(rowIds).toEqual([...'bac'])
     expect(patches(world)).toEqual([{ title: 'Half done' }])
   })
+
+  it('keeps what is typed when a newer conversation pushes the row past the fold', async () => {
+    const world = worldOf({ f: {}, e: {}, d: {}, c: {}, b: {}, a: {} })
+    await showSidebar({ world })
+    await expect.poll(rowIds).toHaveLength(6)
+    command('rename', 'f')
+    await page.getByRole('textbox').fill('Half')
+    world.thread('new', { title: 'new' })
+    dispatchEvent(new Event('focus'))
+    await expect.poll(rowIds).toContain('new')
+    await userEvent.keyboard(' done{Enter}')
+    expect(patches(world)).toEqual([{ title: 'Half done' }])
+  })
 })
 
 describe('archiving', () => {
   it('moves the focus on, and is taken back by one key without a second offer', async () => {
     const world = await showThree()
-    row('b').focus()
+    await userEvent.click(row('b'))
+    const askedForComposer = watchComposerFocus()
+    command('archive', 'b')
     command('archive', 'b')
     await expect.poll(rowIds).toEqual(['a', 'c'])
+    expect(askedForComposer).not.toHaveBeenCalled()
     expect(document.activeElement).toBe(row('c'))
     await undoByKey()
     await expect.poll(rowIds).toEqual([...'abc'])
@@ -102,9 +124,15 @@ describe('archiving', () => {
     fill(listWorktrees, async () => [
       { path, branch: 'fix', head: null, main: false, managed: true, locked: false, prunable: false },
     ])
+    const remove = vi.fn(async () => ({ ok: true as const }))
+    fill(removeWorktree, remove)
     await showThree({ workspace: path })
     command('archive', 'b')
     await expect.element(toasts().getByText('The worktree of fix isn’t used anymore.')).toBeVisible()
+    await toasts()
+      .getByRole('button', { name: /worktree/i })
+      .click()
+    expect(remove).toHaveBeenCalledWith(expect.anything(), path, 'b')
     await button('Organize sessions').click()
     await choose('Archived sessions')
     await expect.poll(rowIds).toEqual(['b'])
@@ -131,7 +159,9 @@ describe('deleting', () => {
   it('sends nothing while it can be taken back, and then opens the conversation again', async () => {
     const world = await showThree()
     await userEvent.click(row('b'))
+    const askedForComposer = watchComposerFocus()
     await deleteRow('b')
+    expect(askedForComposer).not.toHaveBeenCalled()
     expect([rowIds(), activeId(), document.activeElement]).toEqual([['a', 'c'], '', row('c')])
     await undoButton().click()
     expect([rowIds(), activeId()]).toEqual([[...'abc'], 'b'])

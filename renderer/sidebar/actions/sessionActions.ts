@@ -8,6 +8,7 @@ import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import * as threads from '#renderer/foundation/threadActions/changes.ts'
 import type { ThreadTarget } from '#renderer/foundation/threadActions/requests.ts'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
+import { focusedRowId } from '#renderer/shell/actions/rowCommands.ts'
 import { setSessionHidden } from '#renderer/sidebar/list/hidden.ts'
 import { mark } from './marks.ts'
 import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
@@ -22,6 +23,8 @@ export type SessionActions = ReturnType<typeof createSessionActions>
 
 export function createSessionActions(needs: ActionNeeds) {
   const { api, app, registry, toasts, marks } = needs
+  /** Those whose way into the archive, or out of it, isn't answered yet. */
+  const moving = new Set<string>()
   const rowOf = (id: string) => app.getState().conversations.find((row) => row.id === id)
   const isActive = (id: string) => app.getState().activeId === id
   const notDone = () => void toasts.add({ title: translateLive('sessions.not_done') })
@@ -53,6 +56,8 @@ export function createSessionActions(needs: ActionNeeds) {
 
   /** `quiet` is for taking it back: nothing moves, nothing is offered. */
   async function archiveSession(id: string, archived: boolean, quiet = false): Promise<void> {
+    if (moving.has(id)) return
+    moving.add(id)
     const target = targetOf(id)
     const workspace = workspaceOf(id)
     const slides = archived && !quiet && !prefersReducedMotion()
@@ -61,12 +66,14 @@ export function createSessionActions(needs: ActionNeeds) {
       threads.patchThread(api, id, { archived }, target),
       slides && pause(systemClock, exitMs),
     ])
+    moving.delete(id)
     mark(marks, 'exiting', [id], false)
     if (!isDone) return notDone()
 
     marks.setState({ archived: new Map(marks.getState().archived).set(id, archived) })
     if (target === 'platform') mark(marks, 'platformArchived', [id], archived)
-    if (archived && isActive(id)) app.getState().startNew()
+    // In the composer the key for undo would belong to the text.
+    if (archived && isActive(id)) app.getState().startNew({ keepsFocus: focusedRowId() !== null })
     let isUndone = false
     if (archived && !quiet) {
       offerUndo(toasts, translateLive('toast.archived'), () => {
@@ -85,7 +92,7 @@ export function createSessionActions(needs: ActionNeeds) {
     const workspace = workspaceOf(id)
     const unsent = draftScope(needs.person(), id)
     const wasActive = isActive(id)
-    if (wasActive) app.getState().startNew()
+    if (wasActive) app.getState().startNew({ keepsFocus: true })
 
     const cancel = scheduleDelete(id, async () => {
       // A toast that is being read stays longer than its time, and would offer what can no longer be done.

@@ -32,14 +32,14 @@ export async function offerWorktreeCleanup(
     title: translateLive('worktree.cleanup_offer', { branch }),
     actionProps: {
       children: translateLive('worktree.cleanup_action'),
-      onClick: () => void remove(needs, worktree, branch),
+      onClick: () => void remove(needs, worktree, branch, linkThreadId),
     },
   })
 }
 
-async function remove(needs: ActionNeeds, worktree: WorktreeEntry, branch: string) {
+async function remove(needs: ActionNeeds, worktree: WorktreeEntry, branch: string, threadId: string | null) {
   const { api, toasts } = needs
-  const result = await cleanupLinkedWorktree(api, worktree, null)
+  const result = await cleanupLinkedWorktree(api, worktree, threadId)
   if (result.ok) {
     toasts.add({ title: translateLive('worktree.cleanup_done', { branch }) })
     await reloadLists(needs)

@@ -80,7 +80,7 @@ export function useListView(sessions: ReadonlyMap<string, Session>, inUse: strin
     return {
       ...section,
       ...state,
-      ...foldRows(rows, { ...state, cap: capOf(section), activeId }),
+      ...foldRows(rows, { ...state, cap: capOf(section), activeId, inUse }),
       toggleShut: () => toggleShut(key, state.shut),
       setUnfolded: (on) => setUnfolded({ ...unfolded, [key]: on }),
     }

@@ -60,14 +60,17 @@ export interface Fold {
   /** How many show at first. */
   cap: number
   activeId: string | null
+  /** Being renamed or asked about: it shows like the open one. */
+  inUse?: string | null
 }
 
 /** The open conversation always shows, wherever it stands. */
-export function foldRows<Row extends { id: string }>(rows: readonly Row[], { shut, unfolded, cap, activeId }: Fold) {
+export function foldRows<Row extends { id: string }>(rows: readonly Row[], fold: Fold) {
+  const { shut, unfolded, cap, activeId, inUse } = fold
   const canToggle = rows.length > cap
   const isWhole = !shut && (unfolded || !canToggle)
   const first = shut ? 0 : cap
-  const shown = isWhole ? [...rows] : rows.filter(({ id }, at) => at < first || id === activeId)
+  const shown = isWhole ? [...rows] : rows.filter(({ id }, at) => at < first || id === activeId || id === inUse)
   return { shown, hiddenCount: rows.length - shown.length, canToggle }
 }
 

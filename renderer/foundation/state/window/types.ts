@@ -41,8 +41,8 @@ export interface CreateIn {
 
 export interface AppActions {
   open(id: string): void
-  /** Shows the page on which conversations begin. */
-  startNew(): void
+  /** Shows the page on which conversations begin. Its composer takes the focus, unless the caller has a place for it. */
+  startNew(how?: { keepsFocus?: boolean }): void
   /** These answer the new conversation's id, or null when there is none; `onFailure` hears why. */
   create(key?: OperationKey, onFailure?: (message: string) => void, preset?: string): Promise<string | null>
   createIn(folder: string, options?: CreateIn): Promise<string | null>

@@ -224,12 +224,12 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (!['home', 'settings', 'invite'].includes(currentRoute().kind)) navigateTo({ kind: 'home' })
   }
 
-  function startNew() {
+  function startNew({ keepsFocus = false } = {}) {
     closeOverlays()
     remember(null)
     panels.closed()
     lists.closed()
-    requestComposerFocus()
+    if (!keepsFocus) requestComposerFocus()
     settle()
     if (HOST_CAN.desktop) dropLink()
     else if (!['home', 'invite'].includes(currentRoute().kind)) navigateTo({ kind: 'home' })

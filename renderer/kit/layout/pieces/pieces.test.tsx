@@ -106,7 +106,7 @@ function Rows({ ids }: { ids: string[] }) {
   const list = useRef<HTMLDivElement>(null)
   useFlipReorder(list, ids)
   return (
-    <div ref={list}>
+    <div ref={list} data-rows style={{ height: 30, overflow: 'auto', overflowAnchor: 'none' }}>
       {ids.map((id) => (
         <div key={id} data-flip-id={id} style={{ height: 20 }} />
       ))}
@@ -118,6 +118,7 @@ it('slides rows that change places, and only those', () => {
   const moving = () => [...host.querySelectorAll('[data-flip-id]')].filter((row) => row.getAnimations().length).length
   show(<Rows ids={['a', 'b', 'c']} />)
   expect(moving()).toBe(0)
+  get('[data-rows]').scrollTop = 7
   show(<Rows ids={['b', 'a', 'c']} />)
   expect(moving()).toBe(2)
   dataset['motion'] = 'still'

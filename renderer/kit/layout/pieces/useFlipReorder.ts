@@ -16,12 +16,18 @@ export function useFlipReorder(
   const order = keys.join('\0')
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new order is what it is for
   useLayoutEffect(() => {
+    const list = container.current
+    if (!list) return
     const before = places.current
+    // Counted from the start of the list's content: a list that was scrolled or shifted has moved none of its rows.
+    const box = list.getBoundingClientRect()
     const now = new Map<string, Place>()
-    for (const row of container.current?.querySelectorAll<HTMLElement>(selector) ?? []) {
+    for (const row of list.querySelectorAll<HTMLElement>(selector)) {
       const id = row.dataset['flipId']
       if (!id) continue
-      const { left, top } = row.getBoundingClientRect()
+      const seen = row.getBoundingClientRect()
+      const left = seen.left - box.left + list.scrollLeft
+      const top = seen.top - box.top + list.scrollTop
       now.set(id, { left, top })
       const old = before?.get(id)
       if (old) slide(row, old.left - left, old.top - top)
