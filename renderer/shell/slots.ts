@@ -49,6 +49,15 @@ export const useIdleArchiver = slot(() => {})
 
 // Pieces that several views show -----------------------------------------------------------------------------------------
 
-export const Creature = componentSlot<{ size: number; hollow?: boolean; morphing?: boolean; interactive?: boolean }>()
+export const Creature = componentSlot<{
+  size: number
+  hollow?: boolean
+  morphing?: boolean
+  interactive?: boolean
+  restOnly?: boolean
+  color?: string | undefined
+}>()
 /** Why the Engine, or the way to a shared conversation, doesn't answer. */
 export const ConnectionDetails = componentSlot<{ state: HostState; api: HostApi; relay?: string }>()
+/** Where plugins may draw; `slot` names the place. */
+export const PluginSeat = componentSlot<{ slot: string }>()
