@@ -136,6 +136,28 @@ test('How the last turn ended outlives reading anew, until there is another turn
   expect(story.state.activeTurnId).toBe('turn_2')
 })
 
+test.each([
+  ['completed', { turn: 'turn_1', failed: false, seq: 9 }],
+  ['failed', { turn: 'turn_1', failed: true, reason: 'No luck', seq: 9 }],
+  ['interrupted', null],
+])('A turn that was %s while the page didn’t listen ends as if it had', (status, expected) => {
+  const snapshot = { turns: [turn('turn_1', status, { error: 'No luck' })], latest_seq: 9 }
+  const story = createStory()
+  story.start()
+  expect(story.hydrate(snapshot)).toMatchObject({ ended: expected })
+  expect(createStory().hydrate(snapshot).ended, 'no news for who opens it later').toBeNull()
+})
+
+test('Words that were dropped still go back when a shared conversation is told again from its start', () => {
+  const story = createStory({ conversationId: 'c1', me: 'ann' })
+  story.start()
+  story.act({ type: 'steer.sent', key: 'k1', turnId: 'turn_1', itemId: 'm2', text: 'Use tabs' })
+  story.hydrate({ latest_seq: 0 }, { cursor: null })
+  story.start()
+  story.tell('turn.steer_dropped', {}, { item_id: 'm2' })
+  expect(story.state.sentSteers).toMatchObject([{ text: 'Use tabs', dropped: true }])
+})
+
 test('In a shared conversation the first message of a turn is its author’s, later ones nobody’s', () => {
   const story = createStory({ conversationId: 'c1', me: 'ann' })
   const message = (id: string) => itemOf(id, { kind: 'user_message', status: 'completed', detail: id })

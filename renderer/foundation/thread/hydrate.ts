@@ -14,7 +14,7 @@ import { idle, initialThreadState, normalizePosture } from './state.ts'
 import { markSteerDropped } from './steers.ts'
 import { pairToolResults } from './tool-results.ts'
 import { isLive } from './tools.ts'
-import { refusalNoticeId, showsError, turnFailureNotice, turnOf } from './turns.ts'
+import { endOf, refusalNoticeId, showsError, turnFailureNotice, turnOf } from './turns.ts'
 import type { HydrateAction, ThreadAgent, ThreadEntry, ThreadState, ThreadTurn, ThreadUserInput } from './types.ts'
 import { addQuestionEntry } from './user-inputs.ts'
 
@@ -58,6 +58,8 @@ const forgotten = (known: ThreadState): ThreadState => ({
   connection: known.connection,
   goalRevision: known.goalRevision,
   todoRevision: known.todoRevision,
+  // Only this page knows which words were its own, and must go back to the composer if they were dropped.
+  sentSteers: known.sentSteers,
 })
 
 /** Everything but the transcript and what stands beside it. */
@@ -86,13 +88,20 @@ function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState
     activeTurnId: active,
     stoppingTurnId: active !== null && previous.stoppingTurnId === active ? active : null,
     operations: active === previous.activeTurnId ? previous.operations : idle,
-    ended: !active && previous.ended && turns.at(-1)?.id === previous.ended.turn ? previous.ended : null,
+    ended: active ? null : lastEnd(previous, action.snapshot),
     approvalGrants: new Map(approval_grants.map((grant) => [grant.grant_id, grant])),
     permissionPosture: posture ?? previous.permissionPosture,
     autoApprove: thread.auto_approve ?? previous.autoApprove,
     ...resumed(previous, posture),
     autoReviewBlocks: action.autoReviewBlocks ?? previous.autoReviewBlocks,
   }
+}
+
+/** Only an end that this page saw, or waited for and missed, is news. */
+function lastEnd({ ended, activeTurnId }: ThreadState, { turns, latest_seq }: ThreadSnapshot) {
+  const last = turns.at(-1)
+  if (last?.id === activeTurnId) return endOf(last, null, latest_seq)
+  return ended?.turn === last?.id ? ended : null
 }
 
 function turnFrom({ turns }: ThreadState, turn: EngineTurn): ThreadTurn {

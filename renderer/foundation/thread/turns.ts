@@ -6,7 +6,7 @@ import { start } from './clip.ts'
 import { addNotice, lastEntryOfTurn, stopStreaming, upsertEntry } from './entries.ts'
 import { idle, withValue } from './state.ts'
 import { isRefusalReason } from './tools.ts'
-import type { NoticeEntry, Refusal, ThreadEntry, ThreadState, ThreadTurn, TurnTiming } from './types.ts'
+import type { NoticeEntry, Refusal, ThreadEntry, ThreadState, ThreadTurn, TurnEnd, TurnTiming } from './types.ts'
 import { closeTurnInputs } from './user-inputs.ts'
 
 const positive = (value: number | null | undefined) => (value && value > 0 ? value : null)
@@ -76,6 +76,13 @@ export const turnStarted = (state: ThreadState, { turn, author }: Payload<'turn.
   ended: null,
 })
 
+/** Null for a turn that was stopped: nobody needs to be told of that. */
+export function endOf(turn: EngineTurn, at: string | null, seq: number): TurnEnd | null {
+  const failed = turn.status === 'failed'
+  if (!failed && turn.status !== 'completed') return null
+  return { turn: turn.id, at: turn.ended_at ?? at, failed, reason: start(turn.error?.trim() ?? '', 300) || null, seq }
+}
+
 export function turnCompleted(
   state: ThreadState,
   { turn }: Payload<'turn.completed'>,
@@ -83,7 +90,6 @@ export function turnCompleted(
   at: string | null,
 ): ThreadState {
   const previous = state.turns.get(turn.id)
-  const failed = turn.status === 'failed'
   const recorded = {
     ...state,
     goalRevision: state.goalRevision + 1,
@@ -94,16 +100,7 @@ export function turnCompleted(
     ...closeTurnInputs(recorded, turn.id, at),
     activeTurnId: state.activeTurnId === turn.id ? null : state.activeTurnId,
     stoppingTurnId: state.stoppingTurnId === turn.id ? null : state.stoppingTurnId,
-    ended:
-      failed || turn.status === 'completed'
-        ? {
-            turn: turn.id,
-            at: turn.ended_at ?? at,
-            failed,
-            reason: start(turn.error?.trim() ?? '', 300) || null,
-            seq: event.seq,
-          }
-        : null,
+    ended: endOf(turn, at, event.seq),
     operations: idle,
   }
   return addTurnFailureNotice(stopStreaming(closed, turn.id), turn)
