@@ -2,9 +2,7 @@
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
 import { remembered } from './identity.ts'
 import { readPatch } from './patch.ts'
-import type { ToolInput } from './tools.ts'
-
-const written = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+import { isWritten, type ToolInput } from './tools.ts'
 
 const firstString = (input: ToolInput, keys: readonly string[]) =>
   keys.map((key) => input[key]).find((value) => typeof value === 'string')
@@ -13,10 +11,10 @@ const firstString = (input: ToolInput, keys: readonly string[]) =>
 const listedChanges = (input: ToolInput) =>
   [input.replace, input.changes]
     .find(Array.isArray)
-    ?.filter((change): change is ToolInput & { path: string } => isRecord(change) && written(change.path)) ?? []
+    ?.filter((change): change is ToolInput & { path: string } => isRecord(change) && isWritten(change.path)) ?? []
 
 export function approvalFiles(input: ToolInput): string[] {
-  const named = [input.path, input.file_path, input.filePath, input.target_file].filter(written)
+  const named = [input.path, input.file_path, input.filePath, input.target_file].filter(isWritten)
   const patch = firstString(input, ['patch', 'input'])
   const patched = !named.length && patch !== undefined ? readPatch(patch).files : []
   const listed = listedChanges(input).map(({ path }) => path)
@@ -30,8 +28,8 @@ const prefixed = (text: string, sign: string) => text.split(/\r?\n/).map((line) 
 
 /** The change as a patch, or as much like one as the call's input allows. `path` stands above it. */
 export const approvalDiff = remembered((input: ToolInput, path: string | null): string | null => {
-  if (written(input.patch)) return input.patch
-  if (written(input.diff)) return input.diff
+  if (isWritten(input.patch)) return input.patch
+  if (isWritten(input.diff)) return input.diff
   const changes = listedChanges(input)
   if (changes.length) {
     const lines = changes.flatMap(({ path, content }) => [
@@ -45,7 +43,7 @@ export const approvalDiff = remembered((input: ToolInput, path: string | null): 
     const head = path ? [`--- ${path}`, `+++ ${path}`] : []
     return [...head, ...prefixed(before, '-'), ...prefixed(after, '+')].join('\n')
   }
-  return written(input.content) ? input.content : null
+  return isWritten(input.content) ? input.content : null
 })
 
 /** Compares texts, so it knows nothing of links. What it can't tell lies outside. */

@@ -5,7 +5,7 @@ import { translatePlural, translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
 import { firstOf, withoutApprovalLine } from './receipts-text.ts'
-import { isErrorFlagged, itemToolName, parseJsonText, splitMcpToolName } from './tools.ts'
+import { isErrorFlagged, isWritten, itemToolName, parseJsonText, splitMcpToolName } from './tools.ts'
 import type { McpCardCell, McpCardLink, McpCardValue, McpResultCard } from './types.ts'
 
 type Fields = Record<string, unknown>
@@ -156,10 +156,8 @@ function cardValueOf(value: unknown): McpCardValue | null {
   return text ? { kind: 'text', text } : null
 }
 
-const written = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
-
 /** What a record within a record is called. */
-const nameOf = (value: unknown) => (isRecord(value) ? nameKeys.map((key) => value[key]).find(written) : null) ?? ''
+const nameOf = (value: unknown) => (isRecord(value) ? nameKeys.map((key) => value[key]).find(isWritten) : null) ?? ''
 
 /** Long ids lose their last digits when they are read as numbers. Better none than another one. */
 const isExact = (value: number) => Number.isFinite(value) && (Number.isSafeInteger(value) || !Number.isInteger(value))

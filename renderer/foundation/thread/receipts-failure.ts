@@ -2,8 +2,7 @@
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { clipFirstLine, cutFirstLine, firstOf } from './receipts-text.ts'
-
-const written = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+import { isWritten } from './tools.ts'
 
 /** What of a failure's text tells the person something. A second line comes along, for who has room for it. */
 export function failureLine(text: string): string {
@@ -33,8 +32,9 @@ export const isBlocked = ({ summary, metadata }: EngineItem) =>
   metadata?.blocked === true || /^\s*(?:failed: )?(?:[\w.-]+(?: failed)?: )?BLOCKED: /.test(summary)
 
 export function blockedReason({ summary, detail, metadata }: EngineItem): string | null {
-  const reasons = Array.isArray(metadata?.reasons) ? metadata.reasons.filter(written).join('; ') : ''
-  const given = reasons || (written(metadata?.reason) ? metadata.reason : listedReasons(`${summary}\n${detail ?? ''}`))
+  const reasons = Array.isArray(metadata?.reasons) ? metadata.reasons.filter(isWritten).join('; ') : ''
+  const given =
+    reasons || (isWritten(metadata?.reason) ? metadata.reason : listedReasons(`${summary}\n${detail ?? ''}`))
   return clipFirstLine(given.trim(), 80) || null
 }
 

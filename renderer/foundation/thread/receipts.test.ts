@@ -96,6 +96,7 @@ describe('A changed file tells its lines', () => {
     ['file_change edit_file', { metadata: { added: 1200, lines_removed: 3.9 } }, '+1,200 −3'],
     ['file_change edit_file', { detail: diff, metadata: { added: 9 } }, '+2 −2'],
     ['tool_call write_file', { metadata: { diff } }, '+2 −2'],
+    ['file_change edit_file', { detail: `Changed:\n- q.sql\n${diff}` }, '+2 −2'],
     ['tool_call read_file', { metadata: { diff } }, null],
     ['file_change edit_file in_progress', { detail: diff }, null],
     ['file_change edit_file', { metadata: { added: 0, removed: 0 } }, null],

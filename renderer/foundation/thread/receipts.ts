@@ -124,8 +124,9 @@ function changedLines({ metadata, detail }: EngineItem): (number | undefined)[] 
   const { added, lines_added, removed, lines_removed, diff } = metadata ?? {}
   const counts = [lineCount(added ?? lines_added), lineCount(removed ?? lines_removed)]
   const patch = typeof diff === 'string' ? diff : (detail ?? '')
-  if (!counts.includes(undefined) || !/^@@/m.test(patch)) return counts
-  const read = readPatch(patch)
+  const firstHunk = counts.includes(undefined) ? patch.search(/^@@/m) : -1
+  if (firstHunk < 0) return counts
+  const read = readPatch(patch.slice(firstHunk))
   return [read.added, read.removed]
 }
 

@@ -1,12 +1,13 @@
 /** What an item of the Engine stands for: which tool ran, what kind of step that is, how it ended, which file it took. */
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { firstOf } from './receipts-text.ts'
 import type { ToolCategory } from './types.ts'
 
 export type ToolInput = Record<string, unknown>
 
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
-const isWritten = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+export const isWritten = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 export const itemToolName = (item: EngineItem) => textOrNull(item.metadata?.tool_name)
 
@@ -219,12 +220,10 @@ export function isSourceUnavailable(item: EngineItem) {
   if (item.status !== 'failed' && item.status !== 'completed') return false
   const category = toolCategory(item)
   if (category !== 'search' && category !== 'browse') return false
-  const text = firstPoints(`${item.summary}\n${item.detail ?? ''}`, 600).toLowerCase()
+  const text = firstOf(`${item.summary}\n${item.detail ?? ''}`, 600).toLowerCase()
   if (somebodyForbade.test(text)) return false
   return networkFailed.test(text) || (/http|status/.test(text) && /(?<![a-z0-9])[45][0-9]{2}(?![a-z0-9])/.test(text))
 }
-
-const firstPoints = (text: string, count: number) => [...text.slice(0, 2 * count)].slice(0, count).join('')
 
 /** The file that a call is about, as the agent wrote it. */
 export const itemTargetPath = (item: EngineItem, input?: ToolInput) =>

@@ -280,6 +280,18 @@ test('Each ending has a name of its own, until something else begins', () => {
   expect(outcome()).toBeNull()
 })
 
+test('A turn that fails after its agent did well has failed', () => {
+  const story = createStory()
+  story.start()
+  spawn(story)
+  finish(story, 'completed')
+  story.end('failed', { error: 'Out of luck' })
+  expect(threadView(story.state)).toMatchObject({
+    outcome: { kind: 'failed', token: 'turn_1', reason: 'Out of luck' },
+    vuzez: { state: 'resting', act: 'rest' },
+  })
+})
+
 test('The overview tells what changed, who did it and where', () => {
   const story = createStory()
   story.start()

@@ -56,8 +56,10 @@ function surroundingsOf(state: ThreadState, vuzezName: string, answers: boolean)
   const working = agents.find((agent) => agent.state === 'running' || agent.state === 'starting')
   const busy = working ?? agents.find((agent) => agent.state === 'stopping')
   const last = agents.find(({ key }) => key === state.lastOutcome?.agentKey)
+  // An agent's success doesn't speak for a turn that failed after it.
+  const telling = last?.state === 'ready' && hasFailedSince(state) ? undefined : last
   const needsYou = needOf(state, answers, agents, approvals)
-  const { vuzez, stats } = statusOf({ state, answers, needsYou, busy, last })
+  const { vuzez, stats } = statusOf({ state, answers, needsYou, busy, last: telling })
 
   const { connection, queue } = state
   const isAway = connection.state === 'reconnecting' || connection.state === 'offline'
@@ -70,7 +72,7 @@ function surroundingsOf(state: ThreadState, vuzezName: string, answers: boolean)
     vuzez,
     stats,
     needsYou,
-    outcome: busy || state.activeTurnId ? null : outcomeOf(state, last),
+    outcome: busy || state.activeTurnId ? null : outcomeOf(state, telling),
     row: { state: vuzez.state, mark: vuzez.mark, word: translate(`state.${vuzez.state}`) },
     agents,
     approvals,
@@ -87,6 +89,9 @@ function surroundingsOf(state: ThreadState, vuzezName: string, answers: boolean)
     pullRequest: pullRequestView(state.pullRequest),
   }
 }
+
+const hasFailedSince = ({ ended, lastOutcome }: ThreadState) =>
+  Boolean(ended?.failed && lastOutcome && ended.seq > lastOutcome.seq)
 
 /** What waits for the person: first what the agent may not do alone, then agents that ask, then its questions. */
 function needOf(
