@@ -118,7 +118,7 @@ export const RemoteOperationResult = record({
       current_provider_id: wordsOrNone,
       thread_id: wordsOrNone,
       thread: orAbsent(record({ model_provider: wordsOrNone, model_provider_id: wordsOrNone })),
-      providers: z.array(z.unknown()).optional(),
+      providers: orAbsent(z.array(z.unknown())),
       skills: names,
       plugins: names,
       connectors: names,

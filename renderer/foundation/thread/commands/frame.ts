@@ -92,8 +92,6 @@ export function createFrame(options: CommandOptions) {
 
   return {
     ...options,
-    host,
-    store,
     mintKey,
     threadId,
     isShared,

@@ -6,6 +6,7 @@ import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread
 import { AutoReviewApproved, AutoReviewBlocks, type AutoReviewGrant } from '#renderer/foundation/wire/engine.ts'
 import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
 import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
+import { AutoReviewApproveBody } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame } from './frame.ts'
 
 export function createReviewCommands(frame: Frame, talk: Pick<ThreadCommands, 'steer' | 'sendMessage'>) {
@@ -63,7 +64,7 @@ export function createReviewCommands(frame: Frame, talk: Pick<ThreadCommands, 's
             target: 'engine',
             method: 'POST',
             path: frame.thread('vive-dizevi', 'approve'),
-            body: { target, client },
+            body: AutoReviewApproveBody.parse({ target, client }),
           }),
           retry,
           failed: () => approveDone(),

@@ -85,6 +85,7 @@ function follow(platform = createPlatform(), shared: { reads?: Map<string, numbe
     store,
     stream,
     states,
+    network,
     listeners: () => [listeners, hearNetwork.length],
     setOnline(online: boolean) {
       network.offline = !online
@@ -177,6 +178,44 @@ test('reading anew while the computer is away takes nothing off the screen', asy
   await wait()
   expect(line().subscription.cursor).toBe(21)
   expect([...drawn]).toEqual([`${before} more`])
+})
+
+test.each<[string, (page: ReturnType<typeof follow>) => void]>([
+  ['another reading', ({ stream }) => void stream.reload()],
+  ['a refusal', ({ line }) => line().error({ retryable: false })],
+  ['the end of the network', ({ setOnline }) => setOnline(false)],
+])('a record that is told again and cut short by %s takes nothing off the screen', async (_, cut) => {
+  const page = follow()
+  const { live, platform, stream, wait, line, tell, shown, setOnline } = page
+  for (const word of ['one', 'two', 'three']) platform.say(word)
+  await live()
+  await stream.reload()
+  line().open()
+  line().event(platform.envelopes[0])
+  cut(page)
+  await wait(60_000)
+  expect(shown()).toBe('one two three')
+  platform.say('four')
+  platform.wake()
+  setOnline(true)
+  await stream.reload()
+  line().open()
+  tell()
+  expect([shown(), page.states.at(-1)]).toEqual(['one two three four', 'live'])
+})
+
+test('a record that is told again neither waits for old authors nor brings back an old revision', async () => {
+  const { live, platform, stream, wait, line, tell, shown, store } = follow()
+  platform.add('platform', { type: 'queue.dropped', entryId: 'e0' })
+  platform.engine('turn.started', { turn })
+  platform.say('one')
+  await live()
+  await wait(2000)
+  platform.revision = 4
+  await stream.reload()
+  line().open()
+  tell()
+  expect([shown(), store.getState().membershipRevision]).toEqual(['one', 4])
 })
 
 test('an envelope that can’t be read costs one reading, and all others show', async () => {
@@ -285,18 +324,16 @@ test('without a network it rests, and comes back with it, whatever it was doing'
 })
 
 test('a loss without a network waits for the network, not for a time', async () => {
-  const { live, line, lines, wait, states, setOnline } = follow()
+  const { live, line, lines, wait, states, network, setOnline } = follow()
   await live()
-  setOnline(false)
+  network.offline = true
+  line().end()
+  await wait(60_000)
+  expect([states, lines.length]).toEqual([['live', 'offline'], 1])
   setOnline(true)
   await wait()
   line().open()
-  states.length = 0
-  const { length } = lines
-  const page = follow()
-  await page.live()
-  page.setOnline(false)
-  expect([states, length, page.states]).toEqual([[], 2, ['live', 'offline']])
+  expect(states.slice(2)).toEqual(['reconnecting', 'live'])
 })
 
 test('who is removed reads so and stays out; another role only reads anew', async () => {

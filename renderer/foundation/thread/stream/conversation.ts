@@ -2,7 +2,6 @@
  * A shared conversation: the platform keeps the record of everything that happened in it, and tells it from the start to
  * whoever comes new. What is on the screen changes only when the record has reached the present.
  */
-import type { RequestEnvelope } from '#core/records/requests.ts'
 import type { Off } from '#core/signal.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -52,6 +51,8 @@ export function followConversation(
 ): Source {
   let cursor: ConversationCursor | null = null
   let pending: PendingHydrate | null = null
+  /** Of the people as they were read last. What the record tells of earlier ones doesn't take it back. */
+  let revision = 0
   let endBusyRead: Off | null = null
   const thread = `/v1/threads/${encodePathSegment(id)}`
 
@@ -70,8 +71,23 @@ export function followConversation(
     if (ready.live) line.live()
   }
 
+  /** Showing what was told so far would take something off the screen. */
+  function isBehindScreen() {
+    if (!pending) return false
+    const last = pending.actions.findLast((action) => action.type === 'engine')
+    return (last?.event.seq ?? 0) < store.getState().engineSeq
+  }
+
+  /** The line is cut, and the next one begins with a reading. A retelling that hasn't caught up starts over then. */
+  function release() {
+    authors.release()
+    if (!isBehindScreen()) return
+    pending = null
+    cursor = null
+  }
+
   async function hydrate(isCurrent: IsCurrent): Promise<Hydration> {
-    const get = (path: string) => host.request({ target: 'platform', method: 'GET', path } satisfies RequestEnvelope)
+    const get = (path: string) => host.request({ target: 'platform', method: 'GET', path })
     const answers = await Promise.all([get(thread), get(`${thread}/people`), get(`${thread}/computer`)])
     if (!isCurrent()) return 'done'
     for (const answer of answers) {
@@ -85,11 +101,12 @@ export function followConversation(
 
     const title = info.thread.title ?? null
     const snapshot = isRecord(computer) ? read(ThreadSnapshot, computer.result) : null
+    revision = Math.max(info.membership.revision, membership.revision)
     const shared = {
       type: 'hydrate',
       runs: [],
       people: membership.people,
-      membershipRevision: Math.max(info.membership.revision, membership.revision),
+      membershipRevision: revision,
       environmentName: info.thread.environment?.name ?? null,
       title,
     } as const
@@ -118,14 +135,18 @@ export function followConversation(
     const event = read(EngineEvent, data)
     if (!event) return
     authors.takeEngineEvent(event, people().length)
-    if (pending && event.seq >= pending.until) applyPending()
+    if (!pending || event.seq < pending.until) return
+    // An author that the whole record didn't name won't come, and what waits for it is on the screen already.
+    if (isBehindScreen()) authors.release()
+    applyPending()
   }
 
   function hearPlatform({ event: raw, actor = null, membership_revision, cursor }: ConversationEnvelope) {
     const told = normalizePlatformEvent(raw, actor, nameOf)
     authors.learn(told)
     const { event } = told
-    if (event) authors.take({ type: 'platform', event, actor, membershipRevision: membership_revision, cursor })
+    const membershipRevision = Math.max(revision, membership_revision)
+    if (event) authors.take({ type: 'platform', event, actor, membershipRevision, cursor })
   }
 
   return {
@@ -172,9 +193,9 @@ export function followConversation(
       }
       return false
     },
-    release: authors.release,
+    release,
     show() {
-      authors.release()
+      release()
       applyPending()
     },
   }
