@@ -58,6 +58,8 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
     let seen: unknown
     let before: Saved | null = null
     let hasLooked = false
+    /** The record is yet to be read: for the first time, or because the last try failed. */
+    let mustRead = true
     let isUnreadable = false
     let edits = 0
     let written = 0
@@ -80,6 +82,7 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
     function take(record: unknown) {
       const isFirst = !hasLooked
       hasLooked = true
+      mustRead = false
       if (isSame(record, seen)) return
       seen = record
       const saved = record === undefined ? null : codec.parse(record) || null
@@ -97,6 +100,7 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
         setFailed(key, isUnreadable)
         return true
       } catch {
+        mustRead = true
         setFailed(key, true)
         return false
       }
@@ -133,7 +137,7 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
     async function flush(): Promise<boolean> {
       stopTimer()
       if (writing) return (await writing) && (!isDirty() || flush())
-      if (!isDirty()) return hasLooked || read()
+      if (!isDirty()) return !mustRead || read()
       writing = write()
       try {
         return await writing
@@ -164,6 +168,7 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
         put(null, codec.encode(store.getState()))
         written = edits
         await writing
+        setFailed(key, false)
       },
     })
     void read()
@@ -180,10 +185,10 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
     /** Writes the record now and answers whether the disk has what the store has. */
     flushRecord: async (key: string): Promise<boolean> => (await bindings.get(key)?.flush()) ?? true,
 
+    /** Also tries again what couldn't be read; but where nothing was written, nothing can be lost. */
     async flushRecords(): Promise<boolean> {
-      const dirty = [...bindings.values()].filter((binding) => binding.isDirty())
-      const all = await Promise.all(dirty.map((binding) => binding.flush()))
-      return all.every(Boolean) && !hasPendingRecords()
+      await Promise.all([...bindings.values()].map((binding) => binding.flush()))
+      return !hasPendingRecords()
     },
 
     /** Deletes records and empties the stores that hold them, with whatever was about to be written. */

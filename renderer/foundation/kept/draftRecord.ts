@@ -5,7 +5,7 @@ import { type AttachmentItem, dataUrl, isFile, isImage } from '#renderer/foundat
 import { HEAVY_PASTE_BYTES, pastedBytes } from '#renderer/foundation/attachments/pastes.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import type { Codec } from './createRecords.ts'
-import { mergeLists } from './mergeLists.ts'
+import { hasSameIds, mergeLists } from './mergeLists.ts'
 
 const some = z.string().min(1)
 const count = z.int().min(0)
@@ -113,7 +113,7 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
     }
     // A key belongs to the very words that it was made for, and words that came first had none.
     const isOurs = merged.text === text && merged.items === items
-    const isTheirs = merged.text === there.text && merged.items.every(({ id }, at) => id === there.items[at]?.id)
+    const isTheirs = merged.text === there.text && hasSameIds(merged.items, there.items)
     const wasEmpty = !text && items.length === 0
     const theirKey = isTheirs && (before || wasEmpty) ? (there.operationKey ?? null) : null
     return {

@@ -2,6 +2,9 @@ interface Listed {
   id: string
 }
 
+export const hasSameIds = (one: readonly Listed[], other: readonly Listed[]): boolean =>
+  one.length === other.length && one.every(({ id }, at) => id === other[at]?.id)
+
 /**
  * Puts a list that was stored elsewhere into the one of this window. `before` is what both had in common: what is missing
  * of it was taken out on one side, and stays out. Answers the very same list when nothing is different.
@@ -16,8 +19,7 @@ export function mergeLists<Item extends Listed, Saved extends Listed>(
   const wasThere = (id: string) => before.some((item) => item.id === id)
   const take = (entry: Saved) => own.get(entry.id) ?? restored(entry)
 
-  const isUntouched = items.length === before.length && items.every(({ id }, at) => id === before[at]?.id)
-  const merged = isUntouched
+  const merged = hasSameIds(items, before)
     ? saved.map(take)
     : [
         ...saved.filter(({ id }) => !own.has(id) && !wasThere(id)).map(restored),

@@ -144,6 +144,35 @@ describe('a store with a record', () => {
     await expect(database.readRecord('a')).rejects.toThrow('Draft storage unavailable')
   })
 
+  it('reads again at the next flush what it couldn’t, also after another window has written', async () => {
+    const place = newPlace()
+    const [{ queue, flushRecords, durableStatus, database }, other] = [openWindow(place), openWindow(place)]
+    const read = vi.spyOn(database, 'readRecord')
+    const key = 'queue:["me","c"]'
+    const waiting = (text: string) => ({ items: [{ id: `message-${text}`, text, images: [] }] })
+    const failsOnce = async (cause: () => unknown) => {
+      read.mockRejectedValueOnce(new Error('Draft storage read failed'))
+      await cause()
+      await vi.waitFor(() => expect([...durableStatus.getState().failed]).toEqual([key]))
+      expect([await flushRecords(), durableStatus.getState().failed.size]).toEqual([true, 0])
+    }
+    await database.writeRecord(key, waiting('first'))
+    let store!: ReturnType<typeof queue>
+    await failsOnce(() => (store = queue()))
+    expect(store.getState()).toMatchObject(waiting('first'))
+    await failsOnce(() => other.database.writeRecord(key, waiting('second')))
+    expect(store.getState()).toMatchObject(waiting('second'))
+  })
+
+  it('warns no longer of words that were deleted', async () => {
+    const { draft, flushRecord, deleteRecords, durableStatus } = openWindow()
+    watchWrites().isFull = true
+    draft().type('Never stored')
+    expect(await flushRecord(key)).toBe(false)
+    await deleteRecords(key)
+    expect(durableStatus.getState().failed.size).toBe(0)
+  })
+
   it('leaves a record that it can’t read, until the next change writes over it', async () => {
     const place = newPlace()
     await openWindow(place).database.writeRecord(key, { text: 7 })
@@ -208,6 +237,14 @@ describe('two windows with one record', () => {
       expect(here!.text()).toContain(`t${round}`)
     }
     expect(await windows[0]!.database.readRecord(key)).toMatchObject({ text: here!.text() })
+  })
+
+  it('share no key for a message of which one has removed a picture', () => {
+    const here = { text: 'Look', items: [image('a')], uploaded: {}, operationKey: null }
+    const before = draftCodec.encode(here)
+    const there = draftCodec.encode({ ...here, operationKey: `vl-${'0'.repeat(32)}` })
+    expect(draftCodec.restore(here, there, before).operationKey).toBe(there?.operationKey)
+    expect(draftCodec.restore({ ...here, items: [] }, there, before)).toMatchObject({ items: [], operationKey: null })
   })
 
   it('agree on a queue, of which only the one that was written to goes on', async () => {
