@@ -3,8 +3,10 @@ import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import { writeThemePreference } from '#renderer/foundation/kept/appearance.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
+import { durableStatus, flushRecords } from '#renderer/foundation/kept/records.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
@@ -100,6 +102,46 @@ test('the first message begins a conversation, and stays in the field until it h
       'POST /v1/threads/new-2/turns',
     ])
   await expect.element(field).toHaveValue('')
+})
+
+test('without any storage the window opens, keeps choices while it lives and says which words it can’t keep', async () => {
+  const deny = () => {
+    throw new DOMException('denied', 'SecurityError')
+  }
+  const denied = [
+    vi.spyOn(window, 'localStorage', 'get').mockImplementation(deny),
+    vi.spyOn(window, 'sessionStorage', 'get').mockImplementation(deny),
+    vi.spyOn(window, 'indexedDB', 'get').mockImplementation(deny),
+    // The database may be open already.
+    vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(deny),
+  ]
+  const allow = () => {
+    for (const spy of denied) spy.mockRestore()
+  }
+  onTestFinished(() => {
+    allow()
+    writeThemePreference('system')
+  })
+  await open()
+  for (const theme of ['dark', 'light'] as const) {
+    writeThemePreference(theme)
+    expect(document.documentElement.dataset.theme).toBe(theme)
+  }
+
+  const field = page.getByRole('textbox', { name: 'Message' })
+  await field.fill('Only here')
+  const warning = page.getByText('Your draft or queued messages could not be saved on this device.').first()
+  await expect.element(warning).toBeVisible()
+  const unsaved = [...durableStatus.getState().failed].flatMap((key) => /^draft:(.*)/.exec(key)?.[1] ?? [])
+  expect(unsaved.map((scope) => composerStore(scope).getState().text)).toContain('Only here')
+  expect(await checkDrafts({ state: async () => hostState() })).toMatchObject({ saved: false })
+
+  allow()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => durableStatus.getState().failed.size).toBe(0)
+  await expect.element(field).toHaveValue('Only here')
+  await field.fill('')
+  await flushRecords()
 })
 
 test('the first stop of the Tab key leads back to where one writes', async () => {
