@@ -6,7 +6,7 @@ import { z } from '#core/schema.ts'
 import { getEngine } from '#renderer/foundation/engine/requests.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
-import { threadSummaries, useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import { useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { read, record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
@@ -35,9 +35,7 @@ function useSummaries(conversations: readonly RosterRow[]) {
     if (known.current === working) return
     known.current = working
     void refresh()
-    // An answer that is on its way may be from before the change.
-    if (isReady) void threadSummaries(api).reload()
-  }, [working, refresh, api, isReady])
+  }, [working, refresh])
   return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}`).rows
 }
 

@@ -63,3 +63,17 @@ test('each folder has its pane, and its panel where a conversation is open', () 
   enter(viewScope('/third', null), true, false)
   expect([now().right, panes().pane], 'brought along').toEqual(['inline', 'files'])
 })
+
+test('a panel that was opened on the home page, or in a narrow window, is there after the next start', () => {
+  const atHome = open(false)
+  atHome.panes().openPane('files')
+  atHome.opened(true)
+  expect(open().now().right).toBe('inline')
+
+  const narrow = open()
+  narrow.set.setRight(false)
+  narrow.setWidths(widths.medium)
+  narrow.set.setRight(true)
+  narrow.setWidths(widths.wide)
+  expect(open().now().right).toBe('inline')
+})

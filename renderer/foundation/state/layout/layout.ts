@@ -41,7 +41,13 @@ export function createWindowLayout(widths: Widths) {
 
   const isRightKept = () => readPref(keys.right) === '1'
 
-  const layout = createStore<LayoutState>((set, get) => ({
+  /** A panel that lies over the page, or beside no conversation, is no choice for the next time. */
+  function keepRight() {
+    const { wide, rightOpen } = layout.getState()
+    if (wide && hasConversation) writePref(keys.right, rightOpen ? '1' : null)
+  }
+
+  const layout = createStore<LayoutState>((set) => ({
     ...widths,
     leftOpen: widths.medium,
     rightOpen: false,
@@ -50,7 +56,7 @@ export function createWindowLayout(widths: Widths) {
     setRight(rightOpen) {
       comesBack = false
       set({ rightOpen, rightParked: false })
-      if (get().wide && hasConversation) writePref(keys.right, rightOpen ? '1' : null)
+      keepRight()
     },
   }))
 
@@ -83,17 +89,18 @@ export function createWindowLayout(widths: Widths) {
       const opens = before.rightOpen || comesBack
       comesBack = !wide && opens
       layout.setState({ wide, medium, leftOpen, rightOpen: wide && opens, rightParked: !wide && before.rightOpen })
+      keepRight()
     },
 
     /** Another folder or person. Whoever `stays` has brought the open conversation along, with all that is beside it. */
     enter(scope: ViewScope, isOpen: boolean, stays: boolean) {
       keys = viewKeys(scope)
       hasConversation = isOpen
-      const { wide, rightOpen } = layout.getState()
+      const { wide } = layout.getState()
       if (stays) {
         const { pane } = panes.getState()
         writePref(keys.pane, pane === 'overview' ? null : pane)
-        if (wide) writePref(keys.right, rightOpen ? '1' : null)
+        keepRight()
         return
       }
       const opens = isOpen && isRightKept()
@@ -108,6 +115,7 @@ export function createWindowLayout(widths: Widths) {
       hasConversation = true
       const { wide, medium } = layout.getState()
       if (isFirst && wide && isRightKept()) layout.setState({ rightOpen: true })
+      keepRight()
       if (!medium) layout.setState({ leftOpen: false })
     },
 

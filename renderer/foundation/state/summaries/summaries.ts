@@ -1,5 +1,5 @@
 /** What the Engine's list says of each conversation, for those too that are not alive in this page. One for the page. */
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
@@ -108,13 +108,15 @@ export function useThreadSummaries(
   reloadKey?: unknown,
 ): { rows: SummaryIndex; reload(): Promise<void> } {
   const { store, refresh, reload } = threadSummaries(host)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another key is the reason to ask again
+  const askedFor = useRef(reloadKey)
   useEffect(() => {
     if (!enabled) return
     const look = () => void refresh()
-    look()
+    // An answer that is on its way may be from before what changed the key.
+    void (askedFor.current === reloadKey ? refresh() : reload())
+    askedFor.current = reloadKey
     addEventListener('focus', look)
     return () => removeEventListener('focus', look)
-  }, [refresh, enabled, reloadKey])
+  }, [refresh, reload, enabled, reloadKey])
   return { rows: useStore(store, ({ rows }) => rows), reload }
 }

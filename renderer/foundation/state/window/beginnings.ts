@@ -47,12 +47,12 @@ export function createBeginnings({ api, lists, open, place, home }: Needs) {
     if (known !== null) return Promise.resolve(known)
     return alone(async () => {
       const kept = readPref('vuzez-home-2')
-      // Another window was faster.
+      // Another window was faster, or an earlier call in this one.
       if (kept !== null && kept !== home.chosen()) {
         home.remember(kept)
         await lists.refresh()
-        if (home.known() !== null) return kept
       }
+      if (home.known() !== null) return home.known()
       const { scratchFolder, homeDir } = place()
       return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true })
     })

@@ -46,6 +46,8 @@ const retryMs = 2000
 
 type Listings = readonly ConversationListing[]
 
+const isIn = (listings: Listings | null, id: string) => listings?.some((one) => one.id === id) ?? false
+
 const setUnread = (listings: Listings, id: string, unread: boolean): Listings =>
   listings.map((one) => (one.id === id && one.unread !== unread ? { ...one, unread } : one))
 
@@ -57,6 +59,8 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   let threads: Listings | null = null
   let early: Listings | null = null
   let groups: Listings | null = null
+  /** The open shared conversation that the platform no longer lists: it says why, and holds what the person has typed. */
+  let lost: Listings = []
   /** The Engine has said something of this folder. */
   let isAnswered = false
   let endRetry: Off = () => {}
@@ -76,8 +80,10 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   const listed = (): Listings => threads ?? early ?? []
 
   function sync() {
-    const { person: me, open, home } = place()
-    roster.sync([...listed(), ...(groups ?? [])], { me, keep: [open, home] })
+    const { person: me, active, open, home } = place()
+    // One that has come back to this computer isn't lost.
+    lost = lost.filter(({ id }) => id === active && !isIn(listed(), id))
+    roster.sync([...listed(), ...(groups ?? []), ...lost], { me, keep: [open, home] })
     changed()
   }
 
@@ -138,6 +144,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
       const isOwn = isShared && entry.meta.role === 'owner' && active !== null
       const loaded = await loadGroupConversations(host, isOwn ? { id: active, accountId: person } : null)
       if (!loaded || !isCurrent()) return
+      lost = [...(groups ?? []), ...lost].filter(({ id }) => !isIn(loaded, id))
       groups = loaded
       sync()
     }
@@ -170,8 +177,6 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     })
   }
 
-  const isIn = (listings: Listings | null, id: string) => listings?.some((one) => one.id === id) ?? false
-
   return {
     refresh,
     sync,
@@ -186,6 +191,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     /** The listing comes first, in place of an older one. */
     add(listing: ConversationListing) {
       const rest = (all: Listings | null) => (all ?? []).filter(({ id }) => id !== listing.id)
+      lost = rest(lost)
       if (listing.kind === 'group') groups = [listing, ...rest(groups)]
       else if (threads) threads = [listing, ...rest(threads)]
       else early = [listing, ...rest(early)]
@@ -223,6 +229,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     enterPerson() {
       begin()
       groups = null
+      lost = []
     },
     dispose() {
       begin()

@@ -238,6 +238,25 @@ test('two windows make one home', async () => {
   expect(homes[0]).toBe(homes[1])
 })
 
+test('asking twice for a home makes one', async () => {
+  const { app } = await open(threads())
+  expect(await Promise.all([app().ensureHome(), app().ensureHome()])).toEqual(['new-0', 'new-0'])
+})
+
+test('a shared conversation that the person was removed from stays until they leave it', async () => {
+  const world = threads('a')
+  world.groups = [{ id: 'g' }, { id: 'h' }]
+  const { app, ids } = await open(world, hostState({}, 'ann'))
+  app().open('g')
+  world.groups = []
+  await app().refresh()
+  await app().refresh()
+  await world.settle(100)
+  expect([app().activeId, ids()]).toEqual(['g', 'a g'])
+  app().open('a')
+  expect(ids()).toBe('a')
+})
+
 test('a shared conversation that was refused is tried again after the next sign-in', async () => {
   const world = threads()
   world.groups = [{ id: 'g' }]

@@ -259,6 +259,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   function enter(listing: Parameters<typeof lists.add>[0]) {
     lists.add(listing)
     open(listing.id)
+    // It may have been the open one already.
+    lists.sync()
   }
 
   const actions: AppActions = {
