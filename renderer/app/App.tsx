@@ -47,12 +47,14 @@ export function AppGate(): ReactNode {
   const isSignedIn = useHost(({ state: { account } }) => account.signedIn && account.person !== null)
 
   if (!HOST_CAN.desktop && !HOST_CAN.platform && !isReady) return <EngineWelcomePage />
-  if (HOST_CAN.platform && route.kind === 'invite') return <InvitePage token={route.token} onDone={goHome} />
-  if (!HOST_CAN.thisComputer && !isSignedIn) return <WebWelcomePage />
+  const token = HOST_CAN.platform && route.kind === 'invite' ? route.token : null
+  const hasWindow = HOST_CAN.thisComputer || isSignedIn
+  if (token === null && !hasWindow) return <WebWelcomePage />
+  // An invitation takes nothing away: terminals, pages and the place one was reading live on below it.
   return (
     <>
-      <SkipLink />
-      <MainWindow />
+      {token === null ? <SkipLink /> : <InvitePage token={token} onDone={goHome} />}
+      {hasWindow && <MainWindow covered={token !== null} />}
     </>
   )
 }

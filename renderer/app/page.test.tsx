@@ -3,11 +3,13 @@ import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import { createSignal } from '#core/signal.ts'
 import { writeThemePreference } from '#renderer/foundation/kept/appearance.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { durableStatus, flushRecords } from '#renderer/foundation/kept/records.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import html from '../index.html?raw'
@@ -16,6 +18,7 @@ import { checkDrafts } from './checkDrafts.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { showPage } from './page.tsx'
 import { pageKind } from './pageKind.ts'
+import { UnsavedEditsProvider } from './slots.ts'
 
 beforeEach(() => {
   localStorage.clear()
@@ -173,6 +176,44 @@ test('an invitation comes before the window, and can be left', async () => {
   await page.getByRole('button', { name: 'Go home' }).click()
   await expect.element(page.getByRole('textbox', { name: 'Message' })).toBeVisible()
   await expect.poll(() => [location.hash, document.title]).toEqual(['#/', 'Session · Ridavuz'])
+})
+
+test('an invitation that comes while one works leaves the window as it was', async () => {
+  await open()
+  const field = page.getByRole('textbox', { name: 'Message' })
+  await expect.element(field).toHaveFocus()
+  const before = field.element()
+  location.hash = '#/invite/token1'
+  await expect.element(page.getByRole('heading', { name: 'This invitation link doesn’t work.' })).toHaveFocus()
+  expect(before.closest('[inert]')).not.toBeNull()
+  await page.getByRole('button', { name: 'Go home' }).click()
+  await expect.element(field).toHaveFocus()
+  expect(field.element()).toBe(before)
+})
+
+test('tried again after a fault, the page is never that of whoever was signed in when it began', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  let state = hostState({}, 'ann')
+  let isBroken = true
+  const owners = new Set<string>()
+  fill(UnsavedEditsProvider, ({ owner }) => {
+    if (isBroken) throw new Error('Broken')
+    owners.add(JSON.parse(owner)[0])
+    return <p>Drawn</p>
+  })
+  onTestFinished(() => fill(UnsavedEditsProvider, ({ children }) => children))
+  const pushes = createSignal<[HostState]>()
+  const host = { ...createWorld().host, state: async () => state, onState: pushes.on } as unknown as HostApi
+  const drawn = await showPage(document.body.appendChild(document.createElement('div')), { kind: 'main', host, state })
+  onTestFinished(() => drawn.unmount())
+  const retry = page.getByRole('button', { name: 'Try again' })
+  await expect.element(retry).toHaveFocus()
+  state = hostState({}, 'bo')
+  pushes.tell(state)
+  isBroken = false
+  await retry.click()
+  await expect.element(page.getByText('Drawn')).toBeVisible()
+  expect([...owners]).toEqual(['bo'])
 })
 
 test('a part that could not be fetched is fetched again when it is drawn again', async () => {

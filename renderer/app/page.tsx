@@ -27,6 +27,9 @@ const Toasts = lazyPart(async () => (await import('#renderer/kit/toast/ToastProv
 
 const Gallery = lazyPart(async () => (await import('#renderer/gallery/Gallery.tsx')).Gallery)
 
+/** Drawn anew after a fault, it begins with the folder and the person of now. */
+const Main = ({ host, known }: { host: HostApi; known(): HostState | null }) => <App api={host} first={known()} />
+
 interface Beginning {
   kind: PageKind
   host: HostApi
@@ -36,7 +39,11 @@ interface Beginning {
 
 export async function showPage(root: HTMLElement, { kind, host, state }: Beginning): Promise<Root> {
   const hearAssistiveTech = ({ assistiveTech }: HostState) => setAssistiveTech(assistiveTech === true)
-  host.onState?.((pushed) => pushed.assistiveTech !== undefined && hearAssistiveTech(pushed))
+  let known = state
+  host.onState?.((pushed) => {
+    known = pushed
+    if (pushed.assistiveTech !== undefined) hearAssistiveTech(pushed)
+  })
   if (state) hearAssistiveTech(state)
   // The first picture is a whole one. What can't be fetched now is tried again when it is drawn.
   const parts = kind === 'main' ? [MainWindow.load(), loadSlot(SidebarSlot), loadSlot(ConversationSlot)] : []
@@ -51,7 +58,7 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   drawn.render(
     <RenderErrorBoundary name="app">
       <PortalContainerContext value={popups}>
-        {kind === 'main' && <App api={host} first={state} />}
+        {kind === 'main' && <Main host={host} known={() => known} />}
         {kind === 'gallery' && <Gallery />}
         {kind.startsWith('floating') && <FloatingApp solid={kind === 'floating-solid'} />}
         <Overlays kind={kind} />

@@ -9,7 +9,8 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import { createInviteFlow, type InviteView, isBusy, shownProblem, shownView } from './inviteFlow.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
+import { createInviteFlow, type InviteFlow, type InviteView, isBusy, shownProblem, shownView } from './inviteFlow.ts'
 import styles from './InvitePage.module.css'
 
 interface Props {
@@ -35,10 +36,16 @@ function Invitation({ token, onDone }: Props) {
   const state = useStore(flow.store)
   const view = shownView(state)
   const busy = isBusy(state)
+  // Whoever doesn't want to join, or can't, or won't wait, needs a way out.
+  const wayOut = (
+    <Button variant="ghost" onClick={onDone}>
+      {translate('web.go_home')}
+    </Button>
+  )
   return (
-    <main data-invite={view.kind}>
+    <main ref={handsFocusOn} data-invite={view.kind} className={styles.page}>
       {view.kind === 'loading' ? (
-        <Loading />
+        <Loading>{wayOut}</Loading>
       ) : (
         <EntryPage
           title={titleOf(view)}
@@ -48,10 +55,7 @@ function Invitation({ token, onDone }: Props) {
           action={
             <>
               <Way view={view} busy={busy} flow={flow} />
-              {/* Whoever doesn't want to join, or can't, needs a way out. */}
-              <Button variant="ghost" onClick={onDone}>
-                {translate('web.go_home')}
-              </Button>
+              {wayOut}
             </>
           }
         >
@@ -63,13 +67,14 @@ function Invitation({ token, onDone }: Props) {
   )
 }
 
-const Loading = () => (
+const Loading = ({ children }: { children: ReactNode }) => (
   <section aria-busy className={styles.loading}>
     <Skeleton shape="circle" width={56} height={56} />
     <Skeleton shape="text" lines={3} width="100%" />
     <span role="status" className={classes.unseen}>
       {translate('composer.menu_loading')}
     </span>
+    {children}
   </section>
 )
 
@@ -113,7 +118,7 @@ function linesOf(view: InviteView, name: string | undefined): string[] {
 }
 
 /** The one step that leads on, where there is one. */
-function Way({ view, busy, flow }: { view: InviteView; busy: boolean; flow: ReturnType<typeof createInviteFlow> }) {
+function Way({ view, busy, flow }: { view: InviteView; busy: boolean; flow: InviteFlow }) {
   const ways = {
     open: ['action.join', flow.join],
     wrong_account: ['action.switch_account', flow.switchAccount],

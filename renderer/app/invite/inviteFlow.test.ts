@@ -25,12 +25,15 @@ async function invited(person: string | null, invitation = 'pending', join = joi
     signOutFails: false,
     /** A sign-in waits for this. */
     door: Promise.resolve(),
+    /** A look at the invitation waits for this. */
+    slowness: null as Promise<void> | null,
   }
   const api = {
     async request({ method, path, accountId }: { method: string; path: string; accountId?: string }) {
       world.asked.push(`${method} ${path}${accountId ? ` ${accountId}` : ''}`)
       if (path === '/api/me') return { status: 200, body: { user: { id: world.person } } }
       if (method === 'POST') return world.join
+      if (world.slowness) await world.slowness
       if (world.invitation === 'gone') return { status: 404, body: null }
       return { status: 200, body: { state: world.invitation, inviter: { displayName: 'Bo' } } }
     },
@@ -79,6 +82,18 @@ test.each([
 
 test('who has joined before gets to the conversation at once', async () => {
   expect((await invited('ann', 'used')).world.events).toEqual(opened)
+})
+
+test('a join that fails before the invitation was read for the new account says so, and can be tried again', async () => {
+  const { flow, tell, world, look } = await invited(null, 'pending', { status: 503, body: null })
+  let answer = () => {}
+  world.slowness = new Promise((done) => (answer = done))
+  const joining = flow.join()
+  await Promise.resolve()
+  tell()
+  await joining
+  answer()
+  await expect.poll(look).toEqual(['open', expect.any(String), false])
 })
 
 test('pressed twice, it joins once', async () => {

@@ -104,6 +104,12 @@ export function createInviteFlow({ api, token, app, onDone }: InviteNeeds, accou
     store.setState({ problem: { ...whose, text } })
   }
 
+  function reportUnconfirmed(id: string | null) {
+    report(translate('invite.join_unconfirmed'), id)
+    // The join has ended the check that a sign-in began: without another there is no page to say it on.
+    if (shownView(store.getState()).kind === 'loading') void check()
+  }
+
   function begin(action: Omit<Action, 'revision'>): Action {
     const begun = { ...action, revision: now().revision }
     store.setState({ action: begun, problem: null })
@@ -197,7 +203,7 @@ export function createInviteFlow({ api, token, app, onDone }: InviteNeeds, accou
       }
       await joinAs(id, isValid)
     } catch {
-      if (isValid()) report(translate('invite.join_unconfirmed'), id)
+      if (isValid()) reportUnconfirmed(id)
     } finally {
       end(action)
     }
@@ -205,7 +211,7 @@ export function createInviteFlow({ api, token, app, onDone }: InviteNeeds, accou
 
   async function joinAs(id: string | null, isValid: IsValid): Promise<void> {
     const fail = () => {
-      if (isValid()) report(translate('invite.join_unconfirmed'), id)
+      if (isValid()) reportUnconfirmed(id)
     }
     if (id === null || !(await confirmHostAccount(id, isValid))) return fail()
     const outcome = await joinInvite(api, token, id)
@@ -232,9 +238,7 @@ export function createInviteFlow({ api, token, app, onDone }: InviteNeeds, accou
     deferred = null
     if (join.id !== id || !join.isValid()) return
     beginCheck()
-    if ((await finish(join.conversation, join.id, join.isValid)) || !join.isValid()) return
-    report(translate('invite.join_unconfirmed'), join.id)
-    void check()
+    if (!(await finish(join.conversation, join.id, join.isValid)) && join.isValid()) reportUnconfirmed(join.id)
   }
 
   /** The invitation is for another account of the person. */

@@ -20,18 +20,18 @@ export interface ModelDetails {
 
 export function modelDetailsText({ context, price, images, tools, snapshot }: ModelDetails): string {
   const compact = new Intl.NumberFormat(getLocale(), { notation: 'compact', maximumFractionDigits: 1 })
+  const day = new Date(`${snapshot}T00:00:00Z`)
   const parts = [
     context !== null && compact.format(context),
     priceText(price),
     images && translate('model.details_images'),
     tools && translate('model.details_tools'),
-    snapshot && translate('model.details_updated', { date: dayText(snapshot) }),
+    !Number.isNaN(day.getTime()) && translate('model.details_updated', { date: dayText(day) }),
   ]
   return parts.filter(Boolean).join(' · ')
 }
 
-function dayText(snapshot: string): string {
-  const day = new Date(`${snapshot}T00:00:00Z`)
+function dayText(day: Date): string {
   const isThisYear = day.getUTCFullYear() === new Date().getUTCFullYear()
   return new Intl.DateTimeFormat(getLocale(), {
     month: 'short',

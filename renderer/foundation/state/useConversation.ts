@@ -20,8 +20,7 @@ export interface ConversationHandle {
 /** The entry of the open conversation, or of the one that is named. The roster tells when it is another. */
 function useEntry(id: string | null | undefined): RosterEntry | null {
   const registry = useRegistry()
-  const open = useApp(({ activeId }) => activeId)
-  const wanted = id === undefined ? open : id
+  const wanted = useApp(({ activeId }) => (id === undefined ? activeId : id))
   return useSyncExternalStore(registry.subscribe, () => registry.get(wanted))
 }
 

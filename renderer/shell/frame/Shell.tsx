@@ -24,7 +24,8 @@ import { goHome, routeTitle } from './shellRoute.ts'
 
 type Problem = 'web.not_found' | 'web.conversation_missing'
 
-export function Shell(): ReactNode {
+/** `covered`: a page from outside stands in its place, with a title and keys of its own. */
+export function Shell({ covered = false }: { covered?: boolean }): ReactNode {
   const needs = { app: use(AppContext)!, host: use(HostContext)!, openPane: useOpenPane() }
   const [follower] = useState(() => createRouteFollower(needs))
   useEffect(() => follower.start(), [follower])
@@ -38,12 +39,12 @@ export function Shell(): ReactNode {
 
   return (
     <>
-      <RouteTitle route={route} problem={problem} />
+      {!covered && <RouteTitle route={route} problem={problem} />}
       {/* A wrong link takes nothing away: terminals and drafts live on below its page. */}
-      <PanelLayout hidden={problem !== null} inert={isSettings && !HOST_CAN.desktop} />
+      <PanelLayout hidden={covered || problem !== null} inert={isSettings && !HOST_CAN.desktop} />
       {/* Beside the layout: keys and their hint work on the page of a wrong link too. */}
       <Region name="keyboard" fallback={null}>
-        <KeyboardHost />
+        {!covered && <KeyboardHost />}
       </Region>
       {problem && <ProblemPage problem={problem} route={route} />}
       <div className={styles.over}>

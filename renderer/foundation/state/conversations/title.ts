@@ -33,7 +33,7 @@ export function conversationTitle(state: ThreadState | null | undefined, listed?
   if (title !== null && (!message || !echoes(title, oneLine(message)))) return title
 
   const lines = (message ?? '').split(/\r?\n/)
-  const line = lines.map((line) => line.trim().replace(leadingMention, '').trim()).find(Boolean) ?? ''
+  const line = lines.map((line) => line.trimStart().replace(leadingMention, '').trim()).find(Boolean) ?? ''
   const named = state && isContextMessage(state.title) ? { ...state, title: null } : state
   const [, sentence = ''] = firstSentence.exec(line) ?? []
   return sentence.trim() || threadTitle(line) || threadDisplayTitle(named, { title, preview })

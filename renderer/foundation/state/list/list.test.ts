@@ -162,6 +162,7 @@ describe('a conversation is called', () => {
       { preview: 'Hi' },
       'Hi',
     ],
+    ['by the line after a mention', state(null, '@Vuzez \nFix the build'), null, 'Fix the build'],
     ['nothing in particular', state(null, '{"type":"current_folder"}'), null, 'New session'],
   ])('%s', (_, thread, listed, title) => expect(conversationTitle(thread, listed)).toBe(title))
 })

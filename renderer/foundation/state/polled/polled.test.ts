@@ -34,6 +34,15 @@ test('many reasons to read within the gap make one reading at its end', async ()
   expect(reads).toEqual([0, 10_000, 10_700])
 })
 
+test('readings go on when the clock is set back', async () => {
+  const { clock, reads } = start({ poll: 1000 })
+  await clock.advance(0)
+  const { now } = clock
+  clock.now = () => now() - 3_600_000
+  await clock.advance(3000)
+  expect(reads.length).toBeGreaterThan(2)
+})
+
 test('a slow answer is waited for, and then asked for once more if anybody wanted it', async () => {
   const { clock, ask, reads, setAnswer } = start()
   let end: (answer: RequestResult) => void = () => {}

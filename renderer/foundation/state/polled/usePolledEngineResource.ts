@@ -78,6 +78,8 @@ export function createPolledReader<Data>(
   function ask() {
     if (!isRunning) return
     cancelNext()
+    // A clock that was set back must not hold the readings up until it has caught up.
+    began = Math.min(began, clock.now())
     cancelNext = clock.after(Math.max(0, began + gap - clock.now()), () => void look())
   }
 
