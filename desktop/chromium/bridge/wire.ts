@@ -2,7 +2,7 @@
  * The host's end of the wire to one page. Who speaks is known from the script context that the browser names with each
  * message, never from the message: only the main frame's own world is heard.
  */
-import type { Clock } from '#core/clock.ts'
+import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Parked } from './parked.ts'
@@ -18,6 +18,8 @@ const pieceBytes = 262_144
 
 /** So many pushes wait at most for a page that is busy. */
 const mostTogether = 50
+
+const pictureMs = 16
 
 /** The page's end of the wire, in one document. */
 interface End {
@@ -131,7 +133,10 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
       if (to.unsaid.length > 0) sayAll(to)
     }
     const texts = to.unsaid.splice(0)
-    call(to, 'function (texts) { for (const text of texts) this.receive(text) }', [{ value: texts }]).then(done, done)
+    // Where they come thick and fast, the page couldn't show them more often than once a picture anyway.
+    const rested = texts.length > 1 ? pause(clock, pictureMs) : null
+    const heard = call(to, 'function (texts) { for (const text of texts) this.receive(text) }', [{ value: texts }])
+    void Promise.allSettled([heard, rested]).then(done)
   }
 
   async function pathOf(id: unknown): Promise<string> {

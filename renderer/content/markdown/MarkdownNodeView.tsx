@@ -78,12 +78,30 @@ const NodeGroup = memo(
     before.nodes.every((node, at) => node === now.nodes[at]),
 )
 
-/** Blocks, items or rows that grow at their end. In groups, so that among hundreds a new one disturbs only its own. */
-export function drawGrowing(nodes: MarkdownNodes, flags: DrawFlags, stable = 0): ReactNode {
+/** Items or rows that grow at their end. In groups, so that among hundreds a new one disturbs only its own. */
+function drawGrowing(nodes: MarkdownNodes, flags: DrawFlags): ReactNode {
   const groups: ReactNode[] = []
   for (let from = 0; from < nodes.length; from += groupSize) {
     const group = nodes.slice(from, from + groupSize)
-    groups.push(<NodeGroup key={from} nodes={group} flags={flags} stable={Math.min(stable - from, groupSize)} />)
+    groups.push(<NodeGroup key={from} nodes={group} flags={flags} stable={0} />)
+  }
+  return groups
+}
+
+const isHeading = (node: MarkdownNode | undefined) => typeof node === 'object' && /^h\d$/.test(node.tag)
+
+/**
+ * The blocks of a text, of which `stable` are finished. Each group but the first is an element too, styled like the text
+ * itself: with every word, the browser then goes through a few runs instead of hundreds of blocks.
+ */
+export function drawBlocks(nodes: MarkdownNodes, flags: DrawFlags, stable: number, prose: object): ReactNode {
+  const groups: ReactNode[] = []
+  for (let from = 0; from < nodes.length; from += groupSize) {
+    const own = nodes.slice(from, from + groupSize)
+    const group = <NodeGroup key={from} nodes={own} flags={flags} stable={Math.min(stable - from, groupSize)} />
+    const [before, first] = [nodes.slice(0, from).findLast(isContent), own.find(isContent)]
+    const air = isHeading(before) ? 'after-heading' : isHeading(first) ? 'heading' : ''
+    groups.push(from === 0 || !first ? group : createElement('div', { ...prose, key: from, 'data-run': air }, group))
   }
   return groups
 }

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useMemo } from 'react'
 import { useStreamReveal } from '#renderer/content/reveal/useStreamReveal.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { drawGrowing } from './MarkdownNodeView.tsx'
+import { drawBlocks } from './MarkdownNodeView.tsx'
 import markdownStyles from './markdown.module.css'
 import { createMessageRenderer } from './stream/messageRenderer.ts'
 
@@ -25,17 +25,21 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
   const locale = useLocale()
   const { text, monotonic } = useStreamReveal(props.text, streaming)
   const render = useMemo(() => createMessageRenderer(locale), [locale])
+  const prose = useMemo(
+    () => ({ className: markdownStyles.prose, 'data-size': size, 'data-mentions': mentions ? '' : undefined }),
+    [size, mentions],
+  )
 
   // One list for all blocks: one that is finished keeps its elements, and with them the selection and the reader's place.
   const blocks = useMemo(() => {
     const { stable, tail } = render(text, streaming, monotonic)
     // Files are looked up once the text is whole.
     const flags = { streaming, mentions, mentionsTurnId, mediaTurnId: streaming ? undefined : mediaTurnId }
-    return drawGrowing([...stable, ...tail], flags, stable.length)
-  }, [render, text, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId])
+    return drawBlocks([...stable, ...tail], flags, stable.length, prose)
+  }, [render, text, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId, prose])
 
   return (
-    <div dir="auto" className={markdownStyles.prose} data-size={size} data-mentions={mentions ? '' : undefined}>
+    <div {...prose} dir="auto" data-growing={streaming ? '' : undefined}>
       {blocks}
     </div>
   )
