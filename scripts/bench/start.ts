@@ -16,6 +16,7 @@ export async function measureStart(display: string, rounds = 7): Promise<Figure[
   const page = join(bare.root, 'empty.html')
   writeFileSync(page, '<!doctype html><title>Empty</title><body style="background:#123">.')
   const ours: number[] = []
+  const ready: number[] = []
   const browsers: number[] = []
   try {
     // In turn, so that whatever else this computer does slows both. The first start makes the profiles.
@@ -31,10 +32,17 @@ export async function measureStart(display: string, rounds = 7): Promise<Figure[
         '--disable-sync',
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ])
-      const whole = await timeToPaint(application, display, process.execPath, [host, application.folder])
+      const whole = await timeToPaint(
+        application,
+        display,
+        process.execPath,
+        [host, application.folder],
+        'composer-takes-keys',
+      )
       if (round === 0) continue
-      browsers.push(alone)
-      ours.push(whole)
+      browsers.push(alone.painted)
+      ours.push(whole.painted)
+      ready.push(whole.marked)
     }
   } finally {
     await Promise.all([application.clear(), bare.clear()])
@@ -43,11 +51,13 @@ export async function measureStart(display: string, rounds = 7): Promise<Figure[
     { what: 'the browser alone paints an empty window after', value: median(browsers), most: null, unit: 'ms' },
     { what: 'the application paints its first page after', value: median(ours), most: null, unit: 'ms' },
     { what: 'that is, times the browser alone', value: median(ours) / median(browsers), most: 1.7, unit: '×' },
+    { what: 'its composer takes keys after', value: median(ready), most: null, unit: 'ms' },
+    { what: 'that is, times the browser alone', value: median(ready) / median(browsers), most: 2.5, unit: '×' },
   ]
 }
 
-/** Milliseconds from the start of a program to the first picture of its page, as the browser noted it. */
-async function timeToPaint(place: Place, display: string, program: string, given: string[]) {
+/** Milliseconds from the start of a program to the first picture of its page, and to a mark, as the browser noted them. */
+async function timeToPaint(place: Place, display: string, program: string, given: string[], mark?: string) {
   const began = Date.now()
   const started = spawn(program, given, {
     cwd: place.folder,
@@ -59,17 +69,20 @@ async function timeToPaint(place: Place, display: string, program: string, given
     stream.setEncoding('utf8').on('data', (text) => (output += text))
   const address = await until('a debugging port', () => /(?:Debugging: |listening on )(\S+)/.exec(output)?.[1])
   // Looking on would slow it down: the browser remembers when it painted.
-  await new Promise((over) => setTimeout(over, 1_500))
+  await new Promise((over) => setTimeout(over, 2_000))
   const browser = await chromium.connectOverCDP(address)
   const page = await until('a page', () => browser.contexts()[0]?.pages()[0])
-  const painted = await until('the first picture', () =>
-    page.evaluate(() => {
-      const paint = performance.getEntriesByName('first-contentful-paint')[0]
-      return paint && performance.timeOrigin + paint.startTime
-    }),
-  )
+  const timeOf = (name: string) =>
+    until(name, () =>
+      page.evaluate((name) => {
+        const [entry] = performance.getEntriesByName(name)
+        return entry && performance.timeOrigin + entry.startTime
+      }, name),
+    )
+  const painted = (await timeOf('first-contentful-paint')) - began
+  const marked = mark ? (await timeOf(mark)) - began : painted
   await browser.close()
   started.kill('SIGTERM')
   await until('its end', () => place.processes().length === 0)
-  return painted - began
+  return { painted, marked }
 }

@@ -31,6 +31,8 @@ export function createFocusReturn(clock: Clock) {
     if (focused && focused !== document.body && !composer && (!request.forced || isEditable(focused))) return true
     if (composer && !composer.contains(field)) return false
     field.focus({ preventScroll: true })
+    // For whoever measures the start: from here on, keys arrive.
+    if (!request.forced) performance.mark('composer-takes-keys')
     return document.activeElement === field
   }
 
