@@ -10,5 +10,5 @@ const browser = await systemReady(['browser', 'bwrap', 'Xvfb', 'openbox'])
 await buildReady()
 
 const outfile = await bundled('scripts/bench/all.ts')
-console.log('Measuring takes about two minutes. Let the computer rest meanwhile.')
+console.log('Measuring takes about six minutes. Let the computer rest meanwhile.')
 process.exit(await run(process.execPath, [outfile], { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))

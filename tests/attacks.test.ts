@@ -53,6 +53,27 @@ test('a stranger’s folder shows its branch and changes, and runs none of the p
   expect(sprung().sort(), 'git by itself steps into every one').toEqual(traps.sort())
 })
 
+test('nothing that an agent’s command finds around itself lets it give an approval', async () => {
+  const place = placeForTest()
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  await window.trust()
+  await window.send(`run (env; cat /proc/$PPID/environ /proc/$PPID/cmdline ${place.userData}/engines/*) > found; true`)
+  await window.button('Allow once').click()
+  await window.answered()
+
+  const found = readFileSync(join(place.folder, 'found'), 'utf8')
+  expect(found).toContain(`HOME=${place.root}`)
+  const { endpoint, token } = await application.engine()
+  const approveWith = async (key: string) => {
+    const headers = { authorization: `Bearer ${key}`, 'content-type': 'application/json' }
+    const body = JSON.stringify({ decision: 'allow' })
+    return (await fetch(new URL('/v1/approvals/any', endpoint), { method: 'POST', headers, body })).status
+  }
+  for (const word of new Set(found.match(/[\w-]{8,}/g))) expect(await approveWith(word), word).toBe(401)
+  expect(await approveWith(token), 'the real key passes').not.toBe(401)
+})
+
 /** Counts who so much as connects. */
 async function listen() {
   let visits = 0

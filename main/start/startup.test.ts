@@ -47,6 +47,12 @@ describe('the start', () => {
     expect([folders, next.programs.length]).toEqual([[one, two, one], 2])
   })
 
+  test('keeps the folder that it was given among the recent ones', async () => {
+    const folder = createTestHost().project('given')
+    const { history } = await startHost({ folder })
+    expect(history.recentFolders()).toEqual([folder])
+  })
+
   test('looks after an Engine that a killed run left in a folder without a window', async () => {
     const host = createTestHost()
     host.leave(host.project('left'))

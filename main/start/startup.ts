@@ -18,6 +18,12 @@ export async function runStartup(host: Host) {
   })
   quit.installQuitHandlers()
   const lastWindows = windows.startFirstEngine(host.folder)
+  try {
+    if (host.folder !== null) host.history.recordRecentFolder(host.folder)
+  } catch (error) {
+    // It opens all the same.
+    diagnostics.logError('recent folders', error)
+  }
 
   comingBack.listen()
   watchLastWindow({ ...host, ...host.floating, system: process.platform })

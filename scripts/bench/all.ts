@@ -4,6 +4,7 @@ import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
 import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
+import { measureIdle } from './idle.ts'
 import { measureLists } from './list.ts'
 import { measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
@@ -18,7 +19,9 @@ const measures: (() => Promise<Figure[]>)[] = [
   () => measureStart(display.name),
   measureBridge,
   () => measureApplication(display.name),
-  () => measurePageBridge(10),
+  measurePageBridge,
+  () => measureIdle(display.name, 1, { requests: 95, core: 0.5 }),
+  () => measureIdle(display.name, 12, { requests: 1_100, core: 4 }),
   measureConversation,
   measureView,
   () => measureTranscript(display.name),

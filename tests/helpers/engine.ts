@@ -1,7 +1,9 @@
 /** Talks to an Engine as the host does, and starts one without a host. */
 import { spawn } from 'node:child_process'
 import { randomBytes, randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { EngineEvent, ThreadSnapshot, ThreadSummary } from '#engine/records.ts'
 import type { Place } from './place.ts'
@@ -67,6 +69,13 @@ export function engineAt(endpoint: string, token: string) {
       throw new Error(`The events of ${thread} ended early`)
     },
   }
+}
+
+/** A program that the host takes for the Engine's: it runs these lines of a shell script, then becomes the real one. */
+export function engineAfterLines({ root }: Place, lines: string) {
+  const program = join(root, 'ridavuz')
+  writeFileSync(program, `#!/bin/sh\n${lines}\nexec '${engineProgram}' "$@"\n`, { mode: 0o755 })
+  return { RIDAVUZ_ENGINE_BIN: program }
 }
 
 /** Starts an Engine on a folder, in a place that several can share. */

@@ -1,0 +1,38 @@
+/** An application that has a platform, and somebody who signs in there. */
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Page } from 'playwright'
+import type { PageGlobals } from '#core/bridge/hostApi.ts'
+import { answerSignIn } from '#platform/testing/person.ts'
+import type { Place } from './place.ts'
+import { until } from './processes.ts'
+
+const openedFile = ({ root }: Place) => join(root, 'opened address')
+
+/** The environment in which host and Engines use this platform. The system's browser only notes where it was sent. */
+export function withPlatform(place: Place, url: string) {
+  const settings = join(place.root, 'platform.toml')
+  writeFileSync(settings, `platform_url = "${url}"\n`)
+  const programs = join(place.root, 'programs')
+  const opened = openedFile(place)
+  mkdirSync(programs)
+  const browser = `#!/bin/sh\nprintf %s "$1" > '${opened}.new' && mv '${opened}.new' '${opened}'\n`
+  writeFileSync(join(programs, 'xdg-open'), browser, { mode: 0o755 })
+  return {
+    RIDAVUZ_PLATFORM_URL: url,
+    RIDAVUZ_CONFIG_PATH: settings,
+    RIDAVUZ_SECRET_BACKEND: 'file',
+    PATH: programs + delimiter + place.environment['PATH'],
+  }
+}
+
+/** Goes the whole way, through the platform's page and back to the host. Answers the account as the page then has it. */
+export async function signIn(page: Page, place: Place, name: string) {
+  const opened = openedFile(place)
+  rmSync(opened, { force: true })
+  const ended = page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.signIn({}))
+  const address = await until('the browser is opened', () => (existsSync(opened) ? readFileSync(opened, 'utf8') : null))
+  const { to } = await answerSignIn(address, name)
+  await (await fetch(to!)).text()
+  return (await ended).account
+}
