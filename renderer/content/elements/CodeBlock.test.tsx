@@ -6,6 +6,7 @@ import { hasWorkPane } from '#renderer/content/slots.ts'
 import { ComposerContext } from '#renderer/foundation/kept/composer.ts'
 import { setInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { fill } from '#renderer/foundation/slots.ts'
+import { PopoverContentPart, PopoverRoot, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
 import { takePendingShellCommand } from '#renderer/shell/stores/shellCommand.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { CodeBlock } from './CodeBlock.tsx'
@@ -79,6 +80,44 @@ test('it is copied as it came, and quoted between fences that it cannot close', 
   await userEvent.click(all('pre')[0]!, { button: 'right' })
   await page.getByRole('menuitem', { name: 'Quote' }).click()
   expect(composer.insert).toHaveBeenCalledWith('````md\n```\n````\n\n')
+})
+
+test('a copy keeps indents and runs of blanks', async () => {
+  const code = 'if a:\n\tb  =  1 \n\n    c()'
+  let selected = ''
+  // What the browser takes, which needn't be the field's value.
+  document.addEventListener('copy', () => (selected = String(getSelection())), { once: true })
+  showInWindow(<CodeBlock code={code} />)
+  await page.getByRole('button', { name: 'Copy' }).click()
+  expect(selected).toBe(code)
+})
+
+test('a copy leaves the popover open in which it is made', async () => {
+  const onOpenChange = vi.fn()
+  showInWindow(
+    <PopoverRoot open onOpenChange={onOpenChange}>
+      <PopoverTrigger>Open</PopoverTrigger>
+      <PopoverContentPart aria-label="Preview">
+        <CodeBlock code="a" />
+      </PopoverContentPart>
+    </PopoverRoot>,
+  )
+  await page.getByRole('button', { name: 'Copy' }).click()
+  await expect.element(page.getByRole('button', { name: 'Copied' })).toHaveFocus()
+  expect(onOpenChange).not.toHaveBeenCalled()
+})
+
+test('folding it from far below keeps it in view', async () => {
+  showInWindow(
+    <div data-scroller style={{ height: 400, overflow: 'auto' }}>
+      <CodeBlock code={'a\n'.repeat(200)} />
+      <div style={{ height: 5000 }} />
+    </div>,
+  )
+  await userEvent.click(all('[data-code-expand-footer]')[0]!)
+  all('[data-scroller]')[0]!.scrollTop = 2000
+  await page.getByRole('button', { name: 'Show less' }).click()
+  await expect.element(page.getByRole('button', { name: 'Copy' })).toBeInViewport()
 })
 
 test('a command can be run where a terminal would open, and hides nothing', async () => {

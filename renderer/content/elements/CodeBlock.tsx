@@ -33,6 +33,7 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
   const [wraps, setWraps] = useState(false)
   const [isExpanded, setExpanded] = useState(false)
   const [isCopied, copy] = useCopy(code)
+  const header = useRef<HTMLDivElement>(null)
   const body = useRef<HTMLPreElement>(null)
 
   const text = code.endsWith('\n') ? code.slice(0, -1) : code
@@ -45,6 +46,14 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
   const seeAll = translate('sessions.see_all', { n: count })
   const numbered = count > 0 ? 'true' : undefined
 
+  const expandFromHeader = useCallback((expands: boolean) => {
+    // Folded from far below its beginning, the block would end up above the view, with the button that has the focus.
+    const lineOne = body.current?.getBoundingClientRect().top ?? 0
+    const hasScrolledPast = lineOne < (header.current?.getBoundingClientRect().top ?? 0)
+    if (hasScrolledPast) header.current?.parentElement?.scrollIntoView({ block: 'start', behavior: 'instant' })
+    setExpanded(expands)
+  }, [])
+
   function expandFromFooter() {
     setExpanded(true)
     // The footer goes, and may have had the focus.
@@ -53,7 +62,12 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
 
   return (
     <div className={joinClasses('card', styles.code)} data-code-block="" data-collapsed={flag(isCollapsed)}>
-      <div className={styles.header} data-code-header="" data-sticky={flag(!isCollapsed && count >= foldedLines)}>
+      <div
+        ref={header}
+        className={styles.header}
+        data-code-header=""
+        data-sticky={flag(!isCollapsed && count >= foldedLines)}
+      >
         <div className={styles.bar}>
           {lang && (
             <span className={styles.language} data-code-lang="">
@@ -66,7 +80,7 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
             onWrap={setWraps}
             seeAll={isCollapsible ? seeAll : null}
             isExpanded={isExpanded}
-            onExpand={setExpanded}
+            onExpand={expandFromHeader}
             command={command}
             isCopied={isCopied}
             onCopy={copy}

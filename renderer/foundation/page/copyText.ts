@@ -4,7 +4,11 @@ export function copyText(text: string): boolean {
   field.value = text
   field.readOnly = true
   field.className = 'unseen'
+  // The browser copies the text as it is laid out, and that class would fold its blanks and tabs away.
+  field.style.whiteSpace = 'pre'
   field.ariaHidden = 'true'
+  // A popover would take this for the focus leaving it, and close.
+  field.addEventListener('focusin', (event) => event.stopPropagation())
   const focused = document.activeElement
   document.body.append(field)
   field.select()
