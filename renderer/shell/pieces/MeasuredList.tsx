@@ -22,20 +22,18 @@ export function MeasuredList({ as: List = 'ul', count, label, className, expande
   // After every drawing: the first rows may be other ones now.
   useLayoutEffect(() => {
     const list = own.current
-    const rows = [...(list?.children ?? [])].slice(0, WHOLE_ROWS + 1)
+    const rows = [...(list?.children ?? [])].slice(0, WHOLE_ROWS + 1) as HTMLElement[]
     const [first, half] = [rows[0], rows[WHOLE_ROWS]]
-    if (!isCapped || !list || !first || !half) return
-    const measure = () => {
-      const { top, height } = half.getBoundingClientRect()
-      list.style.setProperty('--visible-rows-height', `${top + height / 2 - first.getBoundingClientRect().top}px`)
-    }
+    if (!list) return
+    // Not between two drawings: laid out once without its limit, the list would forget how far it was scrolled.
+    if (!isCapped || !first || !half) return void list.style.removeProperty('--visible-rows-height')
+    // As they are laid out, not as they are seen: a dialog is scaled while it opens.
+    const measure = () =>
+      list.style.setProperty('--visible-rows-height', `${half.offsetTop + half.offsetHeight / 2 - first.offsetTop}px`)
     measure()
     const sizes = new ResizeObserver(measure)
     for (const row of rows) sizes.observe(row)
-    return () => {
-      sizes.disconnect()
-      list.style.removeProperty('--visible-rows-height')
-    }
+    return () => sizes.disconnect()
   })
 
   return (

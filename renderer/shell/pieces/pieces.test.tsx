@@ -94,16 +94,21 @@ test('a picture opens in a sheet, and a clip that can’t play says so', async (
   await expect.element(page.getByText('This format can’t play here.')).toBeVisible()
 })
 
-test('a long list shows five rows and a half until it is expanded', () => {
+test('a long list shows five rows and a half, and keeps its place, until it is expanded', () => {
   const rows = [...'abcdefgh'].map((name) => <li key={name} style={{ height: 20 }} />)
   const drawn = (expanded: boolean) => (
-    <MeasuredList count={8} label="Rows" expanded={expanded}>
-      {rows}
-    </MeasuredList>
+    <div style={{ scale: 0.9 }}>
+      <MeasuredList count={8} label="Rows" expanded={expanded}>
+        {rows}
+      </MeasuredList>
+    </div>
   )
   const { element, show } = showInWindow(drawn(false))
   const list = element.querySelector('ul')!
   expect([list.offsetHeight, list.tabIndex]).toEqual([110, 0])
+  list.scrollTop = 40
+  show(drawn(false))
+  expect(list.scrollTop).toBe(40)
   show(drawn(true))
   expect([list.offsetHeight, list.tabIndex]).toEqual([160, -1])
 })
