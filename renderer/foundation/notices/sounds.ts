@@ -21,7 +21,7 @@ const cues = {
   ],
   needs_you: [
     { at: 0, lasts: 0.18, hertz: 587.33, gain: 0.05, wave: 'triangle' },
-    { at: 0.095, lasts: 0.26, hertz: 440, gain: 0.045, wave: 'triangle' },
+    { at: 0.095, lasts: 0.26, hertz: 440, gain: 0.045 },
   ],
   pet: [{ at: 0, lasts: 0.095, hertz: 640, to: 880, gain: 0.035 }],
 } satisfies Record<string, Tone[]>

@@ -11,10 +11,11 @@ export class EntryList {
   #all: readonly ThreadEntry[]
   #changed: { place: number; entry: ThreadEntry } | null = null
   #places: Map<string, number> | null = null
-  #outline = {}
+  #outline: object
 
-  constructor(entries: readonly ThreadEntry[] = []) {
+  constructor(entries: readonly ThreadEntry[] = [], outline = {}) {
     this.#all = entries
+    this.#outline = outline
   }
 
   /** The same array every time, so it can be compared and memoised by. */

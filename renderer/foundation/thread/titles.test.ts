@@ -61,7 +61,14 @@ test('People see what people wrote, and agents by a title', () => {
 
   // One more word makes no agent anew.
   story.tell('item.delta', { delta: 'x' }, { item_id: 'r1' })
-  expect(viewableThreadState(story.state).agents).toBe(seen.agents)
+  const writing = viewableThreadState(story.state)
+  expect(writing.agents).toBe(seen.agents)
+
+  // Nor does anybody have to go through all entries again.
+  story.tell('item.delta', { delta: 'y' }, { item_id: 'r1' })
+  const { entries } = viewableThreadState(story.state)
+  expect(entries.outline).toBe(writing.entries.outline)
+  expect(entries.get('r1')).toMatchObject({ text: 'xy' })
 })
 
 describe('A call was refused before it ran', () => {

@@ -83,12 +83,14 @@ const withAgentTitles = remembered((agents: ThreadState['agents']): ThreadState[
 })
 
 const isForPeople = (entry: ThreadEntry) => entry.kind !== 'person' || !isContextMessage(entry.text)
-const isAllForPeople = byOutline((entries) => entries.every(isForPeople))
+/** Of what is left for people; null when that is everything. It lasts while words stream, like the whole list's. */
+const outlineForPeople = byOutline((entries) => (entries.every(isForPeople) ? null : {}))
 
 /** The state as people should see it: every agent with a title, and only what people wrote. */
 export const viewableThreadState = remembered((state: ThreadState): ThreadState => {
   const agents = withAgentTitles(state.agents)
-  const entries = isAllForPeople(state.entries) ? state.entries : new EntryList(state.entries.all.filter(isForPeople))
+  const outline = outlineForPeople(state.entries)
+  const entries = outline ? new EntryList(state.entries.all.filter(isForPeople), outline) : state.entries
   return agents === state.agents && entries === state.entries ? state : { ...state, agents, entries }
 })
 

@@ -2,6 +2,7 @@
  * One Vuzez for all windows. Each window publishes its conversations on the host's board and shows what stands there of
  * all of them. Without a board it shows its own.
  */
+import { shallow } from 'zustand/shallow'
 import { createStore } from 'zustand/vanilla'
 import type { PageGlobals, VuzezApi } from '#core/bridge/hostApi.ts'
 import { type Clock, systemClock } from '#core/clock.ts'
@@ -19,8 +20,8 @@ import {
 } from '#renderer/foundation/slots.ts'
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { createOutcomeFlash } from './flash.ts'
-import { createShownVuzez, type ShownVuzez, steadyClock } from './shown.ts'
+import { createOutcomeFlashStore } from './flash.ts'
+import { createVuzezStatusStore, type ShownVuzez, steadyClock } from './shown.ts'
 
 export interface VuzezStatus extends ShownVuzez {
   /** Its own conversation has something new. */
@@ -68,8 +69,8 @@ const noPlace: VuzezPlace = {
 export function createVuzezPresence(needs: VuzezNeeds) {
   const { roster, open, openHome, clock = systemClock, steady = steadyClock } = needs
   const { board = (globalThis as Partial<PageGlobals>).ridavuzVuzez ?? null } = needs
-  const flash = createOutcomeFlash(clock)
-  const shown = createShownVuzez(steady)
+  const flash = createOutcomeFlashStore(clock)
+  const shown = createVuzezStatusStore(steady)
   /** Without a board: the endings that were seen here. */
   const seenHere = new Map<string, string>()
   let place = noPlace
@@ -130,7 +131,8 @@ export function createVuzezPresence(needs: VuzezNeeds) {
     const { jobIds: known } = status.getState()
     const isSame = known.size === jobs.length && jobs.every(({ id }) => known.has(id))
     const jobIds = isSame ? known : new Set(jobs.map(({ id }) => id))
-    status.setState({ ...now, unread, homeId: place.homeId, jobIds })
+    const whole = { ...now, unread, homeId: place.homeId, jobIds }
+    if (!shallow(whole, status.getState())) status.setState(whole)
     const next = { act: now.act, agents: now.agents, ...now.signal }
     const text = JSON.stringify(next)
     if (text === signal) return
@@ -155,6 +157,8 @@ export function createVuzezPresence(needs: VuzezNeeds) {
     state = null
     seenHere.clear()
     flash.reset()
+    // The next look tells the flash anew what had ended before.
+    jobs = []
     if (!board) return
     let isOver = false
     const hear = (value: unknown) => {

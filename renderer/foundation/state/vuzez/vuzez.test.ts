@@ -65,6 +65,27 @@ test('what ends before the person’s eyes is celebrated for a moment, and once'
   expect([now().state, now().endings]).toEqual(['resting', []])
 })
 
+test('the first ending after somebody has signed in is celebrated too', async () => {
+  const { own, now, clock, presence } = start(false)
+  own(job('a', { state: 'running' }))
+  presence.setPlace({ inView: 'a', person: 'ben' })
+  await clock.advance(5000)
+  own(job('a', ended('t1')))
+  await clock.advance(450)
+  expect(now().act).toBe('done')
+})
+
+test('nobody is told of what changes nothing in the Vuzez', async () => {
+  const { own, others, now, clock, presence } = start()
+  own(job('a', { state: 'running' }))
+  await clock.advance(5000)
+  const before = now()
+  own(job('a', { state: 'running', seq: 2 }))
+  others([job('a', { state: 'running', seq: 2 })])
+  presence.setPlace({ folder: '/work' })
+  expect(now()).toBe(before)
+})
+
 test('an ending that was seen in one window is seen in all, until there is another', async () => {
   const { own, others, now, clock } = start()
   own(job('a'))

@@ -13,7 +13,6 @@ interface Needs {
   open(id: string): void
   place(): Pick<HostState, 'workspace' | 'scratchFolder' | 'homeDir'>
   home: {
-    chosen(): string | null
     /** Null when it no longer exists. */
     known(): string | null
     remember(id: string): void
@@ -48,7 +47,7 @@ export function createBeginnings({ api, lists, open, place, home }: Needs) {
     return alone(async () => {
       const kept = readPref('vuzez-home-2')
       // Another window was faster, or an earlier call in this one.
-      if (kept !== null && kept !== home.chosen()) {
+      if (kept !== null && kept !== home.known()) {
         home.remember(kept)
         await lists.refresh()
       }

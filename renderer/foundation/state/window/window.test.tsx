@@ -238,6 +238,15 @@ test('two windows make one home', async () => {
   expect(homes[0]).toBe(homes[1])
 })
 
+test('a home that is begun afresh in one window is the home of all', async () => {
+  localStorage.setItem('ridavuz.vuzez-home-2', 'old')
+  const world = threads('old', 'fresh')
+  const [one, two] = [await open(world), await open(world)]
+  one.app().setHome('fresh')
+  await world.settle(100)
+  expect([two.app().homeId, await two.app().ensureHome()]).toEqual(['fresh', 'fresh'])
+})
+
 test('asking twice for a home makes one', async () => {
   const { app } = await open(threads())
   expect(await Promise.all([app().ensureHome(), app().ensureHome()])).toEqual(['new-0', 'new-0'])

@@ -10,7 +10,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { adoptRecords } from '#renderer/foundation/kept/adoptRecords.ts'
-import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { clearRecords } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
@@ -240,7 +240,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     lists,
     open,
     place: () => host.getState().state,
-    home: { chosen: () => home, known: homeId, remember: rememberHome },
+    home: { known: homeId, remember: rememberHome },
   })
 
   const isUntrusted = () => workspace.store.getState().info?.trusted === false && !host.getState().state.homeFolder
@@ -248,6 +248,14 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   function rememberHome(id: string) {
     home = id
     writePref('vuzez-home-2', id)
+  }
+
+  /** Another window has made a home, or begun it afresh. */
+  function followHome() {
+    const kept = readPref('vuzez-home-2')
+    if (kept === home) return
+    home = kept
+    settle()
   }
 
   async function openHome() {
@@ -405,6 +413,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         workspace.store.subscribe(show),
         presence.status.subscribe(show),
         presence.start(),
+        followPref('vuzez-home-2', followHome),
         followWidths(panels.setWidths),
         followConfig(() => void loadConfig()),
         followAttention(clock, (now) => {
