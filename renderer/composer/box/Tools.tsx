@@ -4,7 +4,7 @@ import { useStore } from 'zustand'
 import { takeFiles } from '#renderer/composer/attachments/takeIn.ts'
 import { PermissionControl } from '#renderer/composer/permissions/PermissionDial.tsx'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { EngineDefaults } from '#renderer/foundation/state/window/defaults.ts'
@@ -34,7 +34,7 @@ export const Tools = memo(function Tools({ box, conversationId, cloud, attach, d
   useLocale()
   const folder = useHost(({ state }) => state.workspace)
   const isHomeFolder = useHost(({ state }) => state.homeFolder === true)
-  const isUntrusted = useApp(({ workspace }) => workspace?.trusted === false)
+  const isUntrusted = useWorkspaceStatus((workspace) => workspace?.trusted === false)
   const isLocked = useStore(box.draft, ({ sending }) => sending || disabled)
   const insert = (text: string) => insertAtCaret(box, text)
 

@@ -1,7 +1,7 @@
 /** In its own conversation a Vuzez says what it is doing, right where one would ask. */
 import { useCalmLive } from '#renderer/foundation/kept/appearance.ts'
 import { useCrew } from '#renderer/foundation/notices/crew.ts'
-import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { type ConversationHandle, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import styles from './around.module.css'
@@ -9,7 +9,7 @@ import styles from './around.module.css'
 /** Who answers in a conversation, and whether it is the one in which they are at home. */
 export function usePersona(conversationId: string | undefined): { name: string; isAtHome: boolean } {
   const { crew } = useCrew()
-  const name = useApp(({ vuzez }) => vuzez.name)
+  const name = useVuzezStatus(({ name }) => name)
   const isHome = useApp(({ homeId }) => homeId === conversationId)
   const member = conversationId ? crew.ossels.find(({ homeThreadId }) => homeThreadId === conversationId) : undefined
   return { name: member?.name ?? name, isAtHome: isHome || member !== undefined }
@@ -22,7 +22,7 @@ function captionOf({ view }: ConversationHandle): string {
 
 export function ActivityLine({ conversationId, name }: { conversationId: string | undefined; name: string }) {
   const own = useConversationPart(captionOf, conversationId)
-  const general = useApp(({ vuzez }) => vuzez.caption)
+  const general = useVuzezStatus(({ caption }) => caption)
   return (
     <p
       role="status"

@@ -1,6 +1,6 @@
 /** What the header calls the place where a conversation works. */
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts.ts'
 import { folderLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
@@ -12,7 +12,7 @@ export const joinPairs = (parts: readonly (string | null | undefined)[]): string
 export function useFolderLabel(own: string | null): string | null {
   const shown = useHost(({ state }) => state.workspace)
   const scratch = useHost(({ state }) => state.scratchFolder)
-  const branch = useApp(({ workspace }) => workspace?.branch)
+  const branch = useWorkspaceStatus((workspace) => workspace?.branch)
   const folder = own ?? shown
   const label = folderLabel(worktreeRepoRoot(folder), scratch)
   // Where no files can be shown, nothing else names the branch.

@@ -7,7 +7,7 @@ import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useVuzezStatus, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { mergeRefs } from '#renderer/kit/core/react/elementProps.ts'
@@ -64,7 +64,7 @@ function Home({ page, row, composerRef }: HomeProps) {
   const apiRef = useMemo(() => mergeRefs(composer, composerRef), [composerRef])
   useHomeFocus(state, root, composer)
 
-  const vuzezName = useApp(({ vuzez }) => vuzez.name)
+  const vuzezName = useVuzezStatus(({ name }) => name)
   const isFirstRun = useApp(({ threads, conversations }) => threads === 0 && conversations.length === 0)
   const hasSidebar = useLayout(({ leftOpen, wide }) => leftOpen && wide)
   const isAway = state === 'loading' || state === 'blocked'

@@ -1,6 +1,6 @@
 import { useId } from 'react'
 import { MarkStatusChip } from '#renderer/content/display/MarkStatusChip.tsx'
-import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Creature } from '#renderer/shell/slots.ts'
@@ -19,7 +19,7 @@ export function recentRows(rows: readonly RosterRow[], homeId: string | null): R
 export function RecentSessions({ showsRows }: { showsRows: boolean }) {
   const conversations = useApp(({ conversations }) => conversations)
   const homeId = useApp(({ homeId }) => homeId)
-  const vuzezName = useApp(({ vuzez }) => vuzez.name)
+  const vuzezName = useVuzezStatus(({ name }) => name)
   const open = useApp(({ open }) => open)
   const headingId = useId()
   const rows = showsRows ? recentRows(conversations, homeId) : []

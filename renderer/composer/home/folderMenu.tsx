@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import pill from '#renderer/composer/permissions/pill.module.css'
 import { HOST_CAN, useLayoutAllows } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts.ts'
 import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CheckIcon, ChevronDownIcon, FolderIcon, GitBranchIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
@@ -29,7 +29,7 @@ interface ItemsProps {
 
 function FolderMenuItems({ folders, current, scratch }: ItemsProps) {
   const api = useHost(({ api }) => api)
-  const hasBranch = useApp(({ workspace }) => Boolean(workspace?.branch))
+  const hasBranch = useWorkspaceStatus((workspace) => Boolean(workspace?.branch))
   const hasWorktrees = useLayoutAllows('branch') && HOST_CAN.thisComputer && isFilled(openNewWorkspaceDialog)
   const [search, setSearch] = useState('')
   const matches = matchFolders(folders, search)

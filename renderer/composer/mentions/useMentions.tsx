@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { type FieldKey, hasModifier } from '#renderer/composer/box/fieldKeys.ts'
 import styles from '#renderer/composer/box/menu.module.css'
 import { type FieldMenuNeeds, type MenuRow, useFieldMenu } from '#renderer/composer/box/useFieldMenu.tsx'
-import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { FileIcon, FolderIcon } from '#renderer/kit/icons/icons.ts'
@@ -25,7 +25,7 @@ export function useMentions({ draft, setDraft, field, disabled }: FieldMenuNeeds
   const at = disabled || caret === null ? null : mentionQueryAt(draft, caret)
   const query = at && at.start !== dismissed?.start ? at.query : null
 
-  const vuzezName = useApp(({ vuzez }) => vuzez.name)
+  const vuzezName = useVuzezStatus(({ name }) => name)
   const people = useConversationPart(({ meta, view }) => (query !== null && meta.conversationId ? view.people : null))
   const participants = people && query !== null ? mentionParticipants(people, vuzezName, query) : []
   const files = useMentionFiles(query)

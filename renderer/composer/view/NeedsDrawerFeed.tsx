@@ -1,7 +1,7 @@
 /** Gathers all that waits for the person, here and elsewhere, for the drawer in the header. */
 import type { ReactNode } from 'react'
 import { refusal } from '#renderer/composer/sending/delivery.ts'
-import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useVuzezStatus, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { PullRequestView } from '#renderer/foundation/thread/types.ts'
 import { isDecisionId, replyToDecision, replyToQuestion } from './drawerReply.ts'
 import { useConversationFacts, type ViewProps } from './facts.ts'
@@ -20,7 +20,7 @@ export function NeedsDrawerFeed(props: ViewProps & { title: string; focus: NeedF
   const { id, commands, canAnswer } = facts
   const api = useHost(({ api }) => api)
   const registry = useRegistry()
-  const needs = useApp(({ vuzez }) => vuzez.needs)
+  const needs = useVuzezStatus(({ needs }) => needs)
   const openJob = useApp(({ openJob }) => openJob)
   const decisions = useDecisions(id)
   const waiting = useConversationFacts(({ view: { approvals, overview, needsYou, pullRequest, agents } }) => {

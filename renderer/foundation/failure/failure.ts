@@ -15,7 +15,8 @@ import { imagesRefusedText, notSentText } from './reasons.ts'
 /** Null stands for no answer at all. */
 export type Answer = RequestResult | null
 
-export const isDone = ({ status }: RequestResult) => status >= 200 && status < 300
+export const isOkStatus = (status: number) => status >= 200 && status < 300
+export const isDone = ({ status }: RequestResult) => isOkStatus(status)
 
 export const codeOf = ({ body }: RequestResult) => readErrorBody(body).code
 

@@ -46,6 +46,17 @@ export function useApp(select: (app: AppState) => unknown = all) {
   return useStore(given(useContext(AppContext), 'useApp'), select)
 }
 
+/** The open conversation while the person looks at it. */
+export const useInViewConversation = (): string | null => useApp(({ inView }) => inView)
+
+/** A part of how the Vuzez is doing, over all windows. */
+export const useVuzezStatus = <Part>(select: (status: AppState['vuzez']) => Part): Part =>
+  useApp(({ vuzez }) => select(vuzez))
+
+/** A part of what is known of the folder that the open conversation works in. */
+export const useWorkspaceStatus = <Part>(select: (info: AppState['workspace']) => Part): Part =>
+  useApp(({ workspace }) => select(workspace))
+
 export function useLayout(): LayoutState
 export function useLayout<Part>(select: (layout: LayoutState) => Part): Part
 export function useLayout(select: (layout: LayoutState) => unknown = all) {

@@ -31,6 +31,11 @@ import {
   Ellipsis,
   ExternalLink,
   File,
+  FileArchive,
+  FileCode,
+  FileCog,
+  FileImage,
+  FileSpreadsheet,
   FileText,
   FlaskConical,
   Folder,
@@ -111,6 +116,11 @@ export const EnvironmentsIcon = /* @__PURE__ */ icon(Server)
 export const ErrorIcon = /* @__PURE__ */ icon(CircleX)
 export const ExternalLinkIcon = /* @__PURE__ */ icon(ExternalLink)
 export const FileIcon = /* @__PURE__ */ icon(File)
+export const FileArchiveIcon = /* @__PURE__ */ icon(FileArchive)
+export const FileCodeIcon = /* @__PURE__ */ icon(FileCode)
+export const FileCogIcon = /* @__PURE__ */ icon(FileCog)
+export const FileImageIcon = /* @__PURE__ */ icon(FileImage)
+export const FileSpreadsheetIcon = /* @__PURE__ */ icon(FileSpreadsheet)
 export const FileTextIcon = /* @__PURE__ */ icon(FileText)
 export const FilterIcon = /* @__PURE__ */ icon(ListFilter)
 export const FlaskIcon = /* @__PURE__ */ icon(FlaskConical)

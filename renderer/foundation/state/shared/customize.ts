@@ -48,6 +48,10 @@ export const useAskConnect = (): string | null => useStore(connectors, ({ ask })
 
 // Skills and plugins -----------------------------------------------------------------------------------------------------
 
+export const isPluginItem = ({ kind }: { kind: string }): boolean => kind === 'plugin'
+export const isConnectorItem = ({ kind }: { kind: string }): boolean => kind === 'connector'
+export const isSkillItem = ({ kind }: { kind: string }): boolean => kind === 'skill'
+
 interface Selection {
   selected: string | null
   intent: string | null

@@ -1,5 +1,6 @@
 /** Whether the person looks at this window. */
-import type { Clock } from '#core/clock.ts'
+import { useEffect, useState } from 'react'
+import { type Clock, systemClock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 
 /** Who looks something up elsewhere, with the window still in sight, is back soon. */
@@ -32,4 +33,10 @@ export function followAttention(clock: Clock, heard: (attentive: boolean) => voi
     removeEventListener('blur', look)
     document.removeEventListener('visibilitychange', look)
   }
+}
+
+export function useWindowAttention(): boolean {
+  const [attentive, setAttentive] = useState(windowAttentive)
+  useEffect(() => followAttention(systemClock, setAttentive), [])
+  return attentive
 }

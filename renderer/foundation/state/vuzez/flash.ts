@@ -8,7 +8,9 @@ export interface OutcomeFlash {
   token: string
 }
 
-export function createOutcomeFlash(clock: Clock, holdMs = 900) {
+export type OutcomeFlashStore = ReturnType<typeof createOutcomeFlashStore>
+
+export function createOutcomeFlashStore(clock: Clock, holdMs = 900) {
   const changed = createSignal()
   /** The last ending of each conversation; null until there were any to compare with. */
   let tokens: Map<string, string | null> | null = null

@@ -22,7 +22,9 @@ export interface VuzezInput {
 /** Endings that have been celebrated. */
 const mostSettled = 128
 
-export function createShownVuzez(clock: Clock = steadyClock) {
+export type VuzezStatusStore = ReturnType<typeof createVuzezStatusStore>
+
+export function createVuzezStatusStore(clock: Clock = steadyClock) {
   const changed = createSignal()
   const memory: DebounceMemory = new Map()
   const settled = new Set<string>()
