@@ -112,10 +112,11 @@ export function loadExternalAgentOptions(
 ): Promise<ExternalAgentOptions> {
   const questions = asking.get(host) ?? new Map<string, Promise<ExternalAgentOptions>>()
   asking.set(host, questions)
-  const key = [agent, folder, model?.trim() ?? ''].join('\0')
+  const named = model?.trim() || undefined
+  const key = [agent, folder, named ?? ''].join('\0')
   const known = questions.get(key)
   if (known) return known
-  const answer = fetchExternalAgentOptions(host, agent, folder, model?.trim()).finally(() => questions.delete(key))
+  const answer = fetchExternalAgentOptions(host, agent, folder, named).finally(() => questions.delete(key))
   questions.set(key, answer)
   return answer
 }

@@ -58,6 +58,7 @@ export function useSearchConsentSupport(host: EngineHost, enabled: boolean): boo
     })
     return () => {
       isOver = true
+      setAnswer(null)
     }
   }, [host, enabled])
   return enabled && answer?.host === host && answer.supported

@@ -16,7 +16,7 @@ import { toastConfigResult } from './configToasts.ts'
 import { isExternalAgentListed, parseExternalAgents } from './externalAgents.ts'
 import { createModelChoice } from './modelChoice.ts'
 import { loadProviderModels, providerDisplayName, switchProvider } from './providerModels.ts'
-import { type EngineProvider, loadProviders, saveProviderKey } from './providers.ts'
+import { deleteProviderKey, type EngineProvider, loadProviders, saveProviderKey } from './providers.ts'
 import { createThread, setThreadModelRoute } from './threadModel.ts'
 import { readThreadScoped, withThreadId } from './threadReads.ts'
 
@@ -142,15 +142,29 @@ describe('a provider', () => {
     ['kept unchecked', refusal(500), [refusal(503)], 'unreachable', ['durable']],
   ])('whose key is %s', async (_, check, stored, outcome, scopes) => {
     const fake = answering({ 'POST /v1/providers/p/key/check': check, 'PUT /v1/providers/p/key': stored })
-    expect(await saveProviderKey(fake.host, 'p', 'secret')).toBe(outcome)
+    expect(await saveProviderKey(fake.host, { id: 'p' }, 'secret')).toBe(outcome)
     expect(
       fake.sent.filter(({ method }) => method === 'PUT').map(({ body }) => (body as { scope: string }).scope),
     ).toEqual(scopes)
   })
 
+  test('has a key of its own beside another entry of its kind', async () => {
+    const fake = createFakeHost()
+    const second = { id: 'p', model_provider_id: 'p 2' }
+    await saveProviderKey(fake.host, second, 'secret')
+    await deleteProviderKey(fake.host, second)
+    await deleteProviderKey(fake.host, { id: 'p', model_provider_id: 'p' })
+    expect(lines(fake)).toEqual([
+      'POST /v1/providers/p/key/check?model_provider_id=p%202',
+      'PUT /v1/providers/p/key?model_provider_id=p%202',
+      'DELETE /v1/providers/p/key?model_provider_id=p%202',
+      'DELETE /v1/providers/p/key',
+    ])
+  })
+
   test('gets no key from a dialog that was closed while it was checked', async () => {
     const fake = answering({ 'POST /v1/providers/p/key/check': ok() })
-    expect(await saveProviderKey(fake.host, 'p', 'secret', () => false)).toBe('unreachable')
+    expect(await saveProviderKey(fake.host, { id: 'p' }, 'secret', () => false)).toBe('unreachable')
     expect(fake.sent).toHaveLength(1)
   })
 
@@ -224,8 +238,9 @@ describe('agents from outside', () => {
         ],
       }),
     })
-    const ask = () => loadExternalAgentOptions(fake.host, 'codex', '/w')
-    const [first, second] = await Promise.all([ask(), ask()])
+    const ask = (model?: string) => loadExternalAgentOptions(fake.host, 'codex', '/w', model)
+    const [first, second] = await Promise.all([ask(''), ask()])
+    expect(cachedThoughtLevels('codex', 'm1')?.choices).toEqual(choices('deep'))
     expect([first === second, fake.sent.length, first.kind]).toEqual([true, 1, 'offered'])
     expect([externalAgentModelName('codex', 'm1'), externalAgentModelName('codex', 'm2')]).toEqual(['M1', 'm2'])
     expect([thoughtLevelName('codex', 'deep', 'm9'), cachedThoughtLevels('codex', 'm9')]).toEqual(['DEEP', null])

@@ -49,6 +49,13 @@ export async function loadProviders(host: EngineHost, folder?: string | null): P
 export const providerPath = (id: string, ...below: string[]): string =>
   ['/v1/providers', encodePathSegment(id), ...below].join('/')
 
+/** An entry of a kind, or the kind alone. */
+export type KeyOwner = Pick<EngineProvider, 'id' | 'model_provider_id'>
+
+/** Two entries of one kind have a key each. */
+const keyPath = ({ id, model_provider_id: route }: KeyOwner, below: 'key' | 'key/check') =>
+  providerPath(id, below) + (route && route !== id ? `?model_provider_id=${encodeURIComponent(route)}` : '')
+
 export type KeySaveOutcome = 'saved' | 'rejected' | 'forbidden' | 'conflict' | 'unreachable' | 'other'
 
 /** The Engine can keep this key only until it ends. */
@@ -57,7 +64,7 @@ const speaksOfSession = (answer: Answer) => /session/i.test(JSON.stringify(answe
 /** `isWanted` is asked before the key is stored: whoever has closed the dialog stores nothing. */
 export async function saveProviderKey(
   host: EngineHost,
-  id: string,
+  provider: KeyOwner,
   key: string,
   isWanted: () => boolean = () => true,
   billingRoute?: string,
@@ -65,7 +72,7 @@ export async function saveProviderKey(
   const route = billingRoute ? { billing_route: billingRoute } : {}
   const check = await askEngine(host, {
     method: 'POST',
-    path: providerPath(id, 'key/check'),
+    path: keyPath(provider, 'key/check'),
     body: { key, ...route },
   })
   if (check?.status === 400 || check?.status === 422) return 'rejected'
@@ -74,7 +81,7 @@ export async function saveProviderKey(
 
   const store = async (scope: 'durable' | 'session') =>
     isWanted()
-      ? askEngine(host, { method: 'PUT', path: providerPath(id, 'key'), body: { key, scope, ...route } })
+      ? askEngine(host, { method: 'PUT', path: keyPath(provider, 'key'), body: { key, scope, ...route } })
       : null
   let answer = await store('durable')
   if (answer?.status === 409 && speaksOfSession(answer)) answer = await store('session')
@@ -104,8 +111,8 @@ function keyOutcome(answer: Answer): KeySaveOutcome {
   }
 }
 
-export async function deleteProviderKey(host: EngineHost, id: string): Promise<boolean> {
-  const answer = await askEngine(host, { method: 'DELETE', path: providerPath(id, 'key') })
+export async function deleteProviderKey(host: EngineHost, provider: KeyOwner): Promise<boolean> {
+  const answer = await askEngine(host, { method: 'DELETE', path: keyPath(provider, 'key') })
   const isDeleted = answer !== null && isDone(answer)
   if (isDeleted) announceConfigChanged()
   return isDeleted

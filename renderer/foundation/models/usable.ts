@@ -6,10 +6,11 @@ export const USABLE_CREDENTIAL_STATES: readonly (string | null | undefined)[] = 
 
 const readyWords = ['ready', 'saved_unchecked', 'imported_token_unchecked', 'no_auth_unchecked', 'local_unchecked']
 
-/** Nothing speaks against it. A check that failed once does not either: the next one may pass. */
+/** Nothing speaks against it, not even its last check. */
 export const isRouteReady = ({ readiness }: ModelRoute): boolean =>
   typeof readiness === 'string' && readyWords.includes(readiness)
 
+/** A check that failed once doesn't rule it out: the next one may pass. */
 export const isModelUsable = ({ route, unavailable }: { route?: ModelRoute; unavailable?: boolean }): boolean =>
   !unavailable &&
   (!route || (route.evidence !== 'absent' && (typeof route.readiness === 'object' || isRouteReady(route))))
