@@ -65,7 +65,8 @@ export function watchDismissals(doc: Document): Cleanup {
     if (waits && event.button !== 0) return
     if (consumed) {
       event.preventDefault()
-      swallowsClick = true
+      // Only the main button makes a click: the next one would be somebody's Enter.
+      swallowsClick = event.button === 0
     }
     if (waits) held = { ...press, layer: top }
     else for (const layer of dismissed) layer.onOutsidePress(event)

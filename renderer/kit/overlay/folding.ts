@@ -14,6 +14,7 @@ export function createTextFolder(locale: string): TextFolder {
   const sameLetter = (a: string, b: string) => collator.compare(a, b) === 0
   const characters = new Map<string, string>()
   const texts = new Map<string, string>()
+  let keptLength = 0
 
   function foldCharacter(character: string): string {
     const lowered = lower(character)
@@ -46,7 +47,11 @@ export function createTextFolder(locale: string): TextFolder {
       let folded = texts.get(text)
       if (folded !== undefined) return folded
       folded = foldText(text)
-      if (texts.size > 50_000) texts.clear()
+      if (texts.size > 50_000 || keptLength > 4_000_000) {
+        texts.clear()
+        keptLength = 0
+      }
+      keptLength += text.length
       texts.set(text, folded)
       return folded
     },

@@ -70,11 +70,6 @@ export function layerContains(layer: PopupLayer, node: Node | null, event?: Even
   return activeLayers().some((child) => child.parent === layer && layerContains(child, node, event))
 }
 
-export function isWithinLayer(layer: PopupLayer, ancestor: PopupLayer): boolean {
-  for (let at = layer.parent; at; at = at.parent) if (at === ancestor) return true
-  return false
-}
-
 // Escape, and focus from one popup to the next -------------------------------------------------------------------------
 
 export const lastEscapeAt = () => layers().escapeAt ?? Number.NEGATIVE_INFINITY

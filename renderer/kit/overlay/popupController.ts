@@ -22,7 +22,7 @@ import type {
 import { resolvePopupBehavior } from './behaviors.ts'
 import { createFocusReturn, focusedElement } from './focusReturn.ts'
 import {
-  activeLayers,
+  hasLayerAbove,
   layerContains,
   pushedLayers,
   pushLayer,
@@ -201,7 +201,7 @@ export function PopupController(options: PopupControllerOptions): Controller {
       queueMicrotask(() => {
         const focused = focusedElement(doc)
         const moved = focused && !el.contains(focused)
-        if (!moved && !activeLayers().some(({ order }) => order > before)) focusReturn.giveBack(el)
+        if (!moved && !hasLayerAbove(before)) focusReturn.giveBack(el)
       })
     } else {
       whenReleased(doc, () => {

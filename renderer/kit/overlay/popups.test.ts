@@ -91,6 +91,17 @@ describe.each([
     document.body.replaceChildren()
   })
 
+  it('a press of the right button outside a modal one costs no later click', async () => {
+    show(markup('menu'))
+    const menu = popup('menu', 'menu', { mode: 'pointer' })
+    await userEvent.click(menu.trigger)
+    await userEvent.click(el('#text'), { button: 'right' })
+    expect(menu.closes).toEqual(['outside-press'])
+    await vi.waitFor(() => expect(focused()).toBe('menu-trigger'))
+    await userEvent.keyboard('{Enter}')
+    expect(menu.isOpen()).toBe(true)
+  })
+
   it('open above the page, and leave it as it was', async () => {
     show(markup('menu'))
     const told: unknown[] = []

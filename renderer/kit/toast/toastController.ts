@@ -96,9 +96,9 @@ export function createToastRegion(ctx: PrimitiveContext<ToastRegionOptions, Toas
 
   function updateTimers() {
     const { items, toaster } = store.get()
-    const timed = items.filter(isShown).map(({ toast: { id, version, duration } }) => ({
-      ...{ id, version, duration, held: held.has(id) },
-    }))
+    const timed = items
+      .filter(isShown)
+      .map(({ toast: { id, version, duration } }) => ({ id, version, duration, held: held.has(id) }))
     timers.update(timed, new Set(toaster.toasts().map(({ id }) => id)))
   }
 

@@ -83,6 +83,16 @@ describe.each([
     await vi.waitFor(() => expect(titles()).toEqual(['Stays']))
   })
 
+  it('go on counting when the one under the pointer, with the focus in it, is gone', async () => {
+    showRegion()
+    toaster('One', { cancel: { label: 'Close' } })
+    await userEvent.click(button('Close'))
+    await vi.waitFor(() => expect(document.querySelector('[data-slot="toast"]')).toBe(null))
+    await userEvent.hover(document.documentElement, { position: { x: 5, y: 5 } })
+    toaster('Two', { duration: 50 })
+    await vi.waitFor(() => expect(toaster.toasts()).toEqual([]))
+  })
+
   it('F6 leads to them from anywhere and back again, and Escape closes one after the other', async () => {
     showRegion()
     await userEvent.click(page.getByLabelText('Message'))

@@ -34,6 +34,15 @@ describe('a toaster', () => {
     expect(toaster.toasts().map(brief)).toEqual(['offline error 9 assertive 2', 'Sent 3 success 5000 polite 2'])
   })
 
+  it('work that fails before it has a promise ends its toast too', async () => {
+    const toaster = createToaster()
+    const work = () => {
+      throw new Error('offline')
+    }
+    toaster.promise(work, { loading: 'Asking', error: 'Failed' })
+    await expect.poll(() => toaster.toasts().map(brief)).toEqual(['Failed error 5000 assertive 2'])
+  })
+
   it('asks before a toast closes', () => {
     const toaster = createToaster()
     const reasons: string[] = []

@@ -195,8 +195,7 @@ export function createToaster({ duration = 5000, overlays = pageOverlays }: Toas
         if (message === undefined || message === null) close(id, 'imperative')
         else update(id, { ...optionsOf(typeof message === 'function' ? message(result) : message), type })
       }
-      const promise = typeof work === 'function' ? work() : work
-      promise.then(
+      new Promise<Value>((resolve) => resolve(typeof work === 'function' ? work() : work)).then(
         (value) => settle('success', messages.success, value),
         (reason) => settle('error', messages.error, reason),
       )
