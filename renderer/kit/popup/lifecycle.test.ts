@@ -42,6 +42,16 @@ it('opens for a signal only as long as that stands', async () => {
   expect([await reasonOf(result), api.isOpen()]).toEqual(['imperative', false])
 })
 
+it('stays open when the signal of an earlier opening is aborted', () => {
+  const { api } = make()
+  const earlier = new AbortController()
+  api.open({ signal: earlier.signal })
+  api.close()
+  api.open()
+  earlier.abort()
+  expect(api.isOpen()).toBe(true)
+})
+
 it('refused by the page, it is as it was', async () => {
   let refuses = true
   const { api, state } = make({ onOpenChange: (_, details: ChangeDetails) => refuses && details.cancel() })

@@ -70,9 +70,11 @@ export function PopupLifecycle(needs: LifecycleNeeds): PopupLifecycle {
 
   function result(signal?: AbortSignal): Promise<CloseResult> {
     pending ??= createPending()
-    const { promise } = pending
-    if (signal && !signal.aborted) promise.then(listen(signal, 'abort', () => popup.requestClose('imperative')))
-    return promise
+    const mine = pending
+    // The listener goes a moment after the close, and by then the popup may be open for someone else.
+    const abort = () => pending === mine && popup.requestClose('imperative')
+    if (signal && !signal.aborted) mine.promise.then(listen(signal, 'abort', abort))
+    return mine.promise
   }
 
   const notOpened = (refusal: CloseResult) => ({ opened: false, result: markHandledPromise(Promise.resolve(refusal)) })

@@ -144,6 +144,7 @@ export function bindLongPress(
 
   /** A key whose hold was given up is still down: it must not press the button when it is let go. */
   function swallowKey(key: string) {
+    stopSwallowing?.()
     const swallow = (event: KeyboardEvent) => {
       if (event.key !== key) return
       event.preventDefault()

@@ -91,6 +91,16 @@ it('ends its own work when nothing changes', async () => {
   requested.mockRestore()
 })
 
+it('does nothing once it is stopped', async () => {
+  let x = 50
+  stop = PopupPlacement({ getBoundingClientRect: () => new DOMRect(x, 50, 10, 10) }, el('#popup'), {})
+  stop()
+  x = 90
+  stop.place()
+  await frames(2)
+  expect(at()).toEqual([50, 64])
+})
+
 it('is placed truly while it grows, and inside whatever is scaled', async () => {
   const popup = el('#popup')
   popup.style.scale = '0.9'

@@ -75,11 +75,13 @@ export function PopupPlacement(
   let geometry = ''
   let placed = false
   let settled = false
+  let stopped = false
   let lastAnchor: PopupAnchor | null = null
   let stopRoots: Cleanup[] = []
 
   /** Answers whether anything has changed. */
   function compute(): boolean {
+    if (stopped) return false
     const given = read(options)
     const settings = settingsOf(given)
     const arrow = arrowOf(given)
@@ -142,6 +144,7 @@ export function PopupPlacement(
   }
 
   function wake(likely: boolean) {
+    if (stopped) return
     if (likely) {
       quiet = 0
     } else {
@@ -179,6 +182,8 @@ export function PopupPlacement(
   let asked = askedFor()
 
   const stop = () => {
+    if (stopped) return
+    stopped = true
     clearInterval(check)
     stopFrame?.()
     stopRest?.()
