@@ -172,6 +172,19 @@ describe('what Tab reaches', () => {
     region.querySelector('button')!.disabled = false
     expect(hasFocusableDescendant(region)).toBe(true)
   })
+
+  it('keeps the stop of a region whose new button is inert, or gone again', async () => {
+    show('<div id="r"></div>')
+    const region = el('#r')
+    const kept = keepTabStop(region, () => true)
+    region.innerHTML = '<div inert><button>x</button></div>'
+    await task()
+    expect(region.getAttribute('tabindex')).toBe('0')
+    region.appendChild(document.createElement('button')).remove()
+    await task()
+    expect(region.getAttribute('tabindex')).toBe('0')
+    kept.stop()
+  })
 })
 
 describe('arriving and leaving', () => {

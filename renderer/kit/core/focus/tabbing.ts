@@ -122,9 +122,10 @@ export function keepTabStop(
     const inside = records.filter(({ type, target }) => type !== 'attributes' || target !== el)
     if (!inside.length) return
     const unsure = inside.some(({ type, removedNodes }) => type === 'attributes' || (holds && removedNodes.length > 0))
-    holds = unsure
-      ? hasFocusableDescendant(el)
-      : holds || inside.some(({ addedNodes }) => [...addedNodes].some(bringsFocusable))
+    // What was added may be inert, or gone again.
+    if (unsure || (!holds && inside.some(({ addedNodes }) => [...addedNodes].some(bringsFocusable)))) {
+      holds = hasFocusableDescendant(el)
+    }
     check()
   })
   observer.observe(el, {

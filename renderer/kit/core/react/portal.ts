@@ -68,7 +68,7 @@ type PortalTracker = ReturnType<typeof createPortalTracker>
 
 function createPortalTracker() {
   const elements = new Set<Element>()
-  let place: { target: Element; last: Element | null } | null = null
+  let place: { target: Element; before: Element[] } | null = null
   let isShown = false
   let restore: Cleanup[] | null = null
 
@@ -85,19 +85,15 @@ function createPortalTracker() {
       if (el) elements.add(el)
     },
     placing(target: Element | null) {
-      place = target && { target, last: target.lastElementChild }
+      place = target && { target, before: [...target.children] }
     },
     placed() {
       if (!place) return
-      const { target, last } = place
+      const { target, before } = place
       place = null
-      const first =
-        last?.parentNode === target
-          ? last.nextElementSibling
-          : last
-            ? target.lastElementChild
-            : target.firstElementChild
-      for (let at = first; at; at = at.nextElementSibling) elements.add(at)
+      // Only what has come meanwhile: the rest of the container belongs to other popups.
+      for (let at = target.lastElementChild; at && !before.includes(at); at = at.previousElementSibling)
+        elements.add(at)
       if (!isShown) queueHide()
     },
     shown() {

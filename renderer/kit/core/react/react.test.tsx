@@ -480,3 +480,23 @@ describe('what is rendered elsewhere', () => {
     expect(popup.style.display).toBe('')
   })
 })
+
+const Tip = ({ open }: { open: boolean }) => open && <p>Tip</p>
+
+describe('a container that popups share', () => {
+  it('keeps showing the popup beneath one that closed and was taken away', async () => {
+    const overlays = document.body.appendChild(document.createElement('div'))
+    const showWith = (tip: 'open' | 'closed' | 'gone') =>
+      show(
+        <>
+          {renderInPortal(<article>Dialog</article>, overlays)}
+          {tip !== 'gone' && renderInPortal(<Tip open={tip === 'open'} />, overlays)}
+        </>,
+      )
+    showWith('open')
+    showWith('closed')
+    showWith('gone')
+    await settle()
+    expect(el('article').checkVisibility()).toBe(true)
+  })
+})
