@@ -19,6 +19,15 @@ function openerOf(event: MouseEvent): PopupOpener {
   return isSecondaryPress(event) || pointerType === 'pen' ? 'pointer' : 'keyboard'
 }
 
+const claimedTouches = new WeakSet<Event>()
+
+/** Areas lie within each other. A finger means the innermost, which hears it first. */
+function claimTouch(event: Event): boolean {
+  if (claimedTouches.has(event)) return false
+  claimedTouches.add(event)
+  return true
+}
+
 export const MENU_CONTEXT_EXTENSION: PrimitiveExtension = {
   slots: {
     'context-trigger': slot({
@@ -46,7 +55,7 @@ export const MENU_CONTEXT_EXTENSION: PrimitiveExtension = {
         const unbind = bindLongPress(el, {
           keys: [],
           disabled: () => !!part.props.disabled,
-          onPress: ({ input }) => input === 'touch',
+          onPress: ({ event, input }) => input === 'touch' && claimTouch(event),
           onHold({ event }) {
             const { clientX: x, clientY: y } = event as PointerEvent
             api.internal.contextOpen({ x, y }, { event, by: 'touch', key, payload: part.props.payload })

@@ -273,6 +273,14 @@ describe.each([
     pointer('pointermove', open, { clientX: right - 20, clientY: centre(copy).y + 10 })
     expect(state()).toBe('Copy > Three | Three')
     await becomes('Open | Open')
+    // A pointer that strays and comes back doesn't rest on what it has touched.
+    await hover('Copy')
+    await becomes('Copy > - | Copy')
+    pointer('pointerleave', copy, { clientX: right - 60, bubbles: false })
+    over('New', right - 30)
+    over('Copy', right - 25)
+    await wait(350)
+    expect(state()).toBe('Copy > - | Copy')
   })
 
   it('a press on an item counts, although a submenu is open', async () => {
@@ -403,6 +411,22 @@ describe.each([
     await wait(550)
     await becomes('- | menu')
     expect(document.querySelector('[role="menu"]')!.getBoundingClientRect().x).toBe(100)
+  })
+
+  it('a finger on an area within another opens the inner one’s menu alone', async () => {
+    show(
+      <ContextMenu menu={<MenuItem label="New" />}>
+        <div>
+          <ContextMenu menu={<MenuItem label="Rename" />}>
+            <button type="button">Row</button>
+          </ContextMenu>
+        </div>
+      </ContextMenu>,
+    )
+    pointer('pointerdown', button('Row').element(), { pointerType: 'touch' })
+    await wait(550)
+    await becomes('- | menu')
+    expect(document.activeElement?.textContent).toBe('Rename')
   })
 
   it('its button may have a tooltip, which stays away while it is open', async () => {

@@ -22,11 +22,10 @@ export function createMenuHover(menu: MenuApi) {
     const { internal } = menu
     const child = openChild()
     const isChildsOwn = child?.triggerElement() === entry.el
-    if (child && !isChildsOwn) {
-      if (safeArea.contains(pointOf(event), () => hover(entry, event))) return
-      safeArea.stop()
-      if (!child.hide({ reason: 'submenu-switch', event, focus: false })) return
-    }
+    const leavesChild = child && !isChildsOwn
+    if (leavesChild && safeArea.contains(pointOf(event), () => hover(entry, event))) return
+    safeArea.stop()
+    if (leavesChild && !child.hide({ reason: 'submenu-switch', event, focus: false })) return
     const hasFocus = activeElementDeep(entry.el.ownerDocument) === entry.el
     if (store.get().highlighted !== entry.key || !hasFocus) internal.highlight(entry.key)
     cancelHoverOpen()

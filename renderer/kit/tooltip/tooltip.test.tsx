@@ -195,6 +195,20 @@ describe.each([
     await closes()
   })
 
+  it('keeps a long path within the window', async () => {
+    const path = '/a_folder_far_down'.repeat(20)
+    show(
+      <Tooltip label={<bdi>{path}</bdi>}>
+        <button type="button">File</button>
+      </Tooltip>,
+    )
+    await button('File').hover()
+    await opens(path)
+    const { left, right } = document.querySelector('[role="tooltip"] bdi')!.getBoundingClientRect()
+    expect(left).toBeGreaterThanOrEqual(0)
+    expect(right).toBeLessThanOrEqual(innerWidth)
+  })
+
   it('stays closed when it is told to', async () => {
     const mayOpen = vi.fn(() => false)
     const ref = createRef<HTMLButtonElement>()
