@@ -59,7 +59,7 @@ export function Checkbox({
   const isMember = useOptionalRootHandle(checkboxGroup) !== null
   const textId = useId()
   const disabled = isDisabled || Boolean(disabledReason)
-  const text = disabledReason ?? description
+  const text = disabledReason || description
 
   if (isMember) {
     return (

@@ -86,7 +86,7 @@ export function RadioOption({
   className,
 }: RadioOptionProps): ReactNode {
   const disabled = isDisabled || Boolean(disabledReason)
-  const text = disabledReason ?? description
+  const text = disabledReason || description
   return (
     <Field className={joinClasses(styles.choice, className)} disabled={disabled}>
       <div className={styles.option}>
@@ -116,7 +116,7 @@ export function OptionCard({
 }: OptionCardProps): ReactNode {
   const titleId = useId()
   const disabled = isDisabled || Boolean(disabledReason)
-  const text = disabledReason ?? description
+  const text = disabledReason || description
   return (
     <Field className={className} disabled={disabled}>
       <FieldLabel className={styles.card}>

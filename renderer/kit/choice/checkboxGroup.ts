@@ -131,7 +131,7 @@ export function checkboxGroupController(ctx: PrimitiveContext<CheckboxGroupOptio
     subscribe: (listener: () => void) => store.subscribe(listener),
 
     internal: {
-      reset: () => void set('value', store.get().initial, { reason: 'reset' }),
+      reset: () => void change(store.get().initial, { reason: 'reset' }),
       setFormDisabled: (formDisabled: boolean) => store.set({ formDisabled }),
       refreshChildren,
     },

@@ -151,6 +151,8 @@ describe('a switch or check box', () => {
     await expect.element(box).toHaveAccessibleDescription('Nothing changed')
     await expect.element(box).toBeDisabled()
     expect(document.body.textContent).not.toContain('For the commit')
+    show(<Checkbox label="Stage all" description="For the commit" disabledReason={false} />)
+    await expect.element(box).toHaveAccessibleDescription('For the commit')
   })
 })
 
@@ -200,6 +202,26 @@ describe('a group of check boxes', () => {
     await settled()
     expect([box('a').ariaChecked, box('b').ariaChecked, box('b').ariaDisabled]).toEqual(['false', 'true', 'true'])
     await expect.element(page.getByRole('group', { name: 'Letters' })).toHaveAttribute('aria-disabled', 'true')
+  })
+
+  it.each([
+    [false, 'false'],
+    [true, 'true'],
+  ])('disabled %s: after a form reset its box is checked %s', async (disabled, expected) => {
+    const letters = (disabled: boolean) => (
+      <form>
+        <CheckboxGroup legend="Letters" disabled={disabled}>
+          <Checkbox value="a" label="a" />
+        </CheckboxGroup>
+      </form>
+    )
+    show(letters(false))
+    box('a').click()
+    show(letters(disabled))
+    await settled()
+    form().reset()
+    await settled()
+    expect(box('a').ariaChecked).toBe(expected)
   })
 
   it('blocks a form until something is checked, and leads to its first box', async () => {

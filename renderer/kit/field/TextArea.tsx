@@ -1,4 +1,11 @@
-import { type ComponentPropsWithRef, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentPropsWithRef,
+  type KeyboardEvent,
+  type ReactNode,
+  useId,
+  useState,
+} from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -40,10 +47,13 @@ export function TextArea({
   maxLength,
   countNear = maxLength ? Math.max(20, Math.round(maxLength / 10)) : 0,
   className,
+  onChange,
   onKeyDown,
   id,
   disabled,
   style,
+  'aria-describedby': ownDescription,
+  'aria-invalid': ownInvalid,
   ...props
 }: TextAreaProps): ReactNode {
   useLocale()
@@ -54,9 +64,11 @@ export function TextArea({
   const isNear = maxLength !== undefined && text.length >= maxLength - countNear
   const isFull = maxLength !== undefined && text.length >= maxLength
   const [hintId, errorId] = [`${ownId}-hint`, `${ownId}-error`]
-  const describedBy = [description && hintId, error && errorId].filter(Boolean).join(' ')
+  const describedBy = [ownDescription, description && hintId, error && errorId].filter(Boolean).join(' ')
 
-  function change(next: string) {
+  function hearChange(event: ChangeEvent<HTMLTextAreaElement>) {
+    const next = event.target.value
+    onChange?.(event)
     if (value === undefined) setWritten(next)
     onValueChange?.(next)
   }
@@ -83,12 +95,12 @@ export function TextArea({
         {...{ rows, maxLength, disabled }}
         id={ownId}
         value={text}
-        aria-invalid={error ? true : undefined}
+        aria-invalid={error ? true : ownInvalid}
         aria-describedby={describedBy || undefined}
         data-mono={mono ? '' : undefined}
         className={joinClasses(styles.box, styles.area)}
         style={{ '--rows': rows, '--max-rows': maxRows, ...style } as typeof style}
-        onChange={(event) => change(event.target.value)}
+        onChange={hearChange}
         onKeyDown={hearKey}
       />
       {(description || isNear) && (

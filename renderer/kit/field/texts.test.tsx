@@ -210,6 +210,20 @@ describe('a text area', () => {
     await expect.element(message).toHaveAccessibleDescription('To everyone Not saved')
     await expect.element(page.getByRole('alert')).toHaveTextContent('Not saved')
   })
+
+  it('keeps what the page says about it, and tells the page of each change', async () => {
+    const heard = vi.fn()
+    show(
+      <>
+        <p id="rule">One line</p>
+        <TextArea label="Message" description="To everyone" aria-describedby="rule" aria-invalid onChange={heard} />
+      </>,
+    )
+    const message = page.getByRole('textbox', { name: 'Message' })
+    await expect.element(message).toHaveAccessibleDescription('One line To everyone')
+    await message.fill('a')
+    expect([field().value, field().ariaInvalid, heard.mock.calls.length]).toEqual(['a', 'true', 1])
+  })
 })
 
 describe('a search field', () => {
