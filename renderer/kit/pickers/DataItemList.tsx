@@ -5,6 +5,8 @@ import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 interface DataItemListProps {
   items: readonly CollectionItem[]
   keyOf(value: Loose): string
+  /** Whether the rows of this component have keys of their own. */
+  shortcuts?: boolean
   Item: ComponentType<Loose>
   Group: ComponentType<Loose>
   GroupLabel: ComponentType<Loose>
@@ -12,7 +14,7 @@ interface DataItemListProps {
 }
 
 function DataItems({ items, ...parts }: DataItemListProps): ReactNode {
-  const { keyOf, Item, Group, GroupLabel, Separator } = parts
+  const { keyOf, shortcuts, Item, Group, GroupLabel, Separator } = parts
   const labels = new Map<string, number>()
 
   /** Groups may share a label; React must still tell them apart. */
@@ -41,9 +43,10 @@ function DataItems({ items, ...parts }: DataItemListProps): ReactNode {
         </Group>
       )
     }
-    const { value, label, disabled, keywords } = item
+    const { value, label, disabled, keywords, shortcut } = item
+    const extras = { ...(keywords && { keywords }), ...(shortcuts && { shortcut }) }
     return (
-      <Item key={keyOf(value)} value={value} label={label} disabled={disabled} {...(keywords && { keywords })}>
+      <Item key={keyOf(value)} value={value} label={label} disabled={disabled} {...extras}>
         {label}
       </Item>
     )

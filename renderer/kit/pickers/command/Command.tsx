@@ -61,7 +61,7 @@ function CommandItems({ items }: { items: readonly CollectionItem[] }): ReactNod
   const { api } = useRootHandle(command)
   return (
     <DataContext value={true}>
-      <DataItemList items={items} keyOf={api.internal.keyOf} Item={CommandItemPart} {...parts} />
+      <DataItemList items={items} keyOf={api.internal.keyOf} shortcuts Item={CommandItemPart} {...parts} />
     </DataContext>
   )
 }

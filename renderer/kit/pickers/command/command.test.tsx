@@ -144,6 +144,11 @@ describe('rows given as data', () => {
     expect(heard).toHaveBeenCalledWith('dark')
   })
 
+  it('tell a screen reader their keys', async () => {
+    show(<Search items={pages} defaultPages={['theme']} />)
+    await expect.element(option('Dark')).toHaveAttribute('aria-keyshortcuts', 'Alt+D')
+  })
+
   it('give way to suggestions while nothing is typed, but not on a page', async () => {
     show(<Search items={pages} emptyItems={['Lately']} />)
     expect(options()).toEqual(['Lately'])

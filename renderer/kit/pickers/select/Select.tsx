@@ -28,10 +28,14 @@ export interface SelectProps extends Omit<ComponentPropsWithRef<'button'>, 'valu
 export function Select(props: SelectProps): ReactNode {
   const { label, value, options, onValueChange, placeholder, disabled, className, ...trigger } = props
   const change = (next: string | null) => next !== null && onValueChange?.(next)
+  // The select keeps the name that it once learned; the options know the name of now.
+  const chosen = options.find((option) => option.value === value)
   return (
     <SelectRoot value={value} disabled={disabled} onValueChange={change}>
       <SelectTrigger {...trigger} aria-label={label} className={joinClasses(fields.box, styles.trigger, className)}>
-        <SelectValue className={styles.value} placeholder={placeholder} />
+        <SelectValue className={styles.value} placeholder={placeholder}>
+          {chosen?.label}
+        </SelectValue>
         <span className={styles.chevron}>
           <ChevronsUpDownIcon size={13} />
         </span>

@@ -344,3 +344,14 @@ it('in its usual look says its name, what is chosen, and what each choice means'
   await page.getByRole('option', { name: 'Never' }).click()
   await expect.element(button).toHaveTextContent('Never')
 })
+
+it('in its usual look follows a choice that gets another name, as with another language', async () => {
+  const named = (label: string) => <Select label="Theme" value="dark" options={[{ value: 'dark', label }]} />
+  const button = page.getByRole('combobox')
+  show(named('Dark'))
+  show(named('Dunkel'))
+  await expect.element(button).toHaveTextContent('Dunkel')
+  await button.click()
+  show(named('Sombre'))
+  await expect.element(button).toHaveTextContent('Sombre')
+})
