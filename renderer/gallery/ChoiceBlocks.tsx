@@ -7,10 +7,9 @@ import { TableGrid, TableGridCell, TableGridRow } from '#renderer/kit/choice/Tab
 import fields from '#renderer/kit/field/fields.module.css'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
 import { Breadcrumbs } from '#renderer/kit/layout/breadcrumbs/Breadcrumbs.tsx'
-import { fillCrumbMenu } from '#renderer/kit/layout/breadcrumbs/crumbMenu.ts'
 import { CollapsibleSection, SectionGroup } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import { Tabs } from '#renderer/kit/layout/tabs/Tabs.tsx'
-import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
+import { MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import {
   Command,
   CommandEmpty,
@@ -24,8 +23,6 @@ import { classes } from '#renderer/kit/styled/classes.ts'
 import styles from './gallery.module.css'
 import { Block } from './pieces.tsx'
 import { doNothing, permissionOptions } from './samples.ts'
-
-fillCrumbMenu(Menu)
 
 const commands = ['New session', 'Open a folder', 'Show the changes']
 

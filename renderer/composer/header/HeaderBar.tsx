@@ -6,13 +6,8 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PanelRightIcon } from '#renderer/kit/icons/icons.ts'
-import { fillCrumbMenu } from '#renderer/kit/layout/breadcrumbs/crumbMenu.ts'
-import { Menu } from '#renderer/kit/menu/Menu.tsx'
 import { CollapsedSidebarRail, RightPanelSlot } from '#renderer/shell/slots.ts'
 import styles from './header.module.css'
-
-// Not with every page's start: only a header has crumbs with menus.
-fillCrumbMenu(Menu)
 
 export function HeaderBar({ title, children }: { title?: ReactNode; children?: ReactNode }): ReactNode {
   const hasSidebar = useLayout(({ medium, leftOpen }) => medium && leftOpen)

@@ -2,9 +2,9 @@
 import { createElement, type MouseEvent, type ReactElement, type ReactNode, useRef } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
+import { Menu, type MenuProps } from '#renderer/kit/menu/Menu.tsx'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import styles from './breadcrumbs.module.css'
-import { type CrumbMenuProps, crumbMenu } from './crumbMenu.ts'
 import { shortenMiddle } from './shortenMiddle.ts'
 
 interface CrumbProps {
@@ -22,7 +22,7 @@ export interface BreadcrumbItemProps extends CrumbProps {
   text: string
   /** In characters. */
   max?: number
-  menuAlign?: CrumbMenuProps['align']
+  menuAlign?: MenuProps['align']
   /** In px. */
   chevronSize?: number
   current?: boolean
@@ -47,7 +47,6 @@ export function BreadcrumbItem({
   const label = useRef<HTMLElement>(null)
   const shown = max === undefined ? text : shortenMiddle(text, max)
   const isShortened = shown !== text
-  const hasMenu = Boolean(menu) && crumbMenu.isFilled()
 
   // What can be read whole needs no tooltip.
   const saysMore = () => {
@@ -66,7 +65,7 @@ export function BreadcrumbItem({
         { ref: label, dir: 'auto', className: joinClasses(styles.label, heading && styles.heading) },
         shown,
       )}
-      {hasMenu ? <ChevronDownIcon size={chevronSize} className={styles.chevron} /> : null}
+      {menu ? <ChevronDownIcon size={chevronSize} className={styles.chevron} /> : null}
     </>
   )
   const place = { 'aria-current': current ? ('page' as const) : undefined, children: content }
@@ -78,12 +77,12 @@ export function BreadcrumbItem({
   }
   const look = (kind: string | undefined) => joinClasses(styles.text, current && styles.current, kind)
 
-  if (hasMenu) {
+  if (menu) {
     const trigger = <button {...named} type="button" className={look(styles.switcher)} />
     return (
-      <crumbMenu.Draw trigger={trigger} align={menuAlign} tooltip={tooltip ?? text} tooltipShouldOpen={saysMore}>
+      <Menu trigger={trigger} align={menuAlign} tooltip={tooltip ?? text} tooltipShouldOpen={saysMore}>
         {menu}
-      </crumbMenu.Draw>
+      </Menu>
     )
   }
   const follow = (event: MouseEvent) => {

@@ -4,8 +4,8 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Breadcrumbs } from './Breadcrumbs.tsx'
-import { fillCrumbMenu } from './crumbMenu.ts'
 import { shortenMiddle } from './shortenMiddle.ts'
 
 let root: Root
@@ -64,26 +64,13 @@ it('leads back along the way, and says whole what it cut', async () => {
   expect(document.activeElement?.textContent).toBe('Short')
 })
 
-it('offers the neighbours of the place once there are menus', async () => {
-  const crumbs = (key: string) => (
-    <Breadcrumbs
-      key={key}
-      label="Place"
-      items={[]}
-      current={{ label: 'Here' }}
-      switcher="entries"
-      switcherLabel="Go to"
-    />
-  )
-  show(crumbs('without'))
-  expect(page.getByRole('button').elements()).toEqual([])
-  fillCrumbMenu(({ trigger, align, children }) => (
-    <>
-      {trigger}
-      {align} {children}
-    </>
-  ))
-  show(crumbs('with'))
-  await expect.element(page.getByRole('button', { name: 'Go to' })).toHaveAttribute('aria-current', 'page')
-  expect(document.body.textContent).toBe('Herestart entries')
+it('offers the neighbours of the place in a menu', async () => {
+  const go = vi.fn()
+  const switcher = <MenuItem label="There" onClick={go} />
+  show(<Breadcrumbs label="Place" items={[]} current={{ label: 'Here' }} switcher={switcher} switcherLabel="Go to" />)
+  const crumb = page.getByRole('button', { name: 'Go to' })
+  await expect.element(crumb).toHaveAttribute('aria-current', 'page')
+  await crumb.click()
+  await page.getByRole('menuitem', { name: 'There' }).click()
+  expect(go).toHaveBeenCalledOnce()
 })

@@ -79,6 +79,18 @@ describe('a notice', () => {
     expect(get('[data-tone]').hasAttribute('data-shake')).toBe(false)
   })
 
+  it('stays still after its shake', async () => {
+    showTone('warning')
+    const notice = get('[data-tone]')
+    await Promise.all(notice.getAnimations().map(({ finished }) => finished))
+    const started: string[] = []
+    notice.addEventListener('animationstart', ({ animationName }) => started.push(animationName))
+    showTone('error')
+    await vi.waitFor(() => expect(notice.hasAttribute('data-shake')).toBe(false))
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+    expect(started).toEqual([expect.stringContaining('shake')])
+  })
+
   it.each([
     [
       'to what follows',
@@ -88,6 +100,8 @@ describe('a notice', () => {
       'After',
     ],
     ['over what is hidden, back to what is before', <button type="button" key="a" hidden />, 'Before'],
+    ['over what is covered', <button type="button" key="a" inert />, 'Before'],
+    ['over what is invisible', <button type="button" key="a" style={{ visibility: 'hidden' }} />, 'Before'],
   ])('hands the focus %s when it is dismissed', async (_, after, focused) => {
     const dismissed = vi.fn(() => document.activeElement?.textContent)
     show(

@@ -159,6 +159,22 @@ describe('tabs', () => {
     expect(mark().getBoundingClientRect().width).toBeCloseTo(tabBox!.width, 0)
   })
 
+  it.each([
+    ['counts appear', items('One Two', { count: 12 })],
+    ['a tab comes before it', items('Zero One Two')],
+  ])('keep the mark on the selected tab when %s', async (_, next) => {
+    const box = (selector: string) => host.querySelector(selector)!.getBoundingClientRect()
+    show(<Tabs items={items('One Two')} value="two" />)
+    await document.fonts.ready
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+    show(<Tabs items={next} value="two" />)
+    await vi.waitFor(() => {
+      const [mark, tab] = [box('[role="tablist"] > span'), box('[aria-selected="true"]')]
+      expect(mark.left).toBeCloseTo(tab.left, 0)
+      expect(mark.width).toBeCloseTo(tab.width, 0)
+    })
+  })
+
   it('tell a mark of the page where the selected tab stands', async () => {
     show(
       <TabsRoot defaultValue="b">

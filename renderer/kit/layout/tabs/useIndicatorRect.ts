@@ -44,8 +44,18 @@ export function useIndicatorRect(
       })
     update()
     const resizes = new ResizeObserver(update)
-    resizes.observe(el)
-    return () => resizes.disconnect()
+    // An item that grows, comes or goes shifts the others, while the row keeps its size.
+    const watch = () => {
+      resizes.disconnect()
+      for (const box of [el, ...el.querySelectorAll(':scope > :not([aria-hidden])')]) resizes.observe(box)
+    }
+    const items = new MutationObserver(watch)
+    watch()
+    items.observe(el, { childList: true })
+    return () => {
+      resizes.disconnect()
+      items.disconnect()
+    }
   }, [list, selector, key])
   return rect
 }
