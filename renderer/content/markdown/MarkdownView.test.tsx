@@ -101,3 +101,12 @@ test('the columns of a long table stand still while it arrives, and fit all its 
   show(<MarkdownView text={longer} />)
   expect(edge('th + th')).toBeGreaterThan(before[0]!)
 })
+
+test('a long text has the same air between its blocks from its beginning to its end', () => {
+  const text = Array.from({ length: 70 }, (_, at) => `## Step ${at}\n\nFirst.\n\nSecond.`).join('\n\n')
+  const { element } = showInWindow(<MarkdownView text={text} size="reading" />)
+  const boxes = [...element.querySelectorAll('h3, h2, p')].map((block) => block.getBoundingClientRect())
+  const gaps = boxes.slice(1).map(({ top }, at) => top - boxes[at]!.bottom)
+  expect(gaps).toHaveLength(209)
+  expect(gaps).toEqual(gaps.map((_, at) => gaps[at % 3]))
+})

@@ -77,3 +77,17 @@ test('no grapheme is shown in part', () => {
   expect(lengths.filter((length) => length % family.length !== 0)).toEqual([])
   expect(reveal.shown().text).toBe(family.repeat(12))
 })
+
+test('a flood is shown in fewer steps, and falls no further behind for it', () => {
+  const reveal = start()
+  let steps = 0
+  reveal.output.subscribe(() => steps++)
+  for (let frame = 1; frame <= 100; frame++) {
+    reveal.follow('x'.repeat(frame * 30))
+    reveal.pass(10)
+  }
+  expect(steps).toBeLessThan(50)
+  expect(reveal.shown().text.length).toBeGreaterThan(2800)
+  reveal.pass(100)
+  expect(reveal.shown().text).toHaveLength(3000)
+})

@@ -9,6 +9,12 @@ import { advanceGraphemes, graphemeBoundaryAtOrAfter, graphemeCount } from './gr
 
 const { reveal_first_ms, reveal_lag_ms, rate_window_ms, instant_graphemes, max_pending_bytes } = DesignTokens.stream
 
+/** Faster than this, text comes by the line and no eye follows it: every other frame is then left to the person's keys. */
+const FLOOD_RATE = 1.5
+const FLOOD_STEP_MS = 24
+/** A burst is none: it must have come without a break for so long. */
+const FLOOD_AFTER_MS = 150
+
 export interface Revealed {
   text: string
   /** It is the text before, and more. */
@@ -28,7 +34,7 @@ const displayFrames: Frames = {
 }
 
 /** What has arrived and over which time, both fading with age. */
-const noArrivals = { lastArrival: null as number | null, arrivalUnits: 0, arrivalMs: 0 }
+const noArrivals = { lastArrival: null as number | null, arrivalUnits: 0, arrivalMs: 0, unbrokenMs: 0 }
 /** `carry` is budget left over from the frame before; `firstRate` shows the text that waited first in good time. */
 const atRest = { lastFrame: 0, carry: 0, firstRate: 0 }
 
@@ -62,6 +68,7 @@ export function createStreamReveal(first: string, frames = displayFrames) {
       const decay = Math.exp(-gap / rate_window_ms)
       pace.arrivalUnits = pace.arrivalUnits * decay + units
       pace.arrivalMs = pace.arrivalMs * decay + gap
+      pace.unbrokenMs = gap < 3 * FLOOD_STEP_MS ? pace.unbrokenMs + gap : 0
     }
     pace.lastArrival = now
   }
@@ -91,6 +98,11 @@ export function createStreamReveal(first: string, frames = displayFrames) {
   function step(time: number) {
     const from = shown()
     const arrivalRate = pace.arrivalMs > 0 ? pace.arrivalUnits / pace.arrivalMs : 0
+    const isFlooding = arrivalRate > FLOOD_RATE && pace.unbrokenMs > FLOOD_AFTER_MS
+    if (isFlooding && time - pace.lastFrame < FLOOD_STEP_MS) {
+      frame = frames.request(step)
+      return
+    }
     const rate = Math.max(arrivalRate, pace.firstRate, (target.length - from) / reveal_lag_ms)
     pace.carry += rate * Math.max(0, time - pace.lastFrame)
     pace.lastFrame = time
