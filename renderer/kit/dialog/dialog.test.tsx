@@ -225,6 +225,28 @@ describe.each([
     await expect.element(button('Outer')).toHaveFocus()
   })
 
+  it('knows when the dialog on it is taken away without having closed', async () => {
+    const view = (asks: boolean) => (
+      <Dialog open>
+        <DialogContent>
+          <DialogTitle>Outer</DialogTitle>
+          {asks && (
+            <Dialog>
+              <DialogTrigger>Remove</DialogTrigger>
+              <DialogContent>Sure?</DialogContent>
+            </Dialog>
+          )}
+        </DialogContent>
+      </Dialog>
+    )
+    const outer = page.getByRole('dialog', { name: 'Outer', includeHidden: true })
+    show(view(true))
+    await button('Remove').click()
+    await expect.element(outer).toHaveAttribute('data-nested-open')
+    show(view(false))
+    await vi.waitFor(() => expect(outer.element()).not.toHaveAttribute('data-nested-open'))
+  })
+
   it('stays for a press on what belongs to it, wherever that is', async () => {
     show(
       <>
@@ -329,6 +351,22 @@ describe('a titled dialog', () => {
     expect(await scrolledBy('{Control>}{Home}{/Control}')).toBe(body.scrollHeight - body.clientHeight)
     await userEvent.keyboard('{Tab}{Tab}')
     expect(document.activeElement).toBe(body)
+  })
+
+  it('cuts off neither a long path nor the focus ring of a control at the edge of its body', async () => {
+    show(
+      <ModalDialog open title="Remove" description={'/folder'.repeat(40)} closeLabel="Close" actions="Done">
+        <Button>Only</Button>
+      </ModalDialog>,
+    )
+    await expect.element(page.getByRole('dialog')).toHaveFocus()
+    await userEvent.keyboard('{Tab}{Tab}')
+    const control = button('Only').element() as HTMLElement
+    const { outlineWidth, outlineOffset } = getComputedStyle(control)
+    const ring = Number.parseFloat(outlineWidth) + Number.parseFloat(outlineOffset)
+    expect.soft(control.parentElement!.clientHeight - control.offsetHeight).toBeGreaterThanOrEqual(2 * ring)
+    const path = page.getByText('/folder').element()
+    expect(path.scrollWidth).toBe(path.clientWidth)
   })
 
   it('has nothing to scroll when it is short', async () => {

@@ -147,7 +147,12 @@ export function DialogController(
     onShow(layer) {
       stack.shown(layer)
       besideEscape(layer, store)
-      return given.onShow?.(layer)
+      const stop = given.onShow?.(layer)
+      return () => {
+        stop?.()
+        // The page may take a dialog away without closing it.
+        stack.leave()
+      }
     },
     onOpenChange(open) {
       if (open) {

@@ -38,6 +38,7 @@ export function createDialogStack({ update, close }: StackNeeds) {
   }
 
   return {
+    leave,
     shown(layer: PopupLayer) {
       dialogOfLayer.set(layer, me)
       leave()
