@@ -76,9 +76,14 @@ export const insideItemSelects = slotSelects({
 
 export const optionIdOf = (id: string, key: string) => `${id}-option-${idFragment(key)}`
 
-/** The place of a row among all, where only some of them are rendered. */
-export const positionAttrs = (index: number | undefined, listbox: CollectionEngine): Attributes =>
-  index === undefined ? {} : { 'aria-posinset': `${index + 1}`, 'aria-setsize': `${listbox.count()}` }
+/**
+ * The place of a row among all, where only some of them are rendered. The number in its `code` comes first: while rows are
+ * registering the engine counts too few, and a row only hears when its code changes.
+ */
+export const positionAttrs = (index: number | undefined, listbox: CollectionEngine, code?: string): Attributes =>
+  index === undefined
+    ? {}
+    : { 'aria-posinset': `${index + 1}`, 'aria-setsize': code?.match(/\d+/)?.[0] ?? `${listbox.count()}` }
 
 interface ItemView {
   id: string
@@ -107,7 +112,7 @@ export function itemLiveAttrs(
     'aria-selected': selected ? 'true' : 'false',
     'data-selected': flag(selected),
     'data-highlighted': flag(highlighted === key),
-    ...positionAttrs(props.index, listbox),
+    ...positionAttrs(props.index, listbox, code),
   }
 }
 

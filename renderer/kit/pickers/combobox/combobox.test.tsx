@@ -309,3 +309,13 @@ it('in its usual look says when nothing matches, and tells when it is emptied', 
   await type('{Control>}a{/Control}{Delete}')
   expect(change.mock.lastCall).toEqual([null])
 })
+
+it('names a value that is a record by the row of the same key, also when the rows come later', async () => {
+  const people = () => [{ value: { id: 7 }, label: 'Ada' }]
+  show(<Fruit items={people()} defaultValue={{ id: 7 }} />)
+  await expect.poll(() => input().value).toBe('Ada')
+  show(<Fruit key="later" items={[]} defaultValue={{ id: 7 }} />)
+  expect(input().value).toBe('7')
+  show(<Fruit key="later" items={people()} defaultValue={{ id: 7 }} />)
+  await expect.poll(() => input().value).toBe('Ada')
+})

@@ -3,7 +3,7 @@ import { createControlledSetter, PrimitiveObserver } from '#renderer/kit/core/st
 import { deriveStateFromOptions } from '#renderer/kit/core/state/derivations.ts'
 import { changeSourceOf, withChangeSource } from '#renderer/kit/core/state/source.ts'
 import type { Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
-import { findCollectionItem, itemKeyOf } from '#renderer/kit/collection/items.ts'
+import { itemKeyOf, walkCollection } from '#renderer/kit/collection/items.ts'
 import { valueList } from '#renderer/kit/collection/selection.ts'
 import type { Details } from '#renderer/kit/pickers/popupList/createPopupList.ts'
 import type { ComboboxOptions, ComboboxState } from './comboboxDefinition.ts'
@@ -18,7 +18,8 @@ export function queryTextOf(
   if (multiple || first === undefined) return ''
   if (itemToLabel) return itemToLabel(first)
   const key = itemKeyOf(first, itemToValue)
-  return findCollectionItem(items, first)?.label ?? (labelOf(key) || (typeof first === 'string' ? first : key))
+  const row = [...walkCollection(items)].find((each) => itemKeyOf(each.value, itemToValue) === key)
+  return row?.label ?? (labelOf(key) || (typeof first === 'string' ? first : key))
 }
 
 interface TextNeeds {

@@ -294,3 +294,34 @@ it('names groups by their labels, also two of the same name', async () => {
   )
   await expect.element(page.getByRole('group', { name: 'Mine' })).toBeVisible()
 })
+
+it('tells each row how many there are while rows come and go', async () => {
+  const list = (names: string) => (
+    <Listbox aria-label="Letters">
+      {[...names].map((name, index) => (
+        <ListboxItem key={name} value={name} index={index}>
+          {name}
+        </ListboxItem>
+      ))}
+    </Listbox>
+  )
+  const sizes = () => options().map((each) => each.ariaSetSize)
+  show(list('ab'))
+  await expect.poll(sizes).toEqual(['2', '2'])
+  show(list('abc'))
+  await expect.poll(sizes).toEqual(['3', '3', '3'])
+  show(list('ac'))
+  await expect.poll(sizes).toEqual(['2', '2'])
+})
+
+it('goes on with a range while the page gives the same value again with new rows', async () => {
+  const list = (text: string) => <List {...many} items={items(text)} value={[...value]} onValueChange={take} />
+  let value: string[] = []
+  const take = (to: string[]) => void (value = to)
+  show(list('a b c'))
+  await option('a').click()
+  show(list('a b c'))
+  show(list('a b c d'))
+  await option('c').click({ modifiers: ['Shift'] })
+  expect(value).toEqual(['a', 'b', 'c'])
+})

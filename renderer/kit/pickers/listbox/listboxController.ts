@@ -2,6 +2,7 @@
 import { modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { activeElementDeep, isRtlElement } from '#renderer/kit/core/page/dom.ts'
 import { createControlledSetter } from '#renderer/kit/core/state/change.ts'
+import { sameValue } from '#renderer/kit/core/state/equality.ts'
 import type { ChangeReason, Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { createCollectionEngine } from '#renderer/kit/collection/engine.ts'
 import type { Listing } from '#renderer/kit/collection/rows.ts'
@@ -28,6 +29,8 @@ export interface ListboxState extends SelectionState, FormState {
   /** The row that Tab reaches. */
   stop: string | null
   listing: Listing
+  /** Rises when rows that the page renders come or go, so that `listing` follows. */
+  mounts: number
   formDisabled: boolean
   groupLabels: readonly string[]
   items: readonly CollectionItem[] | undefined
@@ -56,6 +59,7 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
   let active = false
   let lastFocused: string | null = null
   const queueStop = oncePerTask(() => updateStop())
+  const queueMounts = oncePerTask(() => store.set({ mounts: store.get().mounts + 1 }))
 
   const listbox = createCollectionEngine(
     {
@@ -70,7 +74,10 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
       active: () => active,
       container: root,
       keepInView: () => store.get().keepInView,
-      onRegister: queueStop,
+      onRegister() {
+        queueStop()
+        if (!store.get().items) queueMounts()
+      },
       onHighlight: (key, index, event) =>
         options().onHighlight?.(key === null ? null : listbox.valueOf(key), { index, event }),
     },
@@ -173,10 +180,10 @@ export function createListboxController(ctx: PrimitiveContext<ListboxOptions, Li
   ctx.onDestroy(
     store.subscribe(() => {
       const now = store.get().value
-      if (now === value) return
+      if (sameValue(now, value)) return
       value = now
       const keys = selection.keys()
-      const isOwn = own !== null && own.length === keys.length && own.every((key, at) => key === keys[at])
+      const isOwn = sameValue(own, keys)
       if (!isOwn || !keys.length) range.resetAnchor()
       if (!isOwn && !active) lastFocused = null
       own = null

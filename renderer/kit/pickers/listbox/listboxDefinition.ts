@@ -102,6 +102,7 @@ export const listbox = definePrimitive({
     highlighted: null,
     stop: null,
     listing: NOTHING_LISTED,
+    mounts: 0,
     formDisabled: false,
     groupLabels: [],
   }),

@@ -1,4 +1,5 @@
 /** Choosing many rows as in a file manager: one, one more, or all from here to there. Knows only keys. */
+import { sameValue } from '#renderer/kit/core/state/equality.ts'
 
 export interface RangeConfig<Details> {
   /** What is chosen, in the order in which it was. */
@@ -19,10 +20,7 @@ interface Anchor {
 export function rangeSelection<Details>({ chosen, choose, order, selectable }: RangeConfig<Details>) {
   let anchor: Anchor | null = null
 
-  const isSame = (a: readonly string[], b: readonly string[]) =>
-    a.length === b.length && a.every((key, at) => key === b[at])
-
-  const change = (keys: readonly string[], details: Details) => !isSame(keys, chosen()) && choose(keys, details)
+  const change = (keys: readonly string[], details: Details) => !sameValue(keys, chosen()) && choose(keys, details)
 
   const union = (a: readonly string[], b: readonly string[]) => [...new Set([...a, ...b])]
 
