@@ -202,12 +202,15 @@ test('tried again after a fault, the page is never that of whoever was signed in
     return <p>Drawn</p>
   })
   onTestFinished(() => fill(UnsavedEditsProvider, ({ children }) => children))
+  const log = vi.spyOn(console, 'error').mockClear()
   const pushes = createSignal<[HostState]>()
   const host = { ...createWorld().host, state: async () => state, onState: pushes.on } as unknown as HostApi
   const drawn = await showPage(document.body.appendChild(document.createElement('div')), { kind: 'main', host, state })
   onTestFinished(() => drawn.unmount())
   const retry = page.getByRole('button', { name: 'Try again' })
   await expect.element(retry).toHaveFocus()
+  const told = log.mock.calls.filter((call) => call.join().includes('Broken'))
+  expect(told).toEqual([[expect.stringContaining('[ridavuz] app failed to render: Error: Broken')]])
   state = hostState({}, 'bo')
   pushes.tell(state)
   isBroken = false

@@ -55,7 +55,8 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   const popups = document.createElement('div')
   popups.dataset.overlays = ''
   root.after(popups)
-  const drawn = createRoot(root)
+  // A boundary logs a line of its own. React would add all that was thrown, which may hold the person's words.
+  const drawn = createRoot(root, { onCaughtError() {} })
   drawn.render(
     <AppErrorBoundary>
       <PortalContainerContext value={popups}>

@@ -56,6 +56,12 @@ it('holds still when the person says so, whatever the system says', () => {
   expect(prefersReducedMotion()).toBe(true)
 })
 
+it.each(['reduced', 'still'])('stills what is drawn before and after an element too, with motion %s', (motion) => {
+  dataset['motion'] = motion
+  const times = [null, '::before', '::after'].map((part) => getComputedStyle(document.body, part).animationDuration)
+  expect(times.map(Number.parseFloat)).toEqual([0.00001, 0.00001, 0.00001])
+})
+
 it('lets the first few of a list come one after the other', () => {
   expect([-3, 2.7, 5, 40].map((index) => staggerDelay(index))).toEqual([0, 60, 150, 150])
   expect(staggerDelay(4, 1)).toBe(0)

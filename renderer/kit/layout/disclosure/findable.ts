@@ -1,7 +1,6 @@
 /** Closed panels whose words the browser's search still finds, and opens. */
 import { listen } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup } from '#renderer/kit/core/types.ts'
-import styles from './findable.module.css'
 
 const UNTIL_FOUND = 'until-found'
 
@@ -30,7 +29,6 @@ export function bindFindablePresence(
     if (wanted === null) el.removeAttribute('hidden')
     else el.setAttribute('hidden', wanted)
   }
-  if (styles.findable) el.classList.add(styles.findable)
   const observer = new MutationObserver(check)
   observer.observe(el, { attributeFilter: ['hidden'] })
   const stop = listen(el, 'beforematch', reveal)
