@@ -16,8 +16,11 @@ import {
 } from './progressParts.tsx'
 import { clamp } from './stepGrid.ts'
 
-const fillOf = (value: number, min: number, max: number) =>
-  max > min ? clamp((value - min) / (max - min), 0, 1) : value >= max ? 1 : 0
+/** What is no number (none of none) fills nothing: the browser would drop such a scale and show a full bar. */
+function fillOf(value: number, min: number, max: number): number {
+  if (!Number.isFinite(value)) return 0
+  return max > min ? clamp((value - min) / (max - min), 0, 1) : value >= max ? 1 : 0
+}
 
 export interface MeterProps {
   value: number
@@ -101,7 +104,7 @@ export function ProgressBar({
   className,
 }: ProgressBarProps): ReactNode {
   const isKnown = value !== undefined && value !== null
-  const fraction = isKnown && max > 0 ? clamp(value / max, 0, 1) : 0
+  const fraction = isKnown && max > 0 ? fillOf(value, 0, max) : 0
   const spoken = useMilestones(fraction, milestones, blocked, valueText)
   return (
     <ProgressRoot

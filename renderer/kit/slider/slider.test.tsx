@@ -248,6 +248,23 @@ describe('how far it has gone', () => {
     expect(heard.slice(4)).toEqual(['10%'])
   })
 
+  it.each([Meter, ProgressBar])('is drawn empty where the value is no number', (Bar) => {
+    show(<Bar label="Used" value={Number.NaN} />)
+    expect(widthOfFill()).toBe(0)
+  })
+
+  it.each(['ltr', 'rtl'])('keeps to its track while it is unknown, in %s text', (dir) => {
+    show(
+      <div dir={dir}>
+        <ProgressBar label="Connecting" />
+      </div>,
+    )
+    const [along] = get('[data-slot$="-indicator"]').getAnimations()
+    along!.currentTime = Number(along!.effect!.getTiming().duration) / 2
+    const [fill, track] = ['indicator', 'track'].map((part) => get(`[data-slot$="-${part}"]`).getBoundingClientRect())
+    expect([fill!.left > track!.left, fill!.right < track!.right]).toEqual([true, true])
+  })
+
   it('may be unknown', () => {
     show(<ProgressBar label="Connecting" />)
     const names = [...get('[role="progressbar"]').attributes].map(({ name }) => name)

@@ -62,8 +62,7 @@ export function createSliderApi(ctx: PrimitiveContext<SliderOptions, SliderState
     const value = likeValue(values, store.get().value)
     if (sameValue(value, store.get().value) || !set('value', value, { ...details, thumb })) return false
     if (options().value !== undefined) handed = value
-    if (thumb === null) return true
-    store.set({ last: thumb })
+    if (thumb !== null) store.set({ last: thumb })
     return true
   }
 

@@ -99,3 +99,22 @@ describe('in words', () => {
     expect(spokenText(state)).toBe('5 50% 50 0 10')
   })
 })
+
+it.each([
+  { min: 10, max: 10.7, step: 0.1 },
+  { min: 1000, max: 1000.07, step: 0.01 },
+  { min: -0.9, max: 1.2, step: 0.3 },
+])('walks %o from end to end and back in seven steps', (range) => {
+  let value = range.min
+  for (const direction of [1, -1] as const) {
+    for (let count = 0; count < 7; count++) {
+      value = stepFrom(range, value, direction)
+      expect(value).not.toBe(-0)
+    }
+    expect(value).toBe(direction > 0 ? range.max : range.min)
+  }
+})
+
+it('stops a thumb on the grid where its neighbour holds it at zero', () => {
+  expect(moveThumb({ min: -1, max: 1, step: 0.1 }, [-0.3, 0.5], 1, -1, 3)).toEqual([-0.3, 0])
+})

@@ -25,14 +25,19 @@ const withoutFault = (value: number) => Number(value.toPrecision(15))
 
 const baseOf = ({ min }: Range) => (Number.isFinite(min) ? min : 0)
 
-/** The value so many steps from the beginning. */
-function gridValue(range: Range, steps: number): number {
-  const base = baseOf(range)
-  const precision = Math.min(100, Math.max(decimalsOf(range.step), decimalsOf(base)))
-  return Number((base + steps * range.step).toFixed(precision))
+/** The value so many steps from another. Never minus zero, which would be written "-0". */
+function stepsAway(from: number, steps: number, step: number): number {
+  const precision = Math.min(100, Math.max(decimalsOf(step) + decimalsOf(steps), decimalsOf(from)))
+  return Number((from + steps * step).toFixed(precision)) + 0
 }
 
-const stepsTo = (range: Range, value: number) => withoutFault((value - baseOf(range)) / range.step)
+const gridValue = (range: Range, steps: number) => stepsAway(baseOf(range), steps, range.step)
+
+/** Whole for every value of the grid, though 10.1 less 10 keeps a fault that 15 digits still show. */
+function stepsTo(range: Range, value: number): number {
+  const steps = withoutFault((value - baseOf(range)) / range.step)
+  return gridValue(range, Math.round(steps)) === value ? Math.round(steps) : steps
+}
 
 /** The largest value of the grid. */
 export const topOf = (range: Range): number =>
@@ -60,11 +65,10 @@ export function boundsOf(
   index: number,
   minSteps: number,
 ): { lower: number; upper: number } {
-  const gap = minSteps * range.step
   const top = topOf(range)
   const [before, after] = [values[index - 1], values[index + 1]]
-  const lower = clamp(before === undefined ? range.min : withoutFault(before + gap), range.min, top)
-  return { lower, upper: clamp(after === undefined ? top : withoutFault(after - gap), lower, top) }
+  const lower = clamp(before === undefined ? range.min : stepsAway(before, minSteps, range.step), range.min, top)
+  return { lower, upper: clamp(after === undefined ? top : stepsAway(after, -minSteps, range.step), lower, top) }
 }
 
 /** The values with one thumb moved as near to the wanted value as it can go. The same list when it stays. */

@@ -140,3 +140,19 @@ it('opens a card anywhere but on its menu, and says its title once', async () =>
   show(card('list'))
   expect(host.textContent).toBe('ReportCostsMore')
 })
+
+it('cuts the title of a chip first, then its reference, and never leaves its place', () => {
+  const cut = (width: number) => {
+    show(
+      <div style={{ width }}>
+        <PullRequestChip repo="some-owner/some-repository" number={7} title="Mend the sign-in page" state="open" />
+      </div>,
+    )
+    const texts = [/#7$/, /^Mend/].map((text) => page.getByText(text).element())
+    expect(texts[0]!.getBoundingClientRect().right).toBeLessThan(width)
+    return texts.map(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)
+  }
+  expect(cut(400)).toEqual([false, false])
+  expect(cut(280)).toEqual([false, true])
+  expect(cut(120)).toEqual([true, true])
+})
