@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -39,13 +39,14 @@ test('what was said is kept once, also when the database refuses, and follows th
   expect(await readVoiceHistory('voice:')).toEqual([])
 })
 
-const seen = {} as { app: AppState; call: VoiceTarget }
+const seen = {} as { app: AppState; folder: string | null; call: VoiceTarget }
 function Call() {
   seen.call = useVoiceTarget()
   return null
 }
 function Window({ calls }: { calls: boolean }) {
   seen.app = useApp()
+  seen.folder = useHost(({ state }) => state.workspace)
   return calls && <Call />
 }
 
@@ -61,7 +62,7 @@ test.each([
   show(<Window calls />)
   world.folder = workspace
   tell(hostState({ workspace }))
-  await world.settle()
+  await expect.poll(() => seen.folder).toBe(workspace)
   await expect.poll(() => seen.app.threads).toBe(2)
   seen.app.open('second')
   seen.call.finish()

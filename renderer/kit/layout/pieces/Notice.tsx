@@ -61,7 +61,10 @@ export function Notice({
       data-tone={tone}
       data-shake={shakes ? '' : undefined}
       className={joinClasses(styles.notice, className)}
-      onAnimationEnd={({ target, currentTarget }) => target === currentTarget && setShakes(false)}
+      onAnimationEnd={({ target, currentTarget, animationName }) => {
+        // The end of its rise is not that of its shake.
+        if (target === currentTarget && animationName.includes('shake')) setShakes(false)
+      }}
     >
       <Mark className={styles.mark} />
       <div ref={message} className={styles.message}>
