@@ -41,7 +41,7 @@ const Box = ({ indeterminate, checked, onCheckedChange, ...props }: BoxProps) =>
   >
     <CheckboxIndicator className={styles.mark}>
       {(state: { indeterminate: boolean }) =>
-        (indeterminate ?? state.indeterminate) ? <MinusIcon size={12} /> : <CheckIcon size={12} />
+        (indeterminate ?? state.indeterminate) ? <MinusIcon size={16} /> : <CheckIcon size={12} />
       }
     </CheckboxIndicator>
   </CheckboxRoot>
