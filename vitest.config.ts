@@ -6,9 +6,6 @@ const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
 
 const grammars = ['typescript', 'tsx', 'javascript', 'rust', 'python', 'shellscript', 'json', 'toml', 'diff', 'yaml']
 
-/** Kills by the clock. On a busy machine it meets the instant in which an Engine has started and isn't noted yet. */
-const killsByTheClock = 'main/engine/killedHost.test.ts'
-
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
 const patience = { poll: { timeout: 10_000 } }
 
@@ -25,7 +22,6 @@ export default defineConfig({
           expect: patience,
           retry,
           include: ['{packages,main,engine,platform,scripts}/**/*.test.ts', ...plainRules],
-          exclude: [killsByTheClock],
           testTimeout: 20_000,
         },
       },
@@ -48,7 +44,7 @@ export default defineConfig({
           name: 'application',
           expect: patience,
           retry,
-          include: ['tests/**/*.test.ts', killsByTheClock],
+          include: ['tests/**/*.test.ts'],
           fileParallelism: false,
           sequence: { groupOrder: 3 },
           testTimeout: 120_000,

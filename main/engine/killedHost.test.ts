@@ -78,7 +78,6 @@ test('the Engine outlives a killed host; the next one takes it over and ends it 
 test('a host killed at any moment of its start leaves no Engine that the next one doesn’t find', async () => {
   const { userData, folder, home } = createRealWorld('')
   const begun = () => readdirSync('/proc').filter((name) => commandOf(name).includes(`${executable}\0app-server`))
-  // A kill in the instant between starting an Engine and noting it does leave one. It must not outlive the test.
   onTestFinished(async () => {
     for (const pid of begun()) await stopProcess(Number(pid))
   })

@@ -96,7 +96,12 @@ async function launch(folder: string, place: AdoptionOrder | null, desk: Desk) {
   const result = await spawnReady(
     {
       folder,
-      environment: { ...held.env, RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY: held.browserIdentity?.publicKey },
+      environment: {
+        ...held.env,
+        RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY: held.browserIdentity?.publicKey,
+        // Killed before the record is written, we leave an Engine that nobody can find. By this it notices, and ends.
+        ...(place && { RIDAVUZ_NOTED_BY: `${process.pid} ${place.path}` }),
+      },
       stopped: stopping,
       holds(started) {
         held.program = started?.program ?? null
