@@ -12,17 +12,17 @@ const { isProcessAlive, killEngineChild, readProcessCommandLine } = createProces
 test('a program that won’t end is ended with all that it started', async () => {
   const program = shell('trap "" TERM; sleep 600 & echo $!; while :; do sleep 1; done')
   const helper = await new Promise<number>((told) => program.onOutput((chunk) => told(Number(Buffer.from(chunk)))))
-  expect(await readProcessCommandLine(helper, '')).toMatchObject({ argv: ['sleep', '600'] })
+  // The shell tells the number as soon as it has forked: for a moment the helper is still a copy of the shell.
+  await expect.poll(() => readProcessCommandLine(helper, '')).toMatchObject({ argv: ['sleep', '600'] })
   await killEngineChild(program)
   expect(program.exit).toEqual({ code: null, signal: 'SIGKILL' })
   expect(isProcessAlive(helper)).toBe(false)
 })
 
 test('a process that ended unnoticed is not alive', async () => {
-  const program = shell('sleep 0.2 & echo $!; exec sleep 5')
+  const program = shell('sleep 0.2 & echo $!; exec sleep 60')
   const helper = await new Promise<number>((told) => program.onOutput((chunk) => told(Number(Buffer.from(chunk)))))
-  await new Promise((next) => setTimeout(next, 400))
-  expect(readFileSync(`/proc/${helper}/stat`, 'utf8')).toContain(' Z ')
+  await expect.poll(() => readFileSync(`/proc/${helper}/stat`, 'utf8')).toContain(' Z ')
   expect(isProcessAlive(helper)).toBe(false)
   await killEngineChild(program)
 })
