@@ -1,4 +1,5 @@
 // Measures how fast the program is and prints the figures, each beside its bound.
+// `npm run bench -- idle` runs only the measures that have this word in their name.
 import { buildReady } from './setup/build.mjs'
 import { bundled } from './setup/bundle.mjs'
 import { packagesReady } from './setup/packages.mjs'
@@ -10,5 +11,6 @@ const browser = await systemReady(['browser', 'bwrap', 'Xvfb', 'openbox'])
 await buildReady()
 
 const outfile = await bundled('scripts/bench/all.ts')
-console.log('Measuring takes about six minutes. Let the computer rest meanwhile.')
-process.exit(await run(process.execPath, [outfile], { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))
+const words = process.argv.slice(2)
+console.log(`${words.length ? '' : 'Measuring takes about six minutes. '}Let the computer rest meanwhile.`)
+process.exit(await run(process.execPath, [outfile, ...words], { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))

@@ -1,4 +1,7 @@
-/** Measures everything in one run and prints a table that grows as it goes, each figure beside its bound. */
+/**
+ * Measures in one run and prints a table that grows as it goes, each figure beside its bound. Given words, it runs only
+ * the measures that have one of them in their name.
+ */
 import { virtualDisplay } from '../setup/display.mjs'
 import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
@@ -15,24 +18,32 @@ import { measureTranscript } from './transcript.ts'
 import { measureView } from './view.ts'
 
 const display = await virtualDisplay()
-const measures: (() => Promise<Figure[]>)[] = [
-  () => measureStart(display.name),
-  measureBridge,
-  () => measureApplication(display.name),
-  measurePageBridge,
-  () => measureIdle(display.name, 1, { requests: 95, core: 0.5 }),
-  () => measureIdle(display.name, 12, { requests: 1_100, core: 4 }),
-  measureConversation,
-  measureView,
-  () => measureTranscript(display.name),
-  measureMarkdown,
-  measureButtons,
-  measureLists,
-  measureMenu,
+const measures: [name: string, measure: () => Promise<Figure[]>][] = [
+  ['start', () => measureStart(display.name)],
+  ['shell', measureBridge],
+  ['application', () => measureApplication(display.name)],
+  ['page-bridge', measurePageBridge],
+  ['idle-one', () => measureIdle(display.name, 1, { requests: 95, core: 0.5 })],
+  ['idle-twelve', () => measureIdle(display.name, 12, { requests: 1_100, core: 4 })],
+  ['conversation', measureConversation],
+  ['view', measureView],
+  ['transcript', () => measureTranscript(display.name)],
+  ['markdown', measureMarkdown],
+  ['buttons', measureButtons],
+  ['lists', measureLists],
+  ['menu', measureMenu],
 ]
 
+const words = process.argv.slice(2)
+const unknown = words.find((word) => !measures.some(([name]) => name.includes(word)))
+if (unknown) {
+  console.error(`No measure is named "${unknown}". There are: ${measures.map(([name]) => name).join(', ')}.`)
+  process.exit(1)
+}
+const chosen = measures.filter(([name]) => !words.length || words.some((word) => name.includes(word)))
+
 let over = 0
-for (const measure of measures) {
+for (const [, measure] of chosen) {
   for (const { what, value, most, unit } of await measure()) {
     const tooMuch = most !== null && value > most
     if (tooMuch) over++
