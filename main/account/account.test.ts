@@ -9,6 +9,7 @@ import { accountRoutes } from '#engine/account/routes.ts'
 import { createEngineServer } from '#engine/http/server.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
 import { describeFailure, type Fetch } from '#main/engine/handshake.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import type { EngineView } from '#main/engine/view.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { createRedaction } from '#main/secrets/redaction.ts'
@@ -51,6 +52,7 @@ async function createWorld(more: Partial<AccountNeeds> = {}) {
     shell,
     clock,
     fetch: fetchOrNot,
+    send: sendByFetch(fetchOrNot),
     random: randomBytes,
     environment: { RIDAVUZ_PLATFORM_URL: platform.url },
     build: { packaged: false },
@@ -482,9 +484,10 @@ test('for recorded work the platform signs people in by itself, and a developer 
     writeFileSync(file, `${token}\n`)
     chmodSync(file, mode)
     const environment = { RIDAVUZ_PLATFORM_URL: platform.url, RIDAVUZ_DEV_SESSION_FILE: file }
-    const { account: other } = await createWorld({ environment })
-    other.accountView(null)
-    await new Promise((next) => setTimeout(next, 100))
-    expect(other.accountView(null)).toMatchObject(view)
+    const { account: other, between } = await createWorld({ environment })
+    let isKeyUsed = false
+    between(() => void (isKeyUsed = true))
+    await expect.poll(() => other.accountView(null)).toMatchObject(view)
+    expect(isKeyUsed).toBe(view.signedIn)
   }
 })

@@ -12,7 +12,8 @@ import type { AccountChanges } from '#main/bridge/bridge.ts'
 import type { SignInResult, SignInService } from '#main/bridge/signIn.ts'
 import type { AccountFence, AccountView, StateAccount } from '#main/state/account.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
-import { createAsk } from './ask.ts'
+import { createAsk } from '#main/engine/ask.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import { type AccountConnection, personIn } from './connection.ts'
 import { createConnections } from './connections.ts'
 import { createDevSessions } from './devSession.ts'
@@ -21,7 +22,8 @@ import { accountProfile, createPlatform } from './platform.ts'
 import { type AccountStatus, isSignedIn } from './records.ts'
 import { createSignIns } from './signIn/signIn.ts'
 
-export interface AccountNeeds extends Pick<EngineNeeds, 'clock' | 'fetch' | 'random' | 'environment' | 'secrets'> {
+export interface AccountNeeds
+  extends Pick<EngineNeeds, 'clock' | 'fetch' | 'send' | 'random' | 'environment' | 'secrets'> {
   shell: { app: Pick<Shell['app'], 'onWake'>; outside: Pick<Shell['outside'], 'openUrl'> }
   build: { packaged: boolean }
   texts: Pick<HostTexts, 'hostTranslate' | 'currentLocale'>
@@ -40,7 +42,7 @@ export function createAccount(needs: AccountNeeds) {
   const platform = createPlatform({ environment, packaged: build.packaged, fetch })
   const api = platform.platformBaseUrl()
   const held = createHeldSecrets(needs.secrets)
-  const askPlatform = createAsk(platform.platformFetch, clock)
+  const askPlatform = createAsk(sendByFetch(platform.platformFetch), clock)
 
   let planned = false
   /** Several things change in one moment, some of them while a state is being made. */
@@ -55,7 +57,7 @@ export function createAccount(needs: AccountNeeds) {
 
   const connections = createConnections({
     ...{ clock, held, announce },
-    ask: createAsk(fetch, clock, { readsRefusals: true }),
+    ask: createAsk(needs.send, clock, { readsRefusals: true }),
     api: replay ? null : api,
     profile: accountProfile(environment),
     ended: (connection) => signIns.goOnWithout(connection),

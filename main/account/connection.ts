@@ -6,7 +6,7 @@
 import type { z } from '#core/schema.ts'
 import type { Clock } from '#core/clock.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
-import type { Ask } from './ask.ts'
+import type { Ask } from '#main/engine/ask.ts'
 import type { HeldSecrets } from './held.ts'
 import {
   AccountStatus,

@@ -2,10 +2,10 @@
  * The connections to all Engines that may hold the account. They share one: what changes at one of them has changed for
  * all, and is told once.
  */
-import type { Clock } from '#core/clock.ts'
+import { type Clock, onTheBeat } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
-import type { Ask } from './ask.ts'
+import type { Ask } from '#main/engine/ask.ts'
 import { type AccountConnection, createAccountConnection, personIn } from './connection.ts'
 import type { HeldSecrets } from './held.ts'
 
@@ -90,7 +90,7 @@ export function createConnections({ clock, ask, held, api, profile, announce, en
   }
 
   function startTimer() {
-    stopTimer ??= clock.after(everyMs, () => {
+    stopTimer ??= clock.after(onTheBeat(clock, everyMs), () => {
       stopTimer = null
       const watched = inScope()
       for (const connection of watched) void connection.refresh()

@@ -7,7 +7,7 @@ import { z } from '#core/schema.ts'
 import type { SignInRequest } from '#core/records/account.ts'
 import { AccountPerson } from '#core/records/hostState.ts'
 import type { Environment } from '#main/run/run.ts'
-import type { Ask } from './ask.ts'
+import type { Ask } from '#main/engine/ask.ts'
 import type { HeldSecrets } from './held.ts'
 import { bearerShape } from './records.ts'
 

@@ -47,11 +47,11 @@ async function createWorld() {
   }
   const shell = createFakeShell({ dataFolder: userData })
   const contexts: WindowContexts = new Map()
-  const { clock, fetch, random, environment, services } = needs
+  const { clock, fetch, send, random, environment, services } = needs
   const texts = createHostTexts({ clock, userData, localeFolder: home, languages: () => ['en'] })
   const broadcastHostState = () => state.broadcastHostState()
   const account = createAccount({
-    ...{ shell, clock, fetch, random, environment, texts, services, broadcastHostState },
+    ...{ shell, clock, fetch, send, random, environment, texts, services, broadcastHostState },
     secrets: real.secrets,
     build: { packaged: false },
     replay: false,
@@ -133,8 +133,7 @@ async function createWorld() {
           .pushed('vl:state-changed')
           .map(([sent]) => (sent as HostState).account),
       /** Waits until its page knows this. */
-      hears: (wanted: object) =>
-        vi.waitFor(() => expect(state.hostStateFor(context).account).toMatchObject(wanted), { timeout: 10_000 }),
+      hears: (wanted: object) => vi.waitFor(() => expect(state.hostStateFor(context).account).toMatchObject(wanted)),
     }
   }
 
@@ -150,7 +149,7 @@ async function createWorld() {
       }
     })
     return async () => {
-      await vi.waitFor(() => expect(heard.at(-1)).toBe(200), { timeout: 10_000 })
+      await vi.waitFor(() => expect(heard.at(-1)).toBe(200))
       ended = true
       await Promise.all(asking)
       return new Set(heard)
@@ -160,7 +159,7 @@ async function createWorld() {
   async function signIn(window: Awaited<ReturnType<typeof openWindow>>, name: string) {
     const before = shell.seen.opened.length
     const result = account.beginSignIn({}, () => engines.ensureAccountEngine(window.context))
-    const page = await vi.waitFor(() => (shell.seen.opened[before] as { url: string }).url, { timeout: 10_000 })
+    const page = await vi.waitFor(() => (shell.seen.opened[before] as { url: string }).url)
     await fetch((await answerSignIn(page, name)).to!)
     expect(await result).toBe('signed-in')
   }
@@ -184,7 +183,7 @@ test('a person stays through restarts, other folders and other windows, until th
 
   const lost = first.context.engine!
   process.kill(lost.pid!, 'SIGKILL')
-  await vi.waitFor(() => expect(lost.view.state).toBe('reconnecting'), { timeout: 10_000 })
+  await vi.waitFor(() => expect(lost.view.state).toBe('reconnecting'))
   await first.hears(ada)
   first.switchTo(join(home, 'other'))
   await first.hears(ada)

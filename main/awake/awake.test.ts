@@ -4,6 +4,7 @@ import type { KeepAwakePrefs } from '#core/records/preferences.ts'
 import { createFakeShell, type Lack } from '#desktop/fake/fakeShell.ts'
 import { readOwnFile } from '#main/files/files.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import { createKeepAwake } from './awake.ts'
 
 /** `threads`: what the one Engine says of its running work; null when it doesn't answer. */
@@ -18,10 +19,10 @@ function createWorld(lacks: Lack[] = []) {
     shell,
     clock: shell.clock,
     userData,
-    async fetch() {
+    send: sendByFetch(async () => {
       world.asked++
       return new Response(JSON.stringify(world.threads), { status: world.threads ? 200 : 500 })
-    },
+    }),
     engines: { allEngines: () => [engine, { connection: () => null }] },
   })
   awake.initKeepAwake()

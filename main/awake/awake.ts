@@ -6,7 +6,7 @@ import { KeepAwakePrefs } from '#core/records/preferences.ts'
 import type { Off } from '#core/signal.ts'
 import type { Shell } from '#desktop/shell.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
-import type { Fetch } from '#main/engine/handshake.ts'
+import type { Send } from '#main/engine/send.ts'
 import { readEngineList } from '#main/engine/work.ts'
 import { createPrefFile } from '#main/prefs/prefFile.ts'
 import type { WindowContext } from '#main/windows/context.ts'
@@ -14,7 +14,7 @@ import type { WindowContext } from '#main/windows/context.ts'
 export interface KeepAwakeNeeds {
   shell: Pick<Shell, 'app' | 'power'>
   clock: Clock
-  fetch: Fetch
+  send: Send
   userData: string
   engines: { allEngines(): Pick<EngineSupervisor, 'connection'>[] }
 }

@@ -1,23 +1,15 @@
-import { createServer, type Server } from 'node:http'
-import { expect, onTestFinished, test } from 'vitest'
-import { systemClock } from '#core/clock.ts'
+import { createServer } from 'node:http'
+import { expect, test } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
+import { listen } from '#main/engine/testing/listen.ts'
 import { exchange, noAnswer, notSent } from './exchange.ts'
 import { createPatience } from './network.ts'
 
-async function listen(server: Server) {
-  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return new URL(`http://127.0.0.1:${(server.address() as { port: number }).port}/`)
-}
+/** It stands still: however long the network takes, no limit but Node's own ends a request. */
+const clock = createTestClock()
 
 const ask = (url: URL, given: typeof fetch = fetch) =>
-  exchange(
-    { url, method: 'GET', headers: {}, fetch: given, endsAt: Date.now() + 10_000 },
-    { clock: systemClock, failed: () => {} },
-  )
+  exchange({ url, method: 'GET', headers: {}, fetch: given, endsAt: clock.now() + 10_000 }, { clock, failed: () => {} })
 
 test('only what surely left nobody is called not sent', async () => {
   const broken = await listen(createServer((request) => void request.socket.destroy()))
@@ -37,8 +29,6 @@ test("Node's own patience with a request is ours to set", async () => {
   const silent = await listen(createServer(() => {}))
   const patient = createPatience(100)(fetch)
   await fetch('data:,')
-  const began = Date.now()
-  // Without a limit of our own it would be 300 s.
+  // Without a limit of our own it would be 300 s, far longer than a test may take.
   expect(await ask(silent, patient)).toBe(noAnswer)
-  expect(Date.now() - began).toBeLessThan(5_000)
 })

@@ -5,7 +5,8 @@
 import { z } from '#core/schema.ts'
 import type { Clock } from '#core/clock.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
-import { discard, readBodyLimited } from './answer.ts'
+import { createAsk } from './ask.ts'
+import type { Send } from './send.ts'
 
 /** An Engine that is ours, but too old, too new, or without something we need. */
 export class EngineHandshakeError extends Error {}
@@ -18,7 +19,7 @@ export interface EngineIdentity {
 export type Fetch = typeof fetch
 
 export interface ProbeNeeds {
-  fetch: Fetch
+  send: Send
   clock: Clock
   texts: Pick<HostTexts, 'hostTranslate'>
 }
@@ -44,36 +45,15 @@ const looseInfo = z.object({ ridavuz_version: z.string().optional(), ridavuz_com
 export type EngineProbes = ReturnType<typeof createEngineProbes>
 
 /** With `stopped` every question ends as soon as nobody needs its answer any more. */
-export function createEngineProbes({ fetch, clock, texts }: ProbeNeeds, stopped?: AbortSignal) {
-  /** Asks an Engine; the whole exchange, body included, must end within the limit. */
-  async function ask<Answer>(
-    url: URL,
-    headers: Record<string, string>,
-    limitMs: number,
-    read: (answer: Response) => Promise<Answer>,
-  ) {
-    const late = new AbortController()
-    const cancel = clock.after(limitMs, () => late.abort(new Error(`no answer within ${limitMs} ms`)))
-    const end = () => late.abort(new Error('stopped'))
-    stopped?.addEventListener('abort', end)
-    try {
-      stopped?.throwIfAborted()
-      return await read(await fetch(url, { headers, redirect: 'error', signal: late.signal }))
-    } finally {
-      stopped?.removeEventListener('abort', end)
-      cancel()
-    }
-  }
+export function createEngineProbes({ send, clock, texts }: ProbeNeeds, stopped?: AbortSignal) {
+  const ask = createAsk(send, clock)
 
-  function fetchRuntimeInfo(endpoint: URL, token: string, limitMs = 1500): Promise<unknown> {
-    const headers = { authorization: `Bearer ${token}`, accept: 'application/json' }
-    return ask(new URL('/v1/runtime/info', endpoint), headers, limitMs, async (answer) => {
-      if (!answer.ok) {
-        await discard(answer)
-        throw new Error(texts.hostTranslate('engine.ridavuz_rejected_the_connection_http'))
-      }
-      return JSON.parse(await readBodyLimited(answer, 65_536))
-    })
+  async function fetchRuntimeInfo(endpoint: URL, token: string, limitMs = 1500): Promise<unknown> {
+    const question = { headers: { authorization: `Bearer ${token}` }, limitMs, mostBytes: 65_536, signal: stopped }
+    const { ok, body } = await ask(new URL('/v1/runtime/info', endpoint), question)
+    if (!ok) throw new Error(texts.hostTranslate('engine.ridavuz_rejected_the_connection_http'))
+    if (body === undefined) throw new SyntaxError('the answer is not JSON')
+    return body
   }
 
   /**
@@ -113,12 +93,10 @@ export function createEngineProbes({ fetch, clock, texts }: ProbeNeeds, stopped?
 
   async function probeEngineToken(endpoint: URL, token: string): Promise<'accepted' | 'rejected' | 'unavailable'> {
     try {
-      const headers = { authorization: `Bearer ${token}` }
-      return await ask(new URL('/v1/threads?limit=1', endpoint), headers, 1500, async (answer) => {
-        await discard(answer)
-        if (answer.ok) return 'accepted'
-        return answer.status === 401 || answer.status === 403 ? 'rejected' : 'unavailable'
-      })
+      const question = { headers: { authorization: `Bearer ${token}` }, limitMs: 1500, mostBytes: 0, signal: stopped }
+      const { ok, status } = await ask(new URL('/v1/threads?limit=1', endpoint), question)
+      if (ok) return 'accepted'
+      return status === 401 || status === 403 ? 'rejected' : 'unavailable'
     } catch {
       return 'unavailable'
     }
@@ -127,14 +105,14 @@ export function createEngineProbes({ fetch, clock, texts }: ProbeNeeds, stopped?
   /** Whether anything answers there at all, for the problems log. */
   async function probeEngineHealth(endpoint: URL, limitMs: number): Promise<string> {
     try {
-      return await ask(new URL('/health', endpoint), {}, limitMs, async (answer) => {
-        if (!answer.ok) {
-          await discard(answer)
-          return `HTTP ${answer.status}`
-        }
-        const health = JSON.parse(await readBodyLimited(answer, 1024))
-        return health?.status === 'ok' && health.service === 'ridavuz-runtime-api' ? 'ok' : 'invalid response'
+      const { ok, status, body } = await ask(new URL('/health', endpoint), {
+        limitMs,
+        mostBytes: 1024,
+        signal: stopped,
       })
+      if (!ok) return `HTTP ${status}`
+      const health = body as { status?: unknown; service?: unknown } | undefined
+      return health?.status === 'ok' && health.service === 'ridavuz-runtime-api' ? 'ok' : 'invalid response'
     } catch (error) {
       return describeFailure(error)
     }

@@ -1,5 +1,5 @@
 /** Asks a running Engine once a second whether it still answers. */
-import type { Clock } from '#core/clock.ts'
+import { type Clock, onTheBeat } from '#core/clock.ts'
 import { describeFailure, type EngineProbes } from './handshake.ts'
 import type { Rest } from './rest.ts'
 import type { EngineConnection } from './view.ts'
@@ -34,8 +34,8 @@ export async function watchHealth(
   let firstMiss = 0
   let listener = 'unavailable'
   for (;;) {
-    if (rest.paused) await rest.whilePaused(() => over() !== null)
-    else await rest.sleep(1000)
+    if (rest.paused) await rest.waitWhilePaused(() => over() !== null)
+    else await rest.sleep(onTheBeat(clock, 1000))
     const before = over()
     if (before) return before
     if (rest.paused) continue
@@ -74,11 +74,11 @@ export async function watchHealth(
 /** The same for an Engine that another run looks after: when it misses twice, we need one of our own. */
 export async function untilSilent(
   { endpoint, token }: EngineConnection,
-  { probes, rest, stopped }: HealthWatch,
+  { clock, probes, rest, stopped }: HealthWatch,
 ): Promise<'stopped' | 'lost'> {
   for (let misses = 0; misses < 2; ) {
-    if (rest.paused) await rest.whilePaused(stopped)
-    else await rest.sleep(1000)
+    if (rest.paused) await rest.waitWhilePaused(stopped)
+    else await rest.sleep(onTheBeat(clock, 1000))
     if (stopped()) return 'stopped'
     if (rest.paused) continue
     misses = await probes.checkEngineHandshake(endpoint, token).then(

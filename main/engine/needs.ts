@@ -7,10 +7,13 @@ import type { Redaction } from '#main/secrets/redaction.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import type { Build } from './executable.ts'
 import { describeFailure, type Fetch } from './handshake.ts'
+import { type Send, sendToEngine } from './send.ts'
 
 export interface EngineNeeds {
   clock: Clock
   fetch: Fetch
+  /** The host's own short questions to an Engine. */
+  send: Send
   random(bytes: number): Uint8Array
   /** The host's own environment. */
   environment: Environment
@@ -67,6 +70,7 @@ export const systemEngineNeeds = (
 ): EngineNeeds => ({
   clock: systemClock,
   fetch: globalThis.fetch,
+  send: sendToEngine,
   random: randomBytes,
   environment: process.env,
   processes: createProcesses({ clock: systemClock }),

@@ -9,7 +9,7 @@ import { createRealWorld, createStillWorld, deadOwner } from './testing/world.ts
 import type { EngineView } from './view.ts'
 
 const reaches = (engine: EngineSupervisor, state: EngineView['state']) =>
-  vi.waitFor(() => expect(engine.view.state).toBe(state), { timeout: 8000, interval: 20 })
+  vi.waitFor(() => expect(engine.view.state).toBe(state), { interval: 20 })
 
 /** A folder with a supervisor and a stand-in for its Engine; all that still runs at the end is stopped. */
 function prepare(manners: Manners = {}) {
@@ -70,7 +70,7 @@ test('stopped while it starts: no process, no record, and never â€œunavailableâ€
   const seen: string[] = []
   engine.onChange(({ state }) => seen.push(state))
   engine.start()
-  await vi.waitFor(() => expect(standIn.starts()).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(standIn.starts()).toHaveLength(1))
   const token = standIn.starts()[0]!.env.RIDAVUZ_RUNTIME_TOKEN!
   const forget = vi.spyOn(needs.secrets, 'forgetSecret')
   await engine.stop()
@@ -111,14 +111,15 @@ test('a process that merely has the number of an old Engine is left alone and le
   const { engine, leave, needs } = prepare()
   const other = needs.startProgram('/bin/sleep', ['60'], { environment: {}, group: true })
   onTestFinished(() => needs.processes.killEngineChild(other))
-  const fetch = vi.spyOn(needs, 'fetch')
+  const send = vi.spyOn(needs, 'send')
   const left = await leave({ pid: other.pid })
-  fetch.mockClear()
+  send.mockClear()
   engine.start()
   await reaches(engine, 'ready')
   expect(engine.view.source).toBe('launched')
   expect(other.exit).toBeNull()
-  expect(JSON.stringify(fetch.mock.calls)).not.toContain(left.token)
+  expect(JSON.stringify(send.mock.calls)).toContain(engine.connection()?.token)
+  expect(JSON.stringify(send.mock.calls)).not.toContain(left.token)
 })
 
 test('an Engine of a running host is used but not stopped', async () => {

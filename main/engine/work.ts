@@ -1,5 +1,5 @@
 /** What an Engine is busy with, asked before anything ends it. */
-import { discard, readBodyLimited } from './answer.ts'
+import { createAsk } from './ask.ts'
 import type { EngineNeeds } from './needs.ts'
 import type { EngineConnection } from './view.ts'
 
@@ -8,27 +8,16 @@ export async function readEngineList(
   connection: EngineConnection | null,
   path: string,
   name: string,
-  { fetch, clock }: Pick<EngineNeeds, 'fetch' | 'clock'>,
+  { send, clock }: Pick<EngineNeeds, 'send' | 'clock'>,
 ): Promise<unknown[] | null> {
   if (!connection) return null
-  const late = new AbortController()
-  const cancel = clock.after(2000, () => late.abort())
-  try {
-    const answer = await fetch(new URL(path, connection.endpoint), {
-      headers: { authorization: `Bearer ${connection.token}`, accept: 'application/json' },
-      redirect: 'error',
-      signal: late.signal,
-    })
-    if (!answer.ok) {
-      await discard(answer)
-      return null
-    }
-    const body = JSON.parse(await readBodyLimited(answer, 32 * 1024 * 1024))
-    const list = Array.isArray(body) ? body : body?.[name]
-    return Array.isArray(list) ? list : null
-  } catch {
-    return null
-  } finally {
-    cancel()
+  const question = {
+    headers: { authorization: `Bearer ${connection.token}` },
+    limitMs: 2000,
+    mostBytes: 32 * 1024 * 1024,
   }
+  const reply = await createAsk(send, clock)(new URL(path, connection.endpoint), question).catch(() => null)
+  const body = reply?.body as Record<string, unknown> | undefined
+  const list = Array.isArray(body) ? body : body?.[name]
+  return Array.isArray(list) ? list : null
 }

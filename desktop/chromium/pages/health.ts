@@ -1,5 +1,5 @@
 /** Notices when a page answers nothing any more, and when it does again. */
-import type { Clock } from '#core/clock.ts'
+import { type Clock, onTheBeat } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 
@@ -37,11 +37,11 @@ export function watchHealth(session: Session, root: Session, clock: Clock, crash
       limit()
       if (silent && !session.ended) answering.tell()
       silent = false
-      clock.after(rest, ask)
+      clock.after(onTheBeat(clock, rest), ask)
     }
     session.send('Runtime.evaluate', { expression: '0' }).then(done, done)
   }
-  clock.after(rest, ask)
+  clock.after(onTheBeat(clock, rest), ask)
   return {
     onHung: hung.on,
     onAnswering: answering.on,

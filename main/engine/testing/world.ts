@@ -8,6 +8,7 @@ import { createRedaction } from '#main/secrets/redaction.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { type EngineNeeds, noEngineServices, systemEngineNeeds } from '#main/engine/needs.ts'
+import { type Sent, sendByFetch } from '#main/engine/send.ts'
 import { engineRecordPath, engineStoreId, writeEngineRecord } from '#main/engine/records.ts'
 
 /** Problems that were reported, with all that was said about them. */
@@ -79,6 +80,7 @@ export function createStillWorld() {
   }
   const real = createRealWorld('/bin/true', {
     clock,
+    send: (letter): Sent => sendByFetch(real.needs.fetch)(letter),
     async fetch(input, options) {
       const url = input as URL
       if (url.pathname === '/v1/runtime/info') world.asked++

@@ -26,6 +26,15 @@ export const systemClock: Clock = {
 /** Completes after `ms`. */
 export const pause = (clock: Clock, ms: number) => new Promise<void>((done) => void clock.after(ms, done))
 
+/**
+ * About `ms`, so that the wait ends on a full second, or another `beatMs`. Waking up costs more than most of what is done
+ * then: whatever goes on all day waits like this, and the processor wakes once for all of it.
+ */
+export function onTheBeat(clock: Clock, ms: number, beatMs = 1000) {
+  const now = clock.now()
+  return Math.round((now + ms) / beatMs) * beatMs - now
+}
+
 export interface TestClock extends Clock {
   /** Moves time on, running each timer at its own moment, with the promises that it settles. */
   advance(ms: number): Promise<void>
