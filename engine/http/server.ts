@@ -1,4 +1,4 @@
-import { createHash, timingSafeEqual } from 'node:crypto'
+import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { isFull } from '#engine/store/sql.ts'
 import { openEvents } from './events.ts'
@@ -16,8 +16,11 @@ const largestBody = 13 * 1024 * 1024
 
 export function createEngineServer({ routes, token, log }: ServerNeeds): Server {
   const find = createMatcher(routes)
-  const wanted = digest(`Bearer ${token}`)
-  const mayAsk = ({ headers }: IncomingMessage) => timingSafeEqual(digest(headers.authorization ?? ''), wanted)
+  const wanted = Buffer.from(`Bearer ${token}`)
+  function mayAsk({ headers }: IncomingMessage) {
+    const shown = Buffer.from(headers.authorization ?? '')
+    return shown.length === wanted.length && timingSafeEqual(shown, wanted)
+  }
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://engine')
@@ -26,7 +29,7 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
     // Whoever asks for a plugin's interface reads a refusal as the plugin's own, and its absence as a missing route.
     if (!match && /^\/v1\/apps\/plugins\/[^/]+\/ui$/.test(pathname)) return { status: 404 }
     if (!match) return problem(404, 'not_found', 'This version of Ridavuz has nothing here.')
-    const read = await readBody(request)
+    const read = hasBody(request) ? await readBody(request) : { body: undefined }
     if ('refusal' in read) return read.refusal
     try {
       const { headers } = request
@@ -38,9 +41,11 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
     }
   }
 
-  return createServer(async (request, response) => {
+  // The host asks every second, all day. Closing idle connections and keeping the date would each wake us once more.
+  return createServer({ keepAliveTimeout: 0 }, async (request, response) => {
+    response.sendDate = false
     const gone = new AbortController()
-    response.on('close', () => gone.abort())
+    response.on('close', () => response.writableEnded || gone.abort())
     try {
       const { status, body, stream } = await answer(request, gone.signal)
       if (stream) await stream(openEvents(response), gone.signal)
@@ -53,17 +58,17 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
   })
 }
 
-const digest = (text: string) => createHash('sha256').update(text).digest()
-
 function send(response: ServerResponse, status: number, body: unknown) {
-  const text = Buffer.from(JSON.stringify(body ?? {}))
+  const text = JSON.stringify(body ?? {})
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
-    'content-length': text.length,
+    'content-length': Buffer.byteLength(text),
     'cache-control': 'no-store',
   })
   response.end(text)
 }
+
+const hasBody = ({ headers }: IncomingMessage) => 'content-length' in headers || 'transfer-encoding' in headers
 
 async function readBody(request: IncomingMessage): Promise<{ body: unknown } | { refusal: Answer }> {
   const chunks: Buffer[] = []

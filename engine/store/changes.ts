@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
-import type { Clock } from '#core/clock.ts'
-import type { Off } from '#core/signal.ts'
+import { type Clock, onTheBeat } from '#core/clock.ts'
+import { createSignal, type Listen, type Off } from '#core/signal.ts'
 import type { Sql } from './sql.ts'
 
 /** Tells whoever follows a conversation that something was written there, by this Engine or another. */
@@ -9,11 +9,16 @@ export interface Changes {
   follow(thread: string, woken: () => void): Off
   /** This Engine wrote something there. */
   tell(thread: string): void
+  /** Another Engine may have written something. */
+  readonly onOthersWrite: Listen
   stop(): void
 }
 
 const leastPause = 10
+/** The log is written a moment before its commit can be read, so a look may come too early: more follow. */
 const tick = 1000
+/** Once the store has been quiet for this long, the watch is enough, but for a look now and then. */
+const quietMs = 10_000
 /** Where the system has no watch left to give, looking often is what remains. */
 const tickUnwatched = 50
 
@@ -24,6 +29,9 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
   let seen = -1
   let lastLook = 0
   let planned: Off | null = null
+  let stirredAt = clock.now()
+  let resting = false
+  const othersWrite = createSignal()
 
   function wake(thread: string) {
     for (const woken of [...(followers.get(thread)?.group ?? [])]) {
@@ -33,6 +41,7 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
         console.error(`Could not read on in ${thread}: ${String(error)}`)
         // Once more, at the next tick.
         seen = -1
+        stir()
         const follower = followers.get(thread)
         if (follower) follower.last = -1
       }
@@ -51,6 +60,8 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
       const now = sql.get<{ data_version: number }>('pragma data_version')?.data_version ?? 0
       if (now === seen) return
       seen = now
+      stir()
+      othersWrite.tell()
       // Nothing happens to a conversation without an event, and most of those followed are quiet.
       for (const [thread, follower] of [...followers]) {
         const last = lastEvent(thread)
@@ -61,6 +72,7 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
     } catch {
       // The store is busy with itself; the next tick looks again.
       seen = -1
+      stir()
     }
   }
 
@@ -80,9 +92,13 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
     try {
       watcher = watch(log, { persistent: false }, () => {
         endWatch()
+        stir()
         plan()
       })
-      watcher.on('error', endWatch)
+      watcher.on('error', () => {
+        endWatch()
+        stir()
+      })
     } catch {
       watcher = null
     }
@@ -93,10 +109,23 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
     watcher = null
   }
 
-  let cancelTick = clock.after(0, function round() {
+  let cancelTick = clock.after(0, round)
+
+  function round() {
+    resting = false
     if (!planned) look()
-    cancelTick = clock.after(watcher || planned || !followers.size ? tick : tickUnwatched, round)
-  })
+    resting = watcher !== null && clock.now() - stirredAt >= quietMs
+    const often = !watcher && !planned && followers.size > 0
+    cancelTick = clock.after(often ? tickUnwatched : onTheBeat(clock, resting ? quietMs : tick), round)
+  }
+
+  function stir() {
+    stirredAt = clock.now()
+    if (!resting) return
+    resting = false
+    cancelTick()
+    cancelTick = clock.after(tickUnwatched, round)
+  }
 
   return {
     follow(thread, woken) {
@@ -111,7 +140,9 @@ export function createChanges({ log, sql, clock }: { log: string; sql: Sql; cloc
       }
     },
     tell: wake,
+    onOthersWrite: othersWrite.on,
     stop() {
+      resting = false
       cancelTick()
       planned?.()
       endWatch()

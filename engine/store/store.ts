@@ -36,9 +36,13 @@ export async function openStore({ folder, clock }: { folder: string; clock: Cloc
   })
   const changes = createChanges({ log: `${path}-wal`, sql, clock })
   const checkpoints = createCheckpoints({ store: path, clock })
+  const writer = createWriter(sql, clock)
 
   return {
-    ...createWriter(sql, clock),
+    write(change) {
+      checkpoints.written()
+      return writer.write(change)
+    },
     alive: createAlive(join(folder, 'engines')),
     changes,
     read(look) {

@@ -1,11 +1,13 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
-import { systemClock } from '#core/clock.ts'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createTestClock, systemClock } from '#core/clock.ts'
 import { openStore } from '#engine/store/store.ts'
 import { isEnd } from '#engine/testing/client.ts'
 import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
 import { storm } from '#engine/testing/storm.ts'
 import { addEvents, lastSeq } from './events.ts'
+import { createTakeover } from './takeover.ts'
 
 let engines: Awaited<ReturnType<typeof createEngines>>
 beforeEach(async () => {
@@ -14,6 +16,18 @@ beforeEach(async () => {
 afterEach(() => engines.end())
 
 const many = (count: number): Promise<TestEngine[]> => Promise.all(Array.from({ length: count }, () => engines.start()))
+
+const openTheStore = () => openStore({ folder: join(engines.folder, 'runtime'), clock: systemClock })
+
+/** Stops its process between two writes: in the middle of one, it would keep all others from theirs. */
+async function freeze({ process, pid }: TestEngine) {
+  const store = await openTheStore()
+  await store.write(() => {
+    process.kill('SIGSTOP')
+    while (!readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') T '));
+  })
+  store.stop()
+}
 
 // By hand, for longer: ENGINE_STORM=360 npx vitest run --project node engine/threads/engines
 const seconds = Number(process.env.ENGINE_STORM ?? 4)
@@ -33,10 +47,11 @@ it('leaves the turns of living Engines alone, and ends those of dead ones with w
   const [one, two] = await many(2)
   const working = await one!.createThread()
   const cut = await two!.createThread()
-  await one!.run(working, 'count 100000 5', 'item.delta')
+  await one!.send(working, 'count 100000 5')
+  await one!.eventsUntil(working, ({ payload }) => String(payload.delta).includes('2 '))
   const asked = await two!.run(cut, 'say so far\napprove ls', 'approval.required')
   // A stopped process is no dead one.
-  one!.process.kill('SIGSTOP')
+  await freeze(one!)
   const three = await engines.start()
   await two!.kill()
   const events = await three.eventsUntil(cut, isEnd, asked.at(-1)?.seq)
@@ -53,6 +68,28 @@ it('leaves the turns of living Engines alone, and ends those of dead ones with w
     turns: [{ status: 'interrupted' }],
     items: [{}, { status: 'interrupted', detail: expect.stringMatching(/^1 2 /) }],
   })
+})
+
+it('hardly looks at a quiet store, and still ends the turn of an Engine that comes and dies later', async () => {
+  const clock = createTestClock()
+  const timers = vi.spyOn(clock, 'after')
+  const store = await openStore({ folder: join(engines.folder, 'runtime'), clock })
+  await createTakeover({ store, clock, log: () => {} }).start()
+  await clock.advance(20_000)
+  timers.mockClear()
+  await clock.advance(60_000)
+  expect(timers.mock.calls.length).toBeLessThan(10)
+
+  const other = await engines.start()
+  const thread = await other.createThread()
+  await other.run(thread, 'approve ls', 'approval.required')
+  const working = () => store.read((sql) => sql.all('select id from threads where runner is not null'))
+  await clock.advance(60_000)
+  expect(working()).toHaveLength(1)
+  await other.kill()
+  await clock.advance(1000)
+  expect(working()).toEqual([])
+  store.stop()
 })
 
 it('takes one answer when three Engines are given one at once, and tells whoever runs the turn', async () => {
@@ -92,7 +129,7 @@ it('hears words and a stop through another Engine', async () => {
 it('shows a reader that it missed something', async () => {
   const engine = await engines.start()
   const thread = await engine.createThread()
-  const store = await openStore({ folder: join(engines.folder, 'runtime'), clock: systemClock })
+  const store = await openTheStore()
   const note = { event: 'note', payload: {} }
   for (let batch = 0; batch < 42; batch++) {
     await store.write((sql) => addEvents(sql, thread, Array(500).fill(note), new Date().toISOString()))

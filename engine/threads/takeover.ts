@@ -1,4 +1,5 @@
 import type { Clock } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
 import type { Store } from '#engine/store/store.ts'
 import { endTurn } from './endings.ts'
 
@@ -7,7 +8,7 @@ import { endTurn } from './endings.ts'
  * Engine keeps its turns.
  */
 export function createTakeover({ store, clock, log }: { store: Store; clock: Clock; log(line: string): void }) {
-  /** `everyone`: also Engines without a turn, whose entries and lock files only lie about. */
+  /** `everyone`: also Engines without a turn, whose entries and lock files only lie about. Answers whether there were any. */
   async function look(everyone: boolean) {
     const engines = store.read((sql) =>
       everyone
@@ -26,6 +27,7 @@ export function createTakeover({ store, clock, log }: { store: Store; clock: Clo
       store.alive.bury(id)
       for (const thread of threads) store.changes.tell(thread)
     }
+    return engines.some(({ id }) => id !== store.alive.id)
   }
 
   let trouble = ''
@@ -34,18 +36,31 @@ export function createTakeover({ store, clock, log }: { store: Store; clock: Clo
       // Every second the same, as long as the disk is full.
       if (String(error) !== trouble) log(`Could not look after the turns of others: ${error}`)
       trouble = String(error)
+      return true
     })
 
-  let cancel = () => {}
+  let planned: Off | null = null
+  let stopped = false
+
+  function plan() {
+    if (stopped) return
+    planned ??= clock.after(1000, async () => {
+      planned = null
+      if (await tryLook(false)) plan()
+    })
+  }
+
   return {
-    /** Looks after everyone once, then once a second after those who are at work. */
+    /** Looks after everyone once, then once a second for as long as others are at work. */
     async start() {
       await tryLook(true)
-      const round = () => {
-        cancel = clock.after(1000, () => void tryLook(false).then(round))
-      }
-      round()
+      // Nobody begins a turn without writing that down.
+      store.changes.onOthersWrite(plan)
+      plan()
     },
-    stop: () => cancel(),
+    stop() {
+      stopped = true
+      planned?.()
+    },
   }
 }

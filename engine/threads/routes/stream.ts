@@ -1,4 +1,4 @@
-import type { Clock } from '#core/clock.ts'
+import { type Clock, onTheBeat } from '#core/clock.ts'
 import { type EventOut, problem, type Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
 import { eventsAfter, lastSeq } from '#engine/threads/events.ts'
@@ -7,6 +7,8 @@ import { noThread, now, type ThreadNeeds } from './needs.ts'
 
 /** Readers give up after 90 seconds without a sign. */
 const signEvery = 20_000
+/** All streams of all Engines give theirs at the same moment, so that the reader wakes once for hundreds. */
+const untilSign = (clock: Clock) => onTheBeat(clock, signEvery, signEvery)
 
 export function streamRoutes({ store, clock, closing }: ThreadNeeds): Route[] {
   return [
@@ -54,9 +56,9 @@ async function tellEvents({ store, clock, out, id, since, signal, closing }: Tel
   const off = store.changes.follow(id, stir)
   signal.addEventListener('abort', stir, { once: true })
   closing.addEventListener('abort', stir, { once: true })
-  let cancelSign = clock.after(signEvery, function sign() {
+  let cancelSign = clock.after(untilSign(clock), function sign() {
     out.comment()
-    cancelSign = clock.after(signEvery, sign)
+    cancelSign = clock.after(untilSign(clock), sign)
   })
   const end = (retryable: boolean) =>
     out.event('stream.end', JSON.stringify({ event: 'stream.end', reason: null, last_seq: told, retryable }))
