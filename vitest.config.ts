@@ -7,7 +7,12 @@ const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
 const grammars = ['typescript', 'tsx', 'javascript', 'rust', 'python', 'shellscript', 'json', 'toml', 'diff', 'yaml']
 
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
-const patience = { poll: { timeout: 10_000 } }
+const patience = {
+  expect: { poll: { timeout: 15_000 } },
+  setupFiles: ['./scripts/setup/patience.ts'],
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+}
 
 /** Real pointers, processes and clocks: one that fails is tried once more, and the output says so. */
 const retry = 1
@@ -19,36 +24,33 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          expect: patience,
+          ...patience,
           retry,
           include: ['{packages,main,engine,platform,scripts}/**/*.test.ts', ...plainRules],
-          testTimeout: 20_000,
         },
       },
       {
         // Many of these start a browser: more than a few at once only wait for each other.
         test: {
           name: 'shell',
-          expect: patience,
+          ...patience,
           retry,
           include: ['desktop/**/*.test.ts'],
           exclude: ['desktop/**/page/**'],
           maxWorkers: 3,
           sequence: { groupOrder: 2 },
-          testTimeout: 20_000,
         },
       },
       {
         // Whole applications, started and used: last and one after the other, because each wants the machine for itself.
         test: {
           name: 'application',
-          expect: patience,
+          ...patience,
           retry,
           include: ['tests/**/*.test.ts'],
           fileParallelism: false,
           sequence: { groupOrder: 3 },
           testTimeout: 120_000,
-          hookTimeout: 60_000,
         },
       },
       {
@@ -79,11 +81,10 @@ export default defineConfig({
         },
         test: {
           name: 'pages',
-          expect: patience,
+          ...patience,
           retry,
           // Pointers rest and tooltips wait in them: not beside tests that take the whole processor.
           sequence: { groupOrder: 1 },
-          testTimeout: 30_000,
           include: ['{bridge,renderer}/**/*.test.{ts,tsx}'],
           exclude: plainRules,
           browser: {

@@ -3,6 +3,7 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
 import { AccountDeletion, UserDataExport } from '#core/records/account.ts'
 import type { Envelope } from './data.ts'
 import { type PlatformOptions, startPlatform } from './platform.ts'
@@ -56,7 +57,9 @@ const does = (envelope: Envelope) => {
 }
 
 test('people share a conversation: they are invited, hear everything, and are heard in turn', async () => {
-  const { person } = await start()
+  // A turn lasts until the test lets time pass.
+  const clock = createTestClock(Date.now())
+  const { person } = await start({ clock })
   const [ada, ben, eva] = [await person('Ada'), await person('Ben'), await person('Eva')]
   const { id } = await ada.ask('POST', '/v1/threads', { title: 'Harbour' })
   expect(await ben.ask('GET', `/v1/threads/${id}`)).toMatchObject({ status: 404 })
@@ -90,6 +93,7 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect(first).toMatchObject({ threadId: id, queued: { state: 'started' } })
   expect(again).toEqual(first)
   expect(await say(ada, 'and I')).toMatchObject({ queued: { state: 'queued' } })
+  await clock.advance(1000)
   await vi.waitFor(() => expect(live.heard.filter(({ data }) => does(data) === 'turn.completed')).toHaveLength(2))
 
   const told = live.heard.map(({ data }) => data)
@@ -120,7 +124,7 @@ test('what must last does; a turn that was cut has ended', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'platform-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const file = join(folder, 'data.json')
-  const { platform, person } = await start({ file })
+  const { platform, person } = await start({ file, clock: createTestClock(Date.now()) })
   const { accessToken } = await signInAs('Ada', platform.url)
   const ada = await person('Ada')
   const { id } = await ada.ask('POST', '/v1/threads', {})

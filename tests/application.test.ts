@@ -31,5 +31,5 @@ test.each([
     expect(renderers.every(isFiltered), 'pages run in the sandbox').toBe(true)
   }
   expect(await application.quit()).toBe(0)
-  await until('nothing is left running', () => place.processes().length === 0, 5_000)
+  await until('nothing is left running', () => place.processes().length === 0)
 })

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { Application } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import { pointer } from './helpers/hands.ts'
-import { commandOf, until } from './helpers/processes.ts'
+import { commandOf, killIfThere, onThisMachine, until } from './helpers/processes.ts'
 import { windowOf } from './helpers/window.ts'
 import { openProject } from './stories/steps.ts'
 
@@ -39,10 +39,10 @@ test('whenever the page is killed while somebody types, their words are there ag
       const command = commandOf(pid)
       return command.includes(' --type=renderer') && !command.includes(' --extension-process')
     })
-    for (const pid of pages) process.kill(pid, 'SIGKILL')
-    const safe = typed.findLast(({ at }) => at < Date.now() - 250)?.length ?? 0
+    for (const pid of pages) killIfThere(pid)
+    const safe = typed.findLast(({ at }) => at < Date.now() - onThisMachine(250))?.length ?? 0
 
-    await (await application.dialog('message')).getByRole('button', { name: 'Reload' }).click()
+    await pointer.press((await application.dialog('message')).getByRole('button', { name: 'Reload' }))
     window = windowOf(await lookAnew(application))
     await window.ready()
     await until(`round ${round}: the words are back`, async () => (await window.draft()).length >= safe)

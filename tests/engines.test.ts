@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { EngineEvent } from '#engine/records.ts'
@@ -15,11 +15,12 @@ test('an Engine that starts leaves the work of another alone, and both tell the 
 
   const first = await startEngine(place, one)
   const long = await first.begin(one)
-  await first.say(long, 'run for i in 1 2 3 4 5 6 7 8; do echo "line $i"; sleep 0.3; done')
+  await first.say(long, 'run until [ -e enough ]; do echo working; sleep 0.3; done')
   const second = await startEngine(place, two)
   const short = await second.begin(two)
   await second.say(short, 'list')
   expect((await first.thread(long)).turns[0]?.status, 'the first still works').toBe('in_progress')
+  writeFileSync(join(one, 'enough'), '')
 
   for (const thread of [long, short]) {
     const [here, there] = await Promise.all([first.events(thread, isEnd), second.events(thread, isEnd)])

@@ -19,8 +19,9 @@ test('whatever is killed at whatever moment of a turn, nothing said is lost and 
     const engine = await application.engine()
     if (orphan) expect(engine.pid === orphan || !isRunning(orphan), `${at}: the Engine left is ours or gone`).toBe(true)
     const threads = await until(`${at}: no turn hangs`, async () => {
-      const all = await engine.threads()
-      return all.every(({ latest_turn_status: status }) => status !== 'in_progress') ? all : null
+      // The host notes an Engine before it listens.
+      const all = await engine.threads().catch(() => null)
+      return all?.every(({ latest_turn_status: status }) => status !== 'in_progress') ? all : null
     })
     expect(threads.map(({ id }) => id).sort(), at).toEqual([...begun].sort())
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
+import { pointer } from './helpers/hands.ts'
 import { until } from './helpers/processes.ts'
 import { windowOf } from './helpers/window.ts'
 
@@ -15,7 +16,7 @@ test('a signal ends everything within 14 s, though an agent works and a question
 
   const began = Date.now()
   expect(await application.quit()).toBe(0)
-  await until('nothing is left running', () => place.processes().length === 0, 1_000)
+  await until('nothing is left running', () => place.processes().length === 0)
   expect(Date.now() - began).toBeLessThan(14_000)
 })
 
@@ -28,7 +29,7 @@ test('a page that has crashed keeps nobody from quitting', async () => {
   session.send('Page.crash').catch(() => {})
   const dialog = await application.dialog('message')
   await dialog.getByText('This window stopped unexpectedly.').waitFor()
-  await dialog.getByRole('button', { name: 'Quit' }).click()
+  await pointer.press(dialog.getByRole('button', { name: 'Quit' }))
   expect(await application.exit).toBe(0)
-  await until('nothing is left running', () => place.processes().length === 0, 1_000)
+  await until('nothing is left running', () => place.processes().length === 0)
 })

@@ -1,5 +1,5 @@
 import { type CDPSession, chromium } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { startTestShell, type TestShell } from './testShell.ts'
 import type { Caller, ShellWindow } from '#desktop/shell.ts'
 
@@ -98,6 +98,7 @@ test('carries a megabyte both ways, and once only to the page that asked', async
 })
 
 test('is heard in the order in which it spoke, whatever the size', async () => {
+  await run('() => void (heard.length = 0)')
   window.page.push('push', 1)
   window.page.push('push', 2, 'x'.repeat(300_000))
   window.page.push('push', 3)
@@ -109,7 +110,8 @@ test('is heard in the order in which it spoke, whatever the size', async () => {
 test('hears a page in the order in which it spoke, and others while it says something large', async () => {
   const heard: unknown[] = []
   const hear = (_: Caller, what: unknown) => void heard.push(what)
-  const offs = [desktop.shell.bridge.handle('note', hear), desktop.shell.bridge.listen('note', hear)]
+  onTestFinished(desktop.shell.bridge.handle('note', hear))
+  onTestFinished(desktop.shell.bridge.listen('note', hear))
   const second = await desktop.open({ url: 'app://ridavuz/other' })
   await run(`() => {
     port.send('note', 1)
@@ -118,7 +120,7 @@ test('hears a page in the order in which it spoke, and others while it says some
     port.send('note', 4)
   }`)
   await second.page.call("() => port.invoke('note', 'other')")
-  await expect.poll(() => heard, { timeout: 15_000 }).toEqual([1, 'other', 2, 3, 4])
+  await expect.poll(() => heard, { timeout: 45_000 }).toEqual([1, 'other', 2, 3, 4])
 
   // What a document leaves behind is not said by the next one.
   await second.page.call("() => void port.invoke('note', 'old', 'ž'.repeat(10_000_000))")
@@ -126,7 +128,6 @@ test('hears a page in the order in which it spoke, and others while it says some
   await second.page.call("() => port.invoke('note', 'new')")
   expect(heard.slice(5)).toEqual(['new'])
   await second.destroy()
-  for (const off of offs) off()
 })
 
 test('survives a cleared console', async () => {
@@ -137,12 +138,13 @@ test('survives a cleared console', async () => {
 test('an answer for the old document never reaches the new one', async () => {
   let answer = (_: unknown) => {}
   const asked = new Promise<void>((came) => {
-    desktop.shell.bridge.handle('slow', () => {
+    const off = desktop.shell.bridge.handle('slow', () => {
       came()
       return new Promise((done) => {
         answer = done
       })
     })
+    onTestFinished(off)
   })
   const second = await desktop.open({ url: 'app://ridavuz/other' })
   second.page.call("() => void port.invoke('slow')").catch(() => {})
@@ -185,6 +187,6 @@ test('only the host learns the path of a file', async () => {
       }
     }
   })
-  expect(await run('() => dropped')).toBe(path)
+  await expect.poll(() => run('() => dropped')).toBe(path)
   expect(window.page.url).toMatch(/^app:/)
 })

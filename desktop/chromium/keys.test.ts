@@ -46,7 +46,7 @@ beforeAll(async () => {
     ran.push('close')
     request.refuse()
   })
-  await vi.waitFor(() => expect(window.focused).toBe(true), 5_000)
+  await vi.waitFor(() => expect(window.focused).toBe(true))
 }, 60_000)
 afterAll(() => desktop.end())
 beforeEach(async () => {
@@ -108,7 +108,8 @@ test('editing keys edit', async () => {
 
 test.each(['F10', 'Alt_L'])('%s opens the menu', async (key) => {
   press(key)
-  await new Promise((done) => setTimeout(done, 400))
+  // The host is asked for the menu first; until it has the focus, keys go to the field.
+  await poll(() => window.page.call('() => document.activeElement === field')).toBe(false)
   press('Down', 'Return')
   await poll(() => ran).toEqual(['new'])
 })
@@ -125,7 +126,7 @@ test('a link opened with Ctrl opens no window', async () => {
   const refused = new Promise((done) => void desktop.shell.network.onRefused(done))
   await click('a', 'keydown', 'ctrl')
   expect(await refused).toMatchObject({ what: 'window', url: 'app://ridavuz/frame' })
-  expect(person('wmctrl', '-l').trim().split('\n')).toHaveLength(1)
+  await poll(() => person('wmctrl', '-l').trim().split('\n')).toHaveLength(1)
   expect(window.page.url).toBe('app://ridavuz/')
 })
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { chromium } from 'playwright'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
 
@@ -17,9 +17,11 @@ afterEach(async () => {
   for (const window of desktop.shell.windows.all()) await window.destroy()
 })
 
-/** What a person does with the window manager. */
+/** What a person does with the window manager. It knows a window by its title, which it learns a moment late. */
 const person = (...command: string[]) =>
-  execFileSync(command[0]!, command.slice(1), { env: { ...process.env, DISPLAY: desktop.display.name } }).toString()
+  vi.waitFor(() =>
+    execFileSync(command[0]!, command.slice(1), { env: { ...process.env, DISPLAY: desktop.display.name } }).toString(),
+  )
 
 const { poll } = expect
 
@@ -29,7 +31,7 @@ test('opens where it was asked to, with a page that has painted', async () => {
   expect(window).toMatchObject({ normalBounds: bounds, visible: true, maximized: false, closed: false })
   expect(await window.page.call('() => [innerWidth, innerHeight]')).toEqual([820, 520])
   await poll(() => window.focused).toBe(true)
-  expect(person('wmctrl', '-l')).toContain('First')
+  await poll(() => person('wmctrl', '-l')).toContain('First')
   const [r, g, b] = await topLeft(window)
   // The page has no colour of its own: the window's shows.
   expect([r, g, b]).toEqual([0x10, 0x20, 0x30])
@@ -62,7 +64,7 @@ test('a window that nobody asked for is closed, whoever opened it', async () => 
   const browser = await chromium.connectOverCDP(started.debugAddress!)
   const session = await browser.newBrowserCDPSession()
   await session.send('Target.createTarget', { url: 'https://ridavuz.invalid/', newWindow: true })
-  await poll(() => person('wmctrl', '-l').trim().split('\n').length).toBe(1)
+  await poll(async () => (await person('wmctrl', '-l')).trim().split('\n').length).toBe(1)
   await browser.close()
   expect(desktop.shell.windows.all()).toEqual([window])
 })
@@ -76,7 +78,7 @@ test('knows its place and state, whoever changes them', async () => {
   await poll(() => window.normalBounds).toEqual({ x: 200, y: 100, width: 750, height: 500 })
   await window.maximize()
   await poll(() => states).toEqual(['maximized'])
-  person('wmctrl', '-r', 'First', '-b', 'remove,maximized_vert,maximized_horz')
+  await person('wmctrl', '-r', 'First', '-b', 'remove,maximized_vert,maximized_horz')
   await poll(() => states).toEqual(['maximized', 'normal'])
   await window.minimize()
   await poll(() => states.at(-1)).toBe('minimized')
@@ -116,7 +118,7 @@ test('shows its page in a size of its own, which stays through new documents', a
 
 test('is never smaller than its page can be', async () => {
   const window = await desktop.open({ minimumSize: { width: 600, height: 400 } })
-  person('wmctrl', '-r', 'First', '-e', '0,-1,-1,300,450')
+  await person('wmctrl', '-r', 'First', '-e', '0,-1,-1,300,450')
   await poll(() => window.normalBounds).toMatchObject({ width: 600, height: 450 })
 })
 
@@ -129,7 +131,7 @@ test('tells which window has the focus', async () => {
   await first.focus()
   await poll(() => desktop.shell.windows.focused).toBe(first)
   // A page without a title shows the one that the host gave.
-  person('wmctrl', '-a', 'Second')
+  await person('wmctrl', '-a', 'Second')
   await poll(() => desktop.shell.windows.focused).toBe(second)
   expect(heard).toEqual([true, false])
 })
@@ -144,13 +146,13 @@ test('closes when nobody refuses, and asks all windows first', async () => {
   })
   window.onClose(({ refused }) => void asked.push(`own, ${refused ? 'refused' : 'free'}`))
   for (let tries = 1; tries <= 3; tries++) {
-    person('wmctrl', '-c', 'First')
+    await person('wmctrl', '-c', 'First')
     await poll(() => asked.length).toBe(tries * 2)
   }
   expect(window.closed).toBe(false)
   expect(asked.slice(0, 2)).toEqual(['all', 'own, refused'])
   keep = false
-  person('wmctrl', '-c', 'First')
+  await person('wmctrl', '-c', 'First')
   await poll(() => window.closed).toBe(true)
   expect(asked.at(-1)).toBe('own, free')
   expect(desktop.shell.windows.all()).toEqual([])
@@ -172,7 +174,7 @@ test('going to another document is no wish to close, and leaves the window guard
   await window.page.call('() => location.reload()')
   await loaded
   expect(asked).toEqual([])
-  person('wmctrl', '-c', 'Ridavuz')
+  await person('wmctrl', '-c', 'Ridavuz')
   await poll(() => asked).toEqual(['close'])
   expect(window.closed).toBe(false)
 })

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { systemClock } from '#core/clock.ts'
+import { createTestClock } from '#core/clock.ts'
 import { createOutside } from './outside.ts'
 import { createProgramStarter, type Environment, environmentForOthers, type Outcome } from './programs.ts'
 
@@ -90,16 +90,19 @@ test('a program gets its arguments as they are, and nothing that is secret', asy
   }
   program('show', `printf '%s|' "$@" > "${folder}/given"; env > "${folder}/env"`)
   program('fail', 'exit 3')
-  program('stay', 'sleep 4')
+  program('stay', 'sleep 4; exit 3')
   const environment: Environment = { PATH: `.:${folder}:${process.env.PATH}`, LANG: 'cs_CZ.UTF-8', MY_TOKEN: 'hidden' }
-  const start = createProgramStarter(environment, 'linux', systemClock)
+  const clock = createTestClock()
+  const start = createProgramStarter(environment, 'linux', clock)
   expect(await start('show', ['$(id)', 'a b', '; ls'])).toBe('started')
   expect(readFileSync(join(folder, 'given'), 'utf8')).toBe('$(id)|a b|; ls|')
   expect(readFileSync(join(folder, 'env'), 'utf8')).toContain('LANG=cs_CZ')
   expect(readFileSync(join(folder, 'env'), 'utf8')).not.toContain('hidden')
   expect(await start('fail', [])).toBe('failed')
   expect(await start('none', [])).toBe('missing')
-  expect(await start('stay', [])).toBe('started')
+  const staying = start('stay', [])
+  await clock.advance(2_500)
+  expect(await staying).toBe('started')
   rmSync(folder, { recursive: true })
   expect(existsSync(folder)).toBe(false)
 })

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Clock, systemClock } from '#core/clock.ts'
+import { type Clock, createTestClock, systemClock } from '#core/clock.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
 import { createLocalAgent } from './agent.ts'
 import { createFakeTurn, type FakeTurnNeeds } from './fake-turn.ts'
@@ -140,13 +140,12 @@ it('answers while a command runs, and ends it when told to', async () => {
   expect(fake.said).toMatch(/Stopped.*\.$/)
 })
 
-it.each(['hello', 'run sleep 60'])('ends at once when the turn is stopped (%s)', async (prompt) => {
-  const fake = begin(prompt, {}, systemClock)
+it.each(['hello', 'run sleep 600'])('ends at once when the turn is stopped (%s)', async (prompt) => {
+  // No pause of the agent ever ends by this clock, and the command outlasts the test.
+  const fake = begin(prompt, {}, createTestClock())
   await expect.poll(() => fake.pieces.length + fake.rows.filter(({ asked }) => asked).length).toBeGreaterThan(0)
-  const began = performance.now()
   fake.stop()
   await expect(fake.done).rejects.toThrow('stopped')
-  expect(performance.now() - began).toBeLessThan(1500)
 })
 
 it('asks, and acts on the answer', async () => {

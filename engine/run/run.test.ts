@@ -96,12 +96,12 @@ describe('a command', () => {
     const stop = new AbortController()
     const tidy = `trap 'echo tidy; exit 0' TERM; : > ready; sleep ${mark} & wait`
     const asked = run.command(tidy, { folder, signal: stop.signal })
-    await expect.poll(() => existsSync(join(folder, 'ready')), { timeout: 5000 }).toBe(true)
+    await expect.poll(() => existsSync(join(folder, 'ready'))).toBe(true)
     stop.abort()
     expect(await asked).toMatchObject({ how: 'stopped', text: 'tidy\n' })
     const left = run.command(`(sleep ${mark} > /dev/null &); echo done`, { folder })
     expect(await left).toMatchObject({ how: 'exit', exitCode: 0, text: 'done\n' })
-    await expect.poll(() => running(mark), { timeout: 4000 }).toBe(false)
+    await expect.poll(() => running(mark)).toBe(false)
   })
 
   it.each(['sandboxed', 'plain'])('ends with the Engine, even a killed one (%s)', async (how) => {
@@ -121,11 +121,11 @@ describe('a command', () => {
     const path = how === 'plain' ? withoutSandbox() : process.env.PATH!
     const engine = spawn(process.execPath, [program, path, folder, `sleep ${mark}; true`], { stdio: 'inherit' })
     try {
-      await expect.poll(() => running(mark), { timeout: 5000 }).toBe(true)
+      await expect.poll(() => running(mark)).toBe(true)
     } finally {
       engine.kill('SIGKILL')
     }
-    await expect.poll(() => running(mark), { timeout: 5000 }).toBe(false)
+    await expect.poll(() => running(mark)).toBe(false)
   })
 })
 

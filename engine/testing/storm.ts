@@ -119,7 +119,7 @@ export async function storm(group: Awaited<ReturnType<typeof createEngines>>, se
   await Promise.all([killer(), ...threads.flatMap((thread) => [sender(thread, 1), sender(thread, 2)])])
 
   const snapshots = await atRest(threads, any)
-  await wait(300)
+  await untilAllIsHeard(snapshots, lastHeard)
   over.abort()
   await Promise.all(following)
   for (const [at, thread] of threads.entries()) {
@@ -145,6 +145,13 @@ async function atRest(threads: string[], any: () => TestEngine) {
     return null
   }
   return Promise.all(threads.map(rested))
+}
+
+/** Readers are behind by what is on its way to them. One that never catches up is a finding of the check. */
+async function untilAllIsHeard(snapshots: (ThreadSnapshot | null)[], lastHeard: Map<string, number[]>) {
+  const isBehind = (snapshot: ThreadSnapshot | null) =>
+    snapshot && lastHeard.get(snapshot.thread.id)?.some((seq) => seq < snapshot.latest_seq)
+  for (let tries = 0; tries < 150 && snapshots.some(isBehind); tries++) await wait(100)
 }
 
 function check(

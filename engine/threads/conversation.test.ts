@@ -252,9 +252,11 @@ it('changes settings, tells readers, and takes a conversation away with its stre
   expect(record).toMatchObject({ permission_posture: 'full_access', archived: true })
   expect(record.title).toBeUndefined()
 
-  const told = engine.eventsUntil(thread, (event) => event.event === 'stream.end', 1)
+  // With its first event the stream is surely open.
+  const stream = engine.events(thread, 0)
+  await stream.next()
   const headers = { 'idempotency-key': 'delete-1' }
   for (const _ of [1, 2]) expect((await engine.ask('DELETE', path, undefined, headers)).status).toBe(200)
-  expect(await told).toMatchObject([{ event: 'stream.end', retryable: false }])
+  expect((await stream.next()).value).toMatchObject({ event: 'stream.end', retryable: false })
   expect((await engine.ask('GET', path)).status).toBe(404)
 })

@@ -193,23 +193,25 @@ it('tells "no repository" from "no git", and shows one without commits', async (
 
 it('asks git once for all who wait, and anew for who asks later', async () => {
   let runs = 0
+  let later: Promise<unknown>[] = []
   const { run } = at.workspaces
   const { createGit } = await import('./git.ts')
   const git = createGit({
     isTrusted: async () => true,
     run: {
       ...run,
-      program(start) {
-        runs++
-        return run.program(start)
+      async program(start) {
+        const ended = await run.program(start)
+        // Git has looked, and its answer is on the way.
+        if (++runs === 1) {
+          at.write('late.txt', '')
+          later = [git.status(at.folder), git.status(at.folder), git.status(at.folder)]
+        }
+        return ended
       },
     },
   })
-  const first = git.status(at.folder)
-  await new Promise((done) => setTimeout(done, 5))
-  at.write('late.txt', '')
-  const later = await Promise.all([git.status(at.folder), git.status(at.folder), git.status(at.folder)])
-  await first
-  expect(later[2]).toMatchObject({ untracked: 1 })
+  expect(await git.status(at.folder)).toMatchObject({ untracked: 0 })
+  expect(await Promise.all(later)).toMatchObject(Array(3).fill({ untracked: 1 }))
   expect(runs).toBe(2)
 })

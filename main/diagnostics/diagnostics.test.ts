@@ -276,36 +276,24 @@ describe('conversations that can’t be read', () => {
   }
 
   test('are counted and noted once, until they can be', async () => {
-    const { diagnostics, problems, log, elapse } = createScan()
+    const { diagnostics, problems, log, clock } = createTestDiagnostics()
     const { folder, write } = createRecords()
     for (let engine = 0; engine < 3; engine++) diagnostics.scanUnreadableSessions(folder)
     diagnostics.scanUnreadableSessions(join(folder, 'none'))
     expect(diagnostics.unreadableSessionCount()).toBe(0)
-    await elapse()
-    expect([diagnostics.unreadableSessionCount(), log]).toEqual([2, ['host state']])
+    await clock.advance(2000)
+    await expect.poll(() => [diagnostics.unreadableSessionCount(), log]).toEqual([2, ['host state']])
     expect(problems().sort()).toEqual([
       'session unreadable: threads/thr_half.json: not valid JSON; event log kept (5 bytes)',
       'session unreadable: threads/thr_list.json: not a session record; no event log',
     ])
     write('thr_half.json', '{"id":"thr_half"}')
     diagnostics.scanUnreadableSessions(folder)
-    await elapse()
-    expect([diagnostics.unreadableSessionCount(), problems().length]).toEqual([1, 2])
+    await clock.advance(2000)
+    await expect.poll(() => [diagnostics.unreadableSessionCount(), problems().length]).toEqual([1, 2])
     diagnostics.clearUnreadableSessions()
     expect(diagnostics.unreadableSessionCount()).toBe(0)
   })
-
-  function createScan() {
-    const world = createTestDiagnostics()
-    return {
-      ...world,
-      /** Time goes on, and the disk gets its turn. */
-      async elapse() {
-        await world.clock.advance(2000)
-        await new Promise((done) => setTimeout(done, 100))
-      },
-    }
-  }
 })
 
 describe('a window whose page has crashed', () => {

@@ -56,7 +56,7 @@ function start(userData: string, folder: string, home: string) {
   return { host, ready }
 }
 
-const ends = (host: Program) => vi.waitFor(() => expect(host.exit).not.toBeNull(), { timeout: 8000 })
+const ends = (host: Program) => vi.waitFor(() => expect(host.exit).not.toBeNull())
 
 test('the Engine outlives a killed host; the next one takes it over and ends it when it ends', async () => {
   const { userData, folder, home } = createRealWorld('')
@@ -89,7 +89,8 @@ test('a host killed at any moment of its start leaves no Engine that the next on
   }
   const last = start(userData, folder, home)
   const { pid } = await last.ready()
-  expect(begun()).toEqual([String(pid)])
+  // One that nobody has noted ends by itself, as soon as it has started far enough to see that.
+  await expect.poll(begun).toEqual([String(pid)])
   process.kill(last.host.pid!, 'SIGTERM')
   await ends(last.host)
   expect(begun()).toEqual([])

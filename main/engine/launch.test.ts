@@ -55,10 +55,9 @@ test('an Engine that listens on another port than it was given is found there', 
 })
 
 test('an Engine that knows our key but speaks another version fails at once', async () => {
-  const { standIn, start, alive } = prepare({ info: { ridavuz_version: '0.11.0' } })
-  const begun = Date.now()
+  const { standIn, start, alive, told } = prepare({ info: { ridavuz_version: '0.11.0' } })
   await expect(start()).rejects.toThrow('This version of Ridavuz can’t run with the Ridavuz it found.')
-  expect(Date.now() - begun).toBeLessThan(4000)
+  expect(told, 'a start that is waited out is reported').toEqual([])
   expect(standIn.starts()).toHaveLength(1)
   expect(alive()).toEqual([])
 })

@@ -20,8 +20,11 @@ test('a program that won’t end is ended with all that it started', async () =>
 })
 
 test('a process that ended unnoticed is not alive', async () => {
-  const program = shell('sleep 0.2 & echo $!; exec sleep 60')
+  const program = shell('sleep 600 & echo $!; exec sleep 60')
   const helper = await new Promise<number>((told) => program.onOutput((chunk) => told(Number(Buffer.from(chunk)))))
+  // A shell would notice; what it becomes never does.
+  await expect.poll(() => readProcessCommandLine(program.pid!, '')).toMatchObject({ argv: ['sleep', '60'] })
+  process.kill(helper, 'SIGKILL')
   await expect.poll(() => readFileSync(`/proc/${helper}/stat`, 'utf8')).toContain(' Z ')
   expect(isProcessAlive(helper)).toBe(false)
   await killEngineChild(program)

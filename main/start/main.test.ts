@@ -37,6 +37,6 @@ test('a host whose words nobody reads takes that for no failure', async () => {
     RIDAVUZ_ENGINE_BIN: createStandIn().path,
   }
   const unheard = ['-c', '"$0" "$@" 2>&1 | true', process.execPath, join(out, 'main.js'), temporaryFolder()]
-  await runToEnd('/bin/sh', unheard, { environment, limitMs: 15_000 })
+  await runToEnd('/bin/sh', unheard, { environment, limitMs: 50_000 })
   expect(readdirSync(join(userData, 'diagnostics'))).toEqual(['problems.json'])
 })

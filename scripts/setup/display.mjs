@@ -27,9 +27,16 @@ export async function virtualDisplay({ width = 1440, height = 900 } = {}) {
   })
   const name = `:${number}`
   // Without a window manager nothing can be minimised, focused or closed by a person.
-  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name }, detached: true })
-  manager.once('error', () => {})
-  for (const held of [keeper, manager, keeper.stdin, keeper.stdio[3]]) held.unref()
-  await new Promise((ready) => setTimeout(ready, 150))
+  const manager = spawn('openbox', ['--startup', 'echo ready'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    env: { ...process.env, DISPLAY: name },
+    detached: true,
+  })
+  // It runs that command once it manages windows. Where there is none, we go on without.
+  await new Promise((ready) => {
+    manager.stdout.on('data', (said) => /^ready$/m.test(said) && ready())
+    manager.once('error', ready).once('exit', ready)
+  })
+  for (const held of [keeper, keeper.stdin, keeper.stdio[3], manager, manager.stdout]) held.unref()
   return { name, end }
 }

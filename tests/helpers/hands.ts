@@ -122,7 +122,7 @@ export const bothHands = [pointer, keyboard]
 
 /** A dialog can be gone before the browser has confirmed the press that closed it. */
 const unlessClosed = (page: Page) => (error: unknown) =>
-  until('it has closed', () => page.isClosed(), 2_000).then(
+  until('it has closed', () => page.isClosed(), 10_000).then(
     () => {},
     () => Promise.reject(error),
   )

@@ -2,7 +2,7 @@
 import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { followProcesses, until } from './processes.ts'
+import { followProcesses, killIfThere, until } from './processes.ts'
 
 export interface Place {
   root: string
@@ -42,7 +42,7 @@ export function makePlace({ ordinaryUser = false } = {}): Place {
   async function clear() {
     await until('everything has ended', () => {
       const left = processes()
-      for (const pid of left) process.kill(pid, 'SIGKILL')
+      for (const pid of left) killIfThere(pid)
       return left.length === 0
     })
     rmSync(root, { recursive: true, force: true, maxRetries: 5 })

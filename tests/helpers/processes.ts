@@ -1,5 +1,6 @@
 /** What runs on this computer, read where Linux keeps it. */
 import { readdirSync, readFileSync } from 'node:fs'
+import { availableParallelism, loadavg } from 'node:os'
 
 const read = (pid: number, file: string) => {
   try {
@@ -17,6 +18,18 @@ function look(pid: number) {
 }
 
 export const isRunning = (pid: number) => look(pid) !== null
+
+/** One that was seen a moment ago may be gone by now, with its parent for example. */
+export function killIfThere(pid: number) {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
+  }
+}
+
+/** So long on a machine that has a processor to spare; on a busier one everything waits its turn. */
+export const onThisMachine = (ms: number) => ms * Math.max(1, (2 * loadavg()[0]!) / availableParallelism())
 
 /** Its program and arguments, with spaces between them. */
 export const commandOf = (pid: number) => read(pid, 'cmdline').replaceAll('\0', ' ')

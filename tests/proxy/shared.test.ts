@@ -1,11 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
 import { createThreadSession, joinInvite } from '#renderer/foundation/thread/session.ts'
 import { hostOverHttp } from './hostOverHttp.ts'
 
 test('two people in one conversation see the same, each message by who wrote it, until one has to go', async () => {
-  const platform = await startPlatform()
+  // A turn lasts until the test lets time pass.
+  const clock = createTestClock(Date.now())
+  const platform = await startPlatform({ clock })
   onTestFinished(() => platform.stop())
   const hostOf = async (name: string) => hostOverHttp(platform.url, (await signInAs(name, platform.url)).accessToken)
   const [adas, bens] = [await hostOf('Ada'), await hostOf('Ben')]
@@ -47,7 +50,8 @@ test('two people in one conversation see the same, each message by who wrote it,
     'Ada: I am',
     'You said: I am',
   ]
-  await vi.waitFor(() => expect([ada.shown(), ben.shown()]).toEqual([all, all]), 5000)
+  await clock.advance(1000)
+  await vi.waitFor(() => expect([ada.shown(), ben.shown()]).toEqual([all, all]))
   await ada.stream.reload()
   ben.stop()
   await ben.start()

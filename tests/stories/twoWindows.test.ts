@@ -1,11 +1,8 @@
-import { availableParallelism, loadavg } from 'node:os'
 import { expect, test } from 'vitest'
 import { bothHands } from '../helpers/hands.ts'
+import { onThisMachine } from '#tests/helpers/processes.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { goTo, lastRow, openProject, placeOf, say, sitDown } from './steps.ts'
-
-/** A second of a machine that has a processor to spare; on a busier one everything waits its turn. */
-const aSecond = () => 1000 * Math.max(1, (2 * loadavg()[0]!) / availableParallelism())
 
 /** All that a window says of the conversation. */
 async function look(window: MainWindow) {
@@ -35,7 +32,7 @@ test.each(bothHands)(
     await here.page.bringToFront()
 
     async function expectSame(step: string) {
-      const end = Date.now() + aSecond()
+      const end = Date.now() + onThisMachine(1000)
       for (;;) {
         const isLastLook = Date.now() > end
         const [mine, theirs] = await Promise.all([look(here), look(there)])

@@ -49,6 +49,9 @@ beforeEach(async () => {
 })
 afterEach(() => window.tab.close())
 
+/** A dialog can be gone before the browser has confirmed the press that closes it; its answer tells what happened. */
+const closing = (press: Promise<void>) => press.catch(() => {})
+
 const question = {
   kind: 'question' as const,
   message: 'Keep the draft?',
@@ -68,8 +71,7 @@ describe('a message box', () => {
     const answer = drawn.dialogs.message(window, question)
     const box = await opened
     await box.getByRole('button', { name: 'Keep' }).and(box.locator(':focus')).waitFor()
-    // The window goes while its last key is still down.
-    for (const key of keys.split(' ')) await box.keyboard.press(key).catch(() => {})
+    for (const key of keys.split(' ')) await closing(box.keyboard.press(key))
     expect(await answer).toBe(button)
   })
 
@@ -80,7 +82,7 @@ describe('a message box', () => {
     const dialog = box.getByRole('alertdialog', { name: 'Keep the draft?', description: 'It has 3 lines.' })
     await dialog.getByRole('img', { name: 'Frage' }).waitFor()
     expect(await box.locator('html').getAttribute('data-theme')).toBe('light')
-    await dialog.getByRole('button', { name: 'Throw away' }).click()
+    await closing(dialog.getByRole('button', { name: 'Throw away' }).click())
     expect(await answer).toBe(1)
   })
 
@@ -116,7 +118,7 @@ describe('a message box', () => {
     expect(await window.tab.evaluate('[field.value, heard]')).toEqual(['text', []])
     expect(drawn.runShellKey(window, 'quit')).toBeUndefined()
     expect(quits).toBe(0)
-    await box.getByRole('button', { name: 'Keep' }).click()
+    await closing(box.getByRole('button', { name: 'Keep' }).click())
     await answer
     await expect.poll(() => window.tab.evaluate('document.activeElement.id')).toBe('field')
     await window.tab.keyboard.press('End')
@@ -128,7 +130,8 @@ describe('a message box', () => {
     window.tab.evaluate('for (;;) {}').catch(() => {})
     const opened = browser.nextOwn()
     const answer = drawn.dialogs.message(window, question)
-    await (await opened).getByRole('button', { name: 'Throw away' }).click()
+    await browser.clock.advance(400)
+    await closing((await opened).getByRole('button', { name: 'Throw away' }).click())
     expect(await answer).toBe(1)
   })
 })
@@ -165,7 +168,7 @@ describe('choosing on the disk', () => {
     await name.fill('quay')
     await name.press('Enter')
     await page.getByRole('option', { name: 'quay', selected: true }).waitFor()
-    await page.getByRole('button', { name: 'Open' }).click()
+    await closing(page.getByRole('button', { name: 'Open' }).click())
     expect(await answer).toBe(join(projects, 'quay'))
     expect(existsSync(join(projects, 'quay'))).toBe(true)
   })
@@ -188,7 +191,7 @@ describe('choosing on the disk', () => {
     await path.fill('~/Downloads')
     await path.press('Enter')
     await expect.poll(() => path.inputValue()).toBe(join(home, 'Downloads'))
-    await path.press('Enter')
+    await closing(path.press('Enter'))
     expect(await answer).toBe(join(home, 'Downloads'))
   })
 
@@ -204,7 +207,7 @@ describe('choosing on the disk', () => {
     await expect.poll(() => rows.allTextContents()).toEqual(['servers.TOML', 'setup.json'])
     await page.getByRole('combobox', { name: 'File type' }).selectOption({ index: 1 })
     await expect.poll(() => rows.allTextContents()).toEqual(['notes.txt', 'servers.TOML', 'setup.json'])
-    await page.getByRole('option', { name: 'notes.txt' }).dblclick()
+    await closing(page.getByRole('option', { name: 'notes.txt' }).dblclick())
     expect(await answer).toBe(join(projects, 'notes.txt'))
   })
 
@@ -224,7 +227,7 @@ describe('choosing on the disk', () => {
     await page.keyboard.press('Escape')
     await replace.waitFor({ state: 'detached' })
     await page.getByRole('button', { name: 'Save' }).click()
-    await replace.getByRole('button', { name: 'Replace' }).click()
+    await closing(replace.getByRole('button', { name: 'Replace' }).click())
     expect(await answer).toBe(join(projects, 'setup.json'))
   })
 })
@@ -282,7 +285,7 @@ describe('menus', () => {
     await expect.poll(focused).toBe('menuitem File')
     for (const key of keys.split(' ')) await window.tab.keyboard.press(key)
     await expect.poll(focused).toMatch(/^textbox/)
-    expect(ran).toEqual(label ? [label] : [])
+    await expect.poll(() => ran).toEqual(label ? [label] : [])
     expect(await window.tab.evaluate('heard')).toEqual([])
   })
 

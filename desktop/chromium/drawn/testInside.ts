@@ -1,7 +1,7 @@
 /** A stand-in for the running browser, for tests: a headless one in which own windows are pages. */
 import { readFile } from 'node:fs/promises'
 import { type Browser, chromium, type Page as BrowserPage, type CDPSession } from 'playwright'
-import { systemClock } from '#core/clock.ts'
+import { createTestClock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { Page, ShellWindow } from '#desktop/shell.ts'
 import type { EditCommand, Inside, OwnWindow, ShellKey } from '#desktop/chromium/inside.ts'
@@ -30,11 +30,12 @@ export async function startTestInside(documents: string) {
   const shellKeys = createSignal<[ShellWindow, ShellKey]>()
   const edits: EditCommand[] = []
   const log: string[] = []
+  const clock = createTestClock()
   const opened = createSignal<[BrowserPage]>()
   const worlds = new Map<Page, Promise<World>>()
 
   const inside: Inside = {
-    clock: systemClock,
+    clock,
     log: (line) => void log.push(line),
     unsupported: () => 'unsupported',
     atStart() {},
@@ -129,6 +130,8 @@ export async function startTestInside(documents: string) {
 
   return {
     inside,
+    /** It stands still: a page is waited for as long as it needs. */
+    clock,
     log,
     edits,
     openWindow,

@@ -41,9 +41,10 @@ function show(title: string) {
 }
 
 test('a notice that the host takes back is gone, however early that was', async () => {
+  heard.length = 0
   const notice = show('one')
   notice.close()
-  await vi.waitFor(() => expect(heard).toEqual(['one closed']), 5_000)
+  await vi.waitFor(() => expect(heard).toEqual(['one closed']))
   notice.close()
   expect(shell.notifications.setBadge(3)).toBe('unsupported')
 })
@@ -57,7 +58,7 @@ test.skipIf(!findProgram('xdotool', process.env))('a person clicks one notice an
         execFileSync('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '1'], { env: environment })
         expect(heard).toContain(line)
       },
-      { timeout: 8_000, interval: 400 },
+      { interval: 400 },
     )
   show('two')
   await press(1150, 865, 'two clicked')

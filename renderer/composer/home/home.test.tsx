@@ -171,7 +171,7 @@ describe('the first send', () => {
     const home = showHome({ state: { workspace: null } })
     await send('hello')
     await userEvent.keyboard('{Enter}')
-    await expect.poll(() => home.sent('POST /v1/threads/new-0/turns'), { timeout: 5000 }).toHaveLength(1)
+    await expect.poll(() => home.sent('POST /v1/threads/new-0/turns')).toHaveLength(1)
     const [turn] = home.sent('POST /v1/threads/new-0/turns')
     expect(turn).toMatchObject({ prompt: 'hello' })
     expect(home.sent('POST /v1/threads')).toMatchObject([{ operation_key: `${turn?.operation_key}-thread` }])

@@ -7,6 +7,7 @@ import { ComposerContext } from '#renderer/foundation/kept/composer.ts'
 import { setInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { PopoverContentPart, PopoverRoot, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { takePendingShellCommand } from '#renderer/shell/stores/shellCommand.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { CodeBlock } from './CodeBlock.tsx'
@@ -72,9 +73,11 @@ test('it is copied as it came, and quoted between fences that it cannot close', 
       <CodeBlock lang="md" code={'```\n'} />
     </ComposerContext>,
   )
+  const letGo = holdTimers()
   await page.getByRole('button', { name: 'Copy' }).click()
   expect(copied).toHaveBeenCalledWith('```\n')
   await expect.element(page.getByRole('button', { name: 'Copied' })).toHaveFocus()
+  letGo()
   await expect.poll(() => all('[data-copied]')).toEqual([])
 
   await userEvent.click(all('pre')[0]!, { button: 'right' })
@@ -102,6 +105,7 @@ test('a copy leaves the popover open in which it is made', async () => {
       </PopoverContentPart>
     </PopoverRoot>,
   )
+  holdTimers()
   await page.getByRole('button', { name: 'Copy' }).click()
   await expect.element(page.getByRole('button', { name: 'Copied' })).toHaveFocus()
   expect(onOpenChange).not.toHaveBeenCalled()

@@ -207,17 +207,15 @@ describe('a store with a record', () => {
 })
 
 describe('two windows with one record', () => {
-  const waitFor = (assertion: () => void) => vi.waitFor(assertion, { timeout: 5000 })
-
   it('show the same, and neither brings back what the other has sent', async () => {
     const place = newPlace()
     const [here, there] = [openWindow(place), openWindow(place)].map((window) => window.draft())
     here!.type('Hello')
-    await waitFor(() => expect(there!.text()).toBe('Hello'))
+    await vi.waitFor(() => expect(there!.text()).toBe('Hello'))
     there!.type('Hello there')
-    await waitFor(() => expect(here!.text()).toBe('Hello there'))
+    await vi.waitFor(() => expect(here!.text()).toBe('Hello there'))
     here!.type('')
-    await waitFor(() => expect(there!.text()).toBe(''))
+    await vi.waitFor(() => expect(there!.text()).toBe(''))
   })
 
   it('lose no words when both write at once', async () => {
@@ -231,7 +229,7 @@ describe('two windows with one record', () => {
       if (round % 3 === 0) await new Promise((later) => setTimeout(later, round))
     }
     await Promise.all(windows.map(({ flushRecords }) => flushRecords()))
-    await waitFor(() => expect(here!.text()).toBe(there!.text()))
+    await vi.waitFor(() => expect(here!.text()).toBe(there!.text()))
     for (let round = 0; round < 10; round++) {
       expect(here!.text()).toContain(`h${round}`)
       expect(here!.text()).toContain(`t${round}`)
@@ -253,20 +251,20 @@ describe('two windows with one record', () => {
     const item = (id: string) => ({ id: `vl-key-${id}`, text: id, images: [] })
     const texts = (queue = there!) => queue.getState().items.map(({ text }) => text)
     here!.setState({ items: [item('a'), item('b')] })
-    await waitFor(() => expect(texts()).toEqual(['a', 'b']))
+    await vi.waitFor(() => expect(texts()).toEqual(['a', 'b']))
     expect([here!.getState().paused, there!.getState().paused]).toEqual([false, true])
     here!.setState({ items: [item('b'), item('a')] })
-    await waitFor(() => expect(texts()).toEqual(['b', 'a']))
+    await vi.waitFor(() => expect(texts()).toEqual(['b', 'a']))
     here!.setState({ items: [item('a')] })
     there!.setState(({ items }) => ({ items: [...items, item('c')] }))
-    await waitFor(() =>
+    await vi.waitFor(() =>
       expect([texts(here!), texts()]).toEqual([
         ['a', 'c'],
         ['a', 'c'],
       ]),
     )
     here!.setState({ items: [] })
-    await waitFor(() => expect(there!.getState()).toEqual({ items: [], paused: false }))
+    await vi.waitFor(() => expect(there!.getState()).toEqual({ items: [], paused: false }))
   })
 })
 

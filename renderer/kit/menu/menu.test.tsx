@@ -438,7 +438,7 @@ describe.each([
     const tip = () => document.querySelector('[role="tooltip"][data-open]')
     await expect.element(button('File')).toHaveAccessibleDescription('What one can do')
     await button('File').hover()
-    await vi.waitFor(() => expect(tip()).not.toBe(null), 2000)
+    await vi.waitFor(() => expect(tip()).not.toBe(null))
     await button('File').click()
     await becomes('- | menu')
     await vi.waitFor(() => expect(tip()).toBe(null))

@@ -1,11 +1,12 @@
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { bindLongPress, type LongPressOptions } from './longPress.ts'
 
 let button: HTMLElement
 let unbind: () => void
 const clicked = vi.fn()
-const wait = (time: number) => new Promise((done) => setTimeout(done, time))
+const wait = (time: number) => vi.advanceTimersByTimeAsync(time)
 
 /** What it has told, in a few words. */
 let told: string[]
@@ -19,6 +20,7 @@ function hold(options: LongPressOptions = {}) {
 }
 
 beforeEach(() => {
+  holdTimers()
   document.body.innerHTML = '<button style="margin: 50px">Hold</button><input>'
   button = document.querySelector('button')!
   button.addEventListener('click', clicked)

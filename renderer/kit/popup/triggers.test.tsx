@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { createParts } from '#renderer/kit/core/react/createParts.ts'
 import type { ChangeDetails } from '#renderer/kit/core/types.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { initialPopupState } from './popupState.ts'
 import { TOOLTIP_POPUP_PRESET } from './presets.ts'
 import { popupContentSlot, popupTriggerSlot } from './slots.ts'
@@ -113,10 +114,11 @@ it('opens at once for the keyboard, and only for it', async () => {
 })
 
 it('opens for nobody when it is switched off while the pointer rests', async () => {
+  const letGo = holdTimers()
   show({ delay: 100 })
   await button('one').hover()
   show({ delay: 100, disabled: true })
   await userEvent.keyboard('{Tab}')
-  await wait(200)
+  letGo()
   expect(changes).toEqual([])
 })

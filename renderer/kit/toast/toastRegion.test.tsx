@@ -40,7 +40,7 @@ describe.each([
       li:is([data-starting-style], [data-ending-style]) { opacity: 0 }
     </style><main></main>`
     root = createRoot(document.querySelector('main')!)
-    toaster = createToaster()
+    toaster = createToaster({ duration: 60_000 })
     await userEvent.hover(document.documentElement, { position: { x: 5, y: 5 } })
   })
   afterEach(() => {
@@ -79,8 +79,9 @@ describe.each([
     await vi.waitFor(() => expect(titles()).toEqual(['Stays']))
     region().dispatchEvent(new PointerEvent('pointerenter', { pointerType: 'touch' }))
     toaster('Two', { duration: 150 })
-    await vi.waitFor(() => expect(titles()).toEqual(['Two', 'Stays']))
-    await vi.waitFor(() => expect(titles()).toEqual(['Stays']))
+    const left = () => toaster.toasts().map(({ title }) => title)
+    expect(left()).toContain('Two')
+    await vi.waitFor(() => expect([left(), titles()]).toEqual([['Stays'], ['Stays']]))
   })
 
   it('go on counting when the one under the pointer, with the focus in it, is gone', async () => {

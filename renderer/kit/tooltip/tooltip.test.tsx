@@ -25,7 +25,7 @@ const show = (node: ReactNode) =>
 const wait = (time: number) => new Promise((done) => setTimeout(done, time))
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const openText = () => document.querySelector('[role="tooltip"][data-open]')?.textContent ?? null
-const opens = (text: string) => vi.waitFor(() => expect(openText()).toBe(text), 2000)
+const opens = (text: string) => vi.waitFor(() => expect(openText()).toBe(text))
 const closes = () => vi.waitFor(() => expect(openText()).toBe(null))
 const away = () => userEvent.hover(document.documentElement, { position: { x: 880, y: 590 } })
 
@@ -221,7 +221,7 @@ describe.each([
     )
     expect(ref.current?.textContent).toBe('Copy')
     await button('Copy').hover()
-    await vi.waitFor(() => expect(mayOpen).toHaveBeenCalled(), 2000)
+    await vi.waitFor(() => expect(mayOpen).toHaveBeenCalled())
     await wait(50)
     expect(openText()).toBe(null)
   })

@@ -2,6 +2,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { fill } from '#renderer/foundation/slots.ts'
 import { isSessionPinned } from '#renderer/foundation/state/shared/pinned.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { registerActionHandler } from '#renderer/shell/actions/handlers.ts'
 import { setShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { showBench } from '#renderer/shell/actions/testing/bench.tsx'
@@ -24,6 +25,7 @@ test('a command that leads nowhere yet has no key, no entry in the hint, and no 
   expect([send({ key: 'k', ctrlKey: true }), send({ key: '/', ctrlKey: true }), send({ key: '?' })]).not.toContain(true)
   chooseInHostMenu('app.palette')
   expect(getPaletteOverlay()).toBe(before)
+  holdTimers()
   await keys('g')
   expect([...hint()!.querySelectorAll('button')].map(({ dataset }) => dataset.chordItem)).toEqual(['H'])
 })
@@ -200,6 +202,7 @@ describe('with everything there', () => {
     ['g{Control>}k{/Control}', { palette: true }],
   ])('%s', async ([typed, { hash = '', palette = false, waits = false }]) => {
     await showAll()
+    holdTimers()
     await keys(typed)
     const settings = location.hash.includes('settings') ? location.hash : ''
     expect([settings, getPaletteOverlay().palette, hint() !== null]).toEqual([hash, palette, waits])
@@ -207,6 +210,7 @@ describe('with everything there', () => {
 
   test('the hint can be used by pointer', async () => {
     await showAll()
+    holdTimers()
     await keys('g')
     await page.getByRole('button', { name: 'S Settings' }).click()
     expect([location.hash, hint()]).toEqual(['#/settings', null])

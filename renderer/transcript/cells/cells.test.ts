@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createStory } from '#renderer/foundation/thread/testing/story.ts'
 import { threadView } from '#renderer/foundation/thread/view.ts'
 import { markAllowedNotRun } from './allowedNotRun.ts'
@@ -106,6 +106,8 @@ test.each<[string, Partial<TranscriptInputs>, string]>([
 ])('"%s" with %o is drawn as "%s"', (words, given, cells) => expect(cellsOf(words, given)).toBe(cells))
 
 test('each day is named once, before its first message that has a time', () => {
+  vi.setSystemTime(new Date(2026, 5, 15, 12))
+  onTestFinished(() => void vi.useRealTimers())
   const midnight = new Date().setHours(0, 0, 0, 0)
   const minutes: Record<string, number> = { you1: -2, read1: 0, reply1: -1, reply2: 0, you3: 1 }
   const at = (id: string) => (id in minutes ? new Date(midnight + minutes[id]! * 60_000).toISOString() : null)

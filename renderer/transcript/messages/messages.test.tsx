@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { fill, parseVuzezRegistry } from '#renderer/foundation/slots.ts'
 import { createStory } from '#renderer/foundation/thread/testing/story.ts'
 import type { AgentView, PersonRow } from '#renderer/foundation/thread/types.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { createScript } from '#renderer/transcript/cells/testing/script.ts'
 import { AgentName } from '#renderer/transcript/marks/marks.tsx'
@@ -31,8 +32,10 @@ test('my message can be copied and edited, also when it is only a picture', asyn
   expect(onEdit).toHaveBeenCalledOnce()
   await message.getByRole('button', { name: 'Copy' }).click()
   expect(document.querySelector('[data-copied]')).toBeNull()
+  const letGo = holdTimers()
   await message.getByRole('button', { name: 'Copy' }).click()
   await expect.element(message.getByRole('button', { name: 'Copied' })).toBeInTheDocument()
+  letGo()
   await expect.element(message.getByRole('button', { name: 'Copy', exact: true })).toBeInTheDocument()
   copy.mockRestore()
 })

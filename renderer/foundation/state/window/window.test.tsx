@@ -6,6 +6,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { setSessionsPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { createWindow } from './window.ts'
@@ -54,6 +55,20 @@ test('the open conversation is listed and open after the start, however old it i
   const { app, ids } = await open(world)
   expect([app().activeId, app().readThread, ids().split(' ').length]).toEqual(['old', 'old', 13])
   expect(world.live()[0]).toBe('old')
+})
+
+test('a pinned conversation stays listed, however many newer ones there are', async () => {
+  const world = threads('ancient', ...Array.from({ length: 60 }, (_, at) => `t${at}`))
+  setSessionsPinned(['ancient', 't20', 'deleted'], true)
+  const { app, ids } = await open(world)
+  const beyondNewest = () => ids().split(' ').slice(12)
+  expect(beyondNewest()).toEqual(['t20', 'ancient'])
+
+  world.answer = (line) => (line.includes('thread_ids') ? refusal(503) : undefined)
+  await app().refresh()
+  setSessionsPinned(['t20'], false)
+  await world.settle(100)
+  expect(beyondNewest()).toEqual(['ancient'])
 })
 
 test('who waits for the lists has them, also when another reading overtakes theirs', async () => {
@@ -322,16 +337,13 @@ test('components are drawn with what concerns them, and never with two folders a
       </StrictMode>,
     ),
   )
-  const until = async (list: string) => {
-    for (let round = 0; round < 50 && drawn.lists.at(-1) !== list; round++) {
-      await act(async () => {
-        await world.settle()
-        await new Promise((done) => setTimeout(done, 20))
-      })
-    }
-    expect(drawn.lists.at(-1)).toBe(list)
-  }
-  await until('/work ba')
+  const moment = async () =>
+    act(async () => {
+      await world.settle()
+      await new Promise((done) => setTimeout(done, 20))
+    })
+  const until = (look: () => unknown) => expect.poll(() => moment().then(look))
+  await until(() => drawn.lists.at(-1)).toBe('/work ba')
 
   const reply = message('r', '', { kind: 'agent_message', status: 'in_progress' })
   const before = drawn.lists.length
@@ -340,9 +352,9 @@ test('components are drawn with what concerns them, and never with two folders a
     for (let piece = 0; piece < 100; piece++) {
       world.tell('a', 'item.delta', { delta: '.', kind: 'agent_message' }, { item_id: 'r' })
     }
-    await new Promise((done) => setTimeout(done, 100))
   })
-  expect([drawn.replies.at(-1), drawn.lists.length]).toEqual(['.'.repeat(100), before])
+  await until(() => drawn.replies.at(-1)).toBe('.'.repeat(100))
+  expect(drawn.lists).toHaveLength(before)
   expect(
     drawn.replies.filter((text) => text.startsWith('.')).length,
     'once for a picture, not for a piece',
@@ -352,6 +364,6 @@ test('components are drawn with what concerns them, and never with two folders a
   world.thread('c')
   world.folder = '/other'
   await act(async () => push(hostState({ workspace: '/other', stateRevision: 1 })))
-  await until('/other c')
+  await until(() => drawn.lists.at(-1)).toBe('/other c')
   expect(drawn.lists.filter((one) => /other .*[ab]|work .*c/.test(one))).toEqual([])
 })
