@@ -46,7 +46,7 @@ async function createWorld() {
     RIDAVUZ_PLATFORM_URL: platform.url,
   }
   const shell = createFakeShell({ dataFolder: userData })
-  const contexts: WindowContexts = new Map()
+  const windowContexts: WindowContexts = new Map()
   const { clock, fetch, send, random, environment, services } = needs
   const texts = createHostTexts({ clock, userData, localeFolder: home, languages: () => ['en'] })
   const broadcastHostState = () => state.broadcastHostState()
@@ -58,7 +58,7 @@ async function createWorld() {
   })
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
     ...needs,
-    windows: () => contexts.values(),
+    windows: () => windowContexts.values(),
     isQuitting: () => over,
     switchWindowFolder,
     broadcastHostState,
@@ -66,7 +66,7 @@ async function createWorld() {
     releaseChromeTarget: async () => {},
   })
   const state: HostStates = createHostStates({
-    ...{ shell, clock, userData, contexts, engines, account },
+    ...{ shell, clock, userData, windowContexts, engines, account },
     uuid: randomUUID,
     folders: { scratchFolder: () => null, canonicalHomeDir: () => null },
     services: {
@@ -77,7 +77,7 @@ async function createWorld() {
     },
   })
   const { forwardRequest } = createPageBridge({
-    ...{ shell, clock, fetch, contexts, texts, engines, account, state },
+    ...{ shell, clock, fetch, windowContexts, texts, engines, account, state },
     uuid: randomUUID,
     isAppUrl: () => true,
     // No other service has a part in what is asked here.
@@ -108,15 +108,15 @@ async function createWorld() {
       prepare(made) {
         const context = { window: made, slot: '', folder: null, engine: null, unwatch() {} }
         const more = { startCommit: undefined, updated: false, subscriptions: new Map() }
-        contexts.set(made.page.id, { ...context, ...more })
+        windowContexts.set(made.page.id, { ...context, ...more })
       },
     })
-    const context = contexts.get(window.page.id)!
+    const context = windowContexts.get(window.page.id)!
     switchWindowFolder(context, on)
     return {
       context,
       close() {
-        contexts.delete(window.page.id)
+        windowContexts.delete(window.page.id)
         context.unwatch()
         window.close()
         engines.scheduleIdleStop(context.engine)

@@ -34,7 +34,7 @@ const done = (token: string): Partial<VuzezJob> => ({
 
 function createWorld() {
   const world = createTestWindows()
-  const { shell, contexts, engines, heard } = world
+  const { shell, windowContexts, engines, heard } = world
   const accountChange = createSignal<[EngineSupervisor | null, boolean]>()
   /** Who is signed in, by window; undefined while nobody can tell. */
   const people = new Map<WindowContext, string | null | undefined>()
@@ -45,7 +45,7 @@ function createWorld() {
   const board = createVuzezBoard({
     shell,
     clock: shell.clock,
-    contexts,
+    windowContexts,
     engines,
     account: {
       accountIdOf: (engine) => personAt(engine) ?? null,

@@ -17,7 +17,7 @@ import { comeForward } from '#main/windows/forward.ts'
 export interface VuzezBoardNeeds {
   shell: Pick<Shell, 'windows'>
   clock: Clock
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   engines: { accountEngineFor(window: WindowContext): EngineSupervisor | null }
   account: Pick<StateAccount, 'accountIdOf' | 'isAccountKnown'> & AccountChanges
   state: { accountIncarnation(window: WindowContext): string | null }
@@ -35,7 +35,7 @@ const broadcastMs = 16
 const mostSeen = 512
 
 export function createVuzezBoard(needs: VuzezBoardNeeds) {
-  const { shell, clock, contexts, account } = needs
+  const { shell, clock, windowContexts, account } = needs
   const publications = new Map<WindowContext, Publication>()
   /** By conversation, for shared ones also by person: the last result that was seen. The latest stand last. */
   const seen = new Map<string, string>()
@@ -67,7 +67,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
   const seenKey = ({ id, cloud }: VuzezJob, person: string | null) => `${cloud ? (person ?? '') : ''}\0${id}`
 
   function jobsFor(person: string | null) {
-    const lists = liveContexts(contexts).flatMap((window) => {
+    const lists = liveContexts(windowContexts).flatMap((window) => {
       const told = publications.get(window)
       if (!told) return []
       const shared = told.person === person && isCurrent(window, told)
@@ -110,7 +110,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
 
   function broadcast() {
     const boards = new Map<string | null, { state: VuzezBoardState; text: string }>()
-    for (const window of liveContexts(contexts)) {
+    for (const window of liveContexts(windowContexts)) {
       const person = personOf(window)
       let board = boards.get(person)
       if (!board) {
@@ -182,7 +182,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
 
   /** Shows a conversation in another window than the one that asks; false when it must show it itself. */
   function openVuzezJob(from: WindowContext, { id, folder }: { id: string; folder: string | null }): boolean {
-    const others = liveContexts(contexts).filter((window) => window !== from)
+    const others = liveContexts(windowContexts).filter((window) => window !== from)
     const to = chooseWindow(id, from, others, folder)
     if (!to) return false
     to.window.page.push('vl:notification-open', `conversation:${id}`)
@@ -210,7 +210,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
   return {
     initVuzezBoard() {
       shell.windows.onOpened((window) => {
-        const context = contexts.get(window.page.id)
+        const context = windowContexts.get(window.page.id)
         if (context) watch(context)
       })
       account.onAccountChange(scheduleBroadcast)
@@ -218,7 +218,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
     personOf,
     /** Where the person would look for a conversation; null when no window is better than another. */
     windowOfConversation: (id: string, from: WindowContext) =>
-      chooseWindow(id, from, [from, ...liveContexts(contexts).filter((window) => window !== from)]),
+      chooseWindow(id, from, [from, ...liveContexts(windowContexts).filter((window) => window !== from)]),
     openVuzezJob,
     handlers: {
       'vl:vuzez-publish': publish,

@@ -34,7 +34,7 @@ export interface PageBridgeNeeds {
   clock: Clock
   fetch: Fetch
   uuid(): string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   isAppUrl(url: string): boolean
   texts: Pick<HostTexts, 'hostTranslate'>
   engines: Pick<EngineRegistry<WindowContext>, 'accountEngineFor' | 'ensureAccountEngine'>
@@ -66,7 +66,7 @@ const changesNothing = new Set<WindowInvocation>(['vl:state', 'vl:request', 'vl:
 export type PageBridge = ReturnType<typeof createPageBridge>
 
 export function createPageBridge(needs: PageBridgeNeeds) {
-  const { shell, clock, contexts, isAppUrl, texts, engines, state, services } = needs
+  const { shell, clock, windowContexts, isAppUrl, texts, engines, state, services } = needs
   const { accountEngineFor } = engines
   const { logError } = services
   const platformRest = createPlatformRest(clock)
@@ -106,7 +106,7 @@ export function createPageBridge(needs: PageBridgeNeeds) {
     account.onAccountChange((engine, wide) => {
       platformRest.end()
       endSubscriptions(wide ? undefined : engine)
-      for (const window of liveContexts(contexts)) {
+      for (const window of liveContexts(windowContexts)) {
         const concerned = wide || accountEngineFor(window) === engine || window.engine === engine
         if (concerned) services.retireWindowGrants(window.window.page)
       }
@@ -118,7 +118,7 @@ export function createPageBridge(needs: PageBridgeNeeds) {
     })
     const { registerIpcHandler } = createSenderCheck({
       shell,
-      contexts,
+      windowContexts,
       isAppUrl,
       answered(name) {
         if (!changesNothing.has(name)) forgetAnswers()

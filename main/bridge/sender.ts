@@ -10,7 +10,7 @@ export class IpcRefusedError extends Error {}
 
 export interface SenderNeeds {
   shell: Pick<Shell, 'bridge'>
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   /** Whether an address is a page of the application. */
   isAppUrl(url: string): boolean
   /** Hears of each call once it is done, before the page does. */
@@ -21,9 +21,9 @@ export interface SenderNeeds {
  * Only the page of a main window itself is heard: no frame inside it, no other window, and no page that has moved on to
  * another address.
  */
-export function createSenderCheck({ shell, contexts, isAppUrl, answered }: SenderNeeds) {
+export function createSenderCheck({ shell, windowContexts, isAppUrl, answered }: SenderNeeds) {
   function checkIpcSender({ page, frame, url }: Caller): WindowContext {
-    const context = contexts.get(page.id)
+    const context = windowContexts.get(page.id)
     const fits =
       context &&
       !context.window.closed &&

@@ -28,7 +28,7 @@ export interface DiagnosticsNeeds extends Pick<DiagnosticsTextNeeds, 'environmen
   clock: Clock
   fetch: Fetch
   userData: string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   texts: Pick<
     HostTexts,
     'hostTranslate' | 'currentLocale' | 'probePageLocale' | 'watchPageLocale' | 'onHostLocaleChange'

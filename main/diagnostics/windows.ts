@@ -8,14 +8,14 @@ import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
 export interface WindowLinesNeeds {
   clock: Clock
   fetch: Fetch
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   secrets: Pick<Redaction, 'shortenHomePath'>
 }
 
 const answerLimitMs = 1500
 const none = ['  none']
 
-export function createWindowLines({ clock, fetch, contexts, secrets }: WindowLinesNeeds) {
+export function createWindowLines({ clock, fetch, windowContexts, secrets }: WindowLinesNeeds) {
   const numbered = (lines: string[]) => (lines.length > 0 ? lines.map((line, at) => `  ${at + 1}. ${line}`) : none)
 
   function describeWindow({ window, folder, engine, updated }: WindowContext) {
@@ -54,9 +54,9 @@ export function createWindowLines({ clock, fetch, contexts, secrets }: WindowLin
   }
 
   return {
-    describeWindows: () => numbered([...contexts.values()].map(describeWindow)),
+    describeWindows: () => numbered([...windowContexts.values()].map(describeWindow)),
     /** The model that each window's Engine takes by itself. */
-    describeWindowModels: async () => numbered(await Promise.all([...contexts.values()].map(describeModel))),
+    describeWindowModels: async () => numbered(await Promise.all([...windowContexts.values()].map(describeModel))),
   }
 }
 

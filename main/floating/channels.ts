@@ -16,8 +16,8 @@ export interface FloatingChannelsNeeds extends Omit<SenderNeeds, 'answered'> {
 /** Answers who calls, or null when it may not. */
 type Door<Sender> = (caller: Caller) => Sender | null
 
-export function createFloatingChannels({ shell, contexts, isAppUrl, panel }: FloatingChannelsNeeds) {
-  const { checkIpcSender } = createSenderCheck({ shell, contexts, isAppUrl, answered() {} })
+export function createFloatingChannels({ shell, windowContexts, isAppUrl, panel }: FloatingChannelsNeeds) {
+  const { checkIpcSender } = createSenderCheck({ shell, windowContexts, isAppUrl, answered() {} })
 
   const mainWindow: Door<WindowContext> = (caller) => {
     try {

@@ -38,7 +38,7 @@ interface Given extends FakeShellOptions {
 
 function createWorld({ saved, taken = [], pageExists = true, ...options }: Given = {}) {
   const world = createTestWindows(options)
-  const { shell, clock, userData, contexts, texts, heard } = world
+  const { shell, clock, userData, windowContexts, texts, heard } = world
   const file = join(userData, 'floating.json')
   mkdirSync(userData, { recursive: true })
   if (saved !== undefined) writeFileSync(file, typeof saved === 'string' ? saved : JSON.stringify(saved))
@@ -55,7 +55,7 @@ function createWorld({ saved, taken = [], pageExists = true, ...options }: Given
     system: 'linux',
     appEntryUrl: 'app://ridavuz/index.html',
     isAppUrl: (url) => url.startsWith('app://ridavuz/'),
-    contexts,
+    windowContexts,
     texts,
     services: {
       noteProblem: (kind, detail) => void problems.push(`${kind}: ${detail}`),

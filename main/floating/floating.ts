@@ -39,7 +39,7 @@ export interface FloatingNeeds {
   /** The address of the document that every window shows. */
   appEntryUrl: string
   isAppUrl(url: string): boolean
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   texts: Pick<HostTexts, 'hostTranslate'>
   services: { noteProblem(kind: string, detail: string): void; logError(context: string, error: unknown): void }
 }
@@ -57,7 +57,7 @@ const Saved = z.object({
 })
 
 export function createFloating(needs: FloatingNeeds) {
-  const { shell, contexts, system, pageExists = floatingPageExists } = needs
+  const { shell, windowContexts, system, pageExists = floatingPageExists } = needs
   const { hostTranslate } = needs.texts
   const { noteProblem, logError } = needs.services
   const path = join(needs.userData, 'floating.json')
@@ -120,7 +120,7 @@ export function createFloating(needs: FloatingNeeds) {
 
   function broadcast() {
     const state = floatingState()
-    for (const { window } of liveContexts(contexts)) window.page.push('vl:floating-changed', state)
+    for (const { window } of liveContexts(windowContexts)) window.page.push('vl:floating-changed', state)
     changed()
   }
 
@@ -135,7 +135,7 @@ export function createFloating(needs: FloatingNeeds) {
 
   /** Lets the person ask something at once. Without a main window there is nobody to ask. */
   function ask() {
-    if (!pageExists || liveContexts(contexts).length === 0) return
+    if (!pageExists || liveContexts(windowContexts).length === 0) return
     if (!panel.isOpen) onlyForAsking = !saved.shown
     if (ready) panel.window?.page.push('vl:floating-mode', 'ask')
     else asks = true
@@ -179,7 +179,7 @@ export function createFloating(needs: FloatingNeeds) {
     })
     window.onClosed(() => {
       followed.leave(context)
-      if (liveContexts(contexts).length === 0 && panel.isOpen) panel.close()
+      if (liveContexts(windowContexts).length === 0 && panel.isOpen) panel.close()
     })
   }
 
@@ -224,7 +224,7 @@ export function createFloating(needs: FloatingNeeds) {
       changed = hook
       bindChannels()
       shell.windows.onOpened((window) => {
-        const context = contexts.get(window.page.id)
+        const context = windowContexts.get(window.page.id)
         if (context) watchMainWindow(context)
       })
       shell.app.onWillQuit(shell.shortcuts.unregisterAll)

@@ -7,7 +7,7 @@ import { comeForward } from '#main/windows/forward.ts'
 export interface FollowedNeeds {
   clock: Clock
   uuid(): string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   /** There is something else to show. */
   show(snapshot: FloatingSnapshot): void
   logError(context: string, error: unknown): void
@@ -16,7 +16,7 @@ export interface FollowedNeeds {
 /** For what the person sends, pictures included, to be written down. */
 const commandMs = 20_000
 
-export function createFollowed({ clock, uuid, contexts, show, logError }: FollowedNeeds) {
+export function createFollowed({ clock, uuid, windowContexts, show, logError }: FollowedNeeds) {
   /** What each main window told last. */
   const snapshots = new Map<WindowContext, FloatingSnapshot>()
   /** Commands without an answer. */
@@ -24,7 +24,7 @@ export function createFollowed({ clock, uuid, contexts, show, logError }: Follow
   let last: WindowContext | null = null
 
   function followed(): WindowContext | null {
-    const live = liveContexts(contexts)
+    const live = liveContexts(windowContexts)
     return live.find((window) => window === last) ?? live[0] ?? null
   }
 

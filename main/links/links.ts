@@ -12,7 +12,7 @@ import { type DeepLink, parseDeepLink } from './parse.ts'
 
 export interface DeepLinksNeeds {
   shell: Pick<Shell, 'app' | 'windows' | 'dialogs'>
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   texts: Pick<HostTexts, 'hostTranslate'>
   history: Pick<FolderHistory, 'canonicalFolder' | 'recordRecentFolder'>
   windows: { createAppWindow(folder?: string | null): Promise<ShellWindow> }
@@ -27,7 +27,7 @@ const mostWaiting = 8
 const isLink = (text: string) => text.startsWith('ridavuz://')
 
 export function createDeepLinks(needs: DeepLinksNeeds) {
-  const { shell, contexts, texts, history, windows, logError } = needs
+  const { shell, windowContexts, texts, history, windows, logError } = needs
   const waiting: string[] = []
   let ready = false
 
@@ -63,7 +63,7 @@ export function createDeepLinks(needs: DeepLinksNeeds) {
 
   /** The window that a link opens in, when it needs none of its own. */
   function deepLinkWindow(): ShellWindow | null {
-    const open = liveContexts(contexts).map(({ window }) => window)
+    const open = liveContexts(windowContexts).map(({ window }) => window)
     return open.find((window) => window.focused) ?? open[0] ?? null
   }
 
@@ -80,7 +80,7 @@ export function createDeepLinks(needs: DeepLinksNeeds) {
 
   /** Nothing is looked up on the disk before the person has agreed: the path may lead to another computer. */
   async function openFolder(path: string) {
-    const shown = (folder: string) => liveContexts(contexts).find((one) => one.folder === folder)?.window
+    const shown = (folder: string) => liveContexts(windowContexts).find((one) => one.folder === folder)?.window
     const there = shown(resolve(path))
     if (there) return comeForward(there)
     if (!(await confirmOpenFolder(path))) return

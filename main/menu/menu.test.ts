@@ -8,12 +8,12 @@ function createWorld(
   given: Partial<Pick<ApplicationMenuNeeds, 'system' | 'packaged' | 'pagesCan'>> & Partial<MenuServices> = {},
 ) {
   const world = createTestWindows()
-  const { shell, clock, texts, windows, contexts, folders } = world
+  const { shell, clock, texts, windows, windowContexts, folders } = world
   const log: string[] = []
   const menu = createApplicationMenu({
     shell,
     texts,
-    contexts,
+    windowContexts,
     windows,
     system: given.system ?? 'linux',
     packaged: given.packaged ?? false,
@@ -191,17 +191,17 @@ describe('a command', () => {
   })
 
   test('opens a window when there is none but the gallery: with a folder, or only the window that was asked for', async () => {
-    const { shell, clock, contexts, actions, folders } = createWorld()
+    const { shell, clock, windowContexts, actions, folders } = createWorld()
     await shell.person.choosesInMenu('Component gallery')
     await shell.person.choosesInMenu('app.new_window')
-    const [first] = contexts.values()
+    const [first] = windowContexts.values()
     expect([first!.folder, first!.window.page.url]).toEqual([null, 'app://ridavuz/index.html'])
     await clock.advance(1000)
     expect(actions(first!.window)).toEqual([])
     await shell.person.closes(first!.window)
 
     await shell.person.choosesInMenu('app.new')
-    const [second] = contexts.values()
+    const [second] = windowContexts.values()
     expect(second!.folder).toBe(folders.defaultWindowFolder())
     await clock.advance(1000)
     expect(actions(second!.window)).toEqual(['app.new'])
@@ -218,7 +218,7 @@ describe('a command', () => {
     await shell.openWindow({ kind: 'panel' })
     shell.person.willAnswer(folder)
     await shell.person.choosesInMenu('Open folder…')
-    expect([...world.contexts.values()].map((one) => one.folder)).toEqual([null, folder])
+    expect([...world.windowContexts.values()].map((one) => one.folder)).toEqual([null, folder])
     await shell.person.choosesInMenu('Component gallery')
     await shell.person.choosesInMenu('Open folder…')
     expect(shell.seen.dialogs).toHaveLength(1)
@@ -250,10 +250,10 @@ test('support is reached by e-mail', async () => {
 })
 
 test('there is one gallery, and it comes forward when it is asked for again', async () => {
-  const { shell, clock, contexts, menu } = createWorld()
+  const { shell, clock, windowContexts, menu } = createWorld()
   await Promise.all([menu.openGalleryWindow(), menu.openGalleryWindow()])
   const [gallery] = shell.windows.all()
-  expect([shell.windows.all().length, gallery!.page.url, contexts.size]).toEqual([
+  expect([shell.windows.all().length, gallery!.page.url, windowContexts.size]).toEqual([
     1,
     'app://ridavuz/index.html#/gallery',
     0,

@@ -15,7 +15,7 @@ export interface ApplicationMenuNeeds extends GalleryNeeds {
   system: NodeJS.Platform
   /** The application's name. */
   name: string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   runAction: RunAction
   windows: { createAppWindow(folder?: string | null): Promise<ShellWindow> }
   services: MenuServices
@@ -44,7 +44,7 @@ type Item = Exclude<MenuItem, { kind: 'separator' }>
 export type ApplicationMenu = ReturnType<typeof createApplicationMenu>
 
 export function createApplicationMenu(needs: ApplicationMenuNeeds) {
-  const { shell, system, contexts, runAction, windows, services, packaged, logError } = needs
+  const { shell, system, windowContexts, runAction, windows, services, packaged, logError } = needs
   const { pagesCan = (action) => MENU_COMMANDS[action] } = needs
   const { hostTranslate } = needs.texts
   const { menuAccelerator, isFloatingWindow } = services
@@ -60,11 +60,11 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
 
   function targetContext(): WindowContext | null {
     const target = menuTargetWindow()
-    return liveContexts(contexts).find(({ window }) => window === target) ?? null
+    return liveContexts(windowContexts).find(({ window }) => window === target) ?? null
   }
 
   async function sendMenuAction(action: string) {
-    const context = targetContext() ?? liveContexts(contexts)[0]
+    const context = targetContext() ?? liveContexts(windowContexts)[0]
     // A window for a new window would be one too many.
     if (!context && action === 'app.new_window') await windows.createAppWindow(null)
     else await runAction(context?.window ?? null, action)
@@ -130,7 +130,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
     {
       role: 'reload',
       run(window) {
-        const context = liveContexts(contexts).find((one) => one.window === window)
+        const context = liveContexts(windowContexts).find((one) => one.window === window)
         const reload = context ? services.reloadWindow(context) : window?.page.reload()
         reload?.catch((error) => logError('menu', error))
       },

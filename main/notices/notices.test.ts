@@ -16,7 +16,7 @@ interface Given {
 
 function createWorld({ lacks = [], system = 'linux', apart = false }: Given = {}) {
   const world = createTestWindows({ lacks })
-  const { shell, contexts, userData, heard } = world
+  const { shell, windowContexts, userData, heard } = world
   const given = {
     person: 'ada' as string | null,
     /** The window in which the board would show a conversation. */
@@ -29,7 +29,7 @@ function createWorld({ lacks = [], system = 'linux', apart = false }: Given = {}
       userData,
       system,
       environment: apart ? { RIDAVUZ_RUNTIME_DIR: 'runtime' } : { RIDAVUZ_TASKS_DIR: '/tasks' },
-      contexts,
+      windowContexts,
       board: { personOf: () => given.person, windowOfConversation: () => given.best },
       logError: (context, error) => void heard.errors.push([context, error]),
     })

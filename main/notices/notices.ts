@@ -24,7 +24,7 @@ export interface NoticesNeeds {
   system: NodeJS.Platform
   /** The host's own environment, which says where Engines keep their work. */
   environment: Environment
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   board: Pick<VuzezBoard, 'personOf' | 'windowOfConversation'>
   logError(context: string, error: unknown): void
 }
@@ -44,7 +44,7 @@ const settingsPages: Partial<Record<NodeJS.Platform, string>> = {
 }
 
 export function createNotices(needs: NoticesNeeds) {
-  const { shell, clock, contexts, board, environment } = needs
+  const { shell, clock, windowContexts, board, environment } = needs
   const prefs = createPrefFile(join(needs.userData, 'notification-prefs.json'), NotificationPrefs, usual)
   /** When each event was told. */
   const told = new Map<string, number>()
@@ -63,7 +63,7 @@ export function createNotices(needs: NoticesNeeds) {
   /** The person looks at the very conversation. */
   function isNoticeSuppressed({ threadId }: DesktopNotice, scope: string) {
     const { focused } = shell.windows
-    const context = focused && contexts.get(focused.page.id)
+    const context = focused && windowContexts.get(focused.page.id)
     if (!context || !focused.visible || focused.minimized || threadId === undefined) return false
     return viewed.get(focused.page.id) === threadId && scopeOf(context) === scope
   }
@@ -117,7 +117,7 @@ export function createNotices(needs: NoticesNeeds) {
   function applyBadgeTotal() {
     const most = new Map<string, number>()
     for (const [page, count] of badges) {
-      const context = contexts.get(page)
+      const context = windowContexts.get(page)
       if (context) most.set(scopeOf(context), Math.max(count, most.get(scopeOf(context)) ?? 0))
     }
     shell.notifications.setBadge([...most.values()].reduce((sum, count) => sum + count, 0))

@@ -60,7 +60,7 @@ export function createGrants({ clock, random, engines, account }: GrantsNeeds) {
   const retiredFrames = new WeakMap<Page, Set<string>>()
 
   /** Holds until another person is known to be signed in. That nobody can tell for a moment is no change. */
-  function followPerson(window: WindowContext) {
+  function accountFence(window: WindowContext) {
     const read = () => {
       const engine = accountEngineFor(window)
       return account.isAccountKnown(engine) ? account.accountIdOf(engine) : undefined
@@ -84,7 +84,7 @@ export function createGrants({ clock, random, engines, account }: GrantsNeeds) {
     if (retired.length >= retiredFrameLimit) return 'retired frame limit reached'
 
     const before = raiseFence(window)
-    const isSamePerson = followPerson(window)
+    const isSamePerson = accountFence(window)
     const grant: Grant = {
       ...connection,
       id: Buffer.from(random(32)).toString('hex'),

@@ -21,7 +21,7 @@ interface Given {
 
 function createWorld({ system = 'linux', environment = {}, files = {} }: Given = {}) {
   const world = createTestWindows()
-  const { shell, clock, userData, contexts, engines } = world
+  const { shell, clock, userData, windowContexts, engines } = world
   mkdirSync(userData, { recursive: true })
   for (const [name, text] of Object.entries(files)) writeFileSync(join(userData, name), text)
   const log: unknown[] = []
@@ -38,7 +38,7 @@ function createWorld({ system = 'linux', environment = {}, files = {} }: Given =
     userData,
     system,
     environment,
-    contexts,
+    windowContexts,
     secrets,
     engines: () => ({
       accountEngineFor: engines.accountEngineFor,

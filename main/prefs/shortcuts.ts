@@ -12,7 +12,7 @@ import { createPrefFile } from './prefFile.ts'
 export interface ShortcutsNeeds {
   userData: string
   system: NodeJS.Platform
-  contexts: WindowContexts
+  windowContexts: WindowContexts
 }
 
 const mostOfOne = 4
@@ -60,7 +60,7 @@ function soundEntries(entries: Record<string, unknown>, mac: boolean): ShortcutB
   return sound
 }
 
-export function createShortcuts({ userData, system, contexts }: ShortcutsNeeds) {
+export function createShortcuts({ userData, system, windowContexts }: ShortcutsNeeds) {
   const mac = system === 'darwin'
   // Files from when Ctrl and Mod were told apart everywhere may name a chord twice. The first use keeps it.
   const kept = z
@@ -71,7 +71,7 @@ export function createShortcuts({ userData, system, contexts }: ShortcutsNeeds) 
 
   function setShortcutBindings(value: ShortcutBindings): ShortcutBindings {
     const bindings = file.write(validateShortcutBindings(value, mac))
-    for (const { window } of liveContexts(contexts)) window.page.push('vl:shortcuts-changed', bindings)
+    for (const { window } of liveContexts(windowContexts)) window.page.push('vl:shortcuts-changed', bindings)
     changed()
     return bindings
   }

@@ -13,7 +13,7 @@ export interface DraftsNeeds {
   shell: Pick<Shell, 'windows' | 'dialogs'>
   clock: Clock
   uuid(): string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   texts: Pick<HostTexts, 'hostTranslate'>
 }
 
@@ -21,7 +21,7 @@ export type Drafts = ReturnType<typeof createDrafts>
 
 const answerLimitMs = 5000
 
-export function createDrafts({ shell, clock, uuid, contexts, texts }: DraftsNeeds) {
+export function createDrafts({ shell, clock, uuid, windowContexts, texts }: DraftsNeeds) {
   /** Questions without an answer, by the word that page and host know them by. */
   const pending = new Map<string, { page: Page; finish(status: DraftsStatus): void }>()
 
@@ -53,7 +53,7 @@ export function createDrafts({ shell, clock, uuid, contexts, texts }: DraftsNeed
 
   /** Lets a window's page, or those of all main windows, store what they have, and answers whether they could. */
   async function checkDraftsSaved(context: WindowContext | null): Promise<DraftsStatus> {
-    const answers = await Promise.all((context ? [context] : liveContexts(contexts)).map(ask))
+    const answers = await Promise.all((context ? [context] : liveContexts(windowContexts)).map(ask))
     return { saved: answers.every(({ saved }) => saved), active: answers.some(({ active }) => active) }
   }
 

@@ -12,7 +12,7 @@ const lost: DraftsStatus = { saved: false, active: false }
 
 /** Windows whose pages answer `world.drafts`, each with an Engine, around the real flow. */
 function createWorld(options: FakeShellOptions = {}) {
-  const contexts: WindowContexts = new Map()
+  const windowContexts: WindowContexts = new Map()
   const log: string[] = []
   const world = {
     /** What a page answers; null: nothing at all. */
@@ -38,7 +38,7 @@ function createWorld(options: FakeShellOptions = {}) {
     shell,
     clock: shell.clock,
     uuid: () => `check-${++checks}`,
-    contexts,
+    windowContexts,
     texts: {
       hostTranslate: (key: HostTextKey) => HOST_CATALOG[key],
       hostTranslatePlural: (key, count) => `${key} ${count}`,
@@ -61,7 +61,7 @@ function createWorld(options: FakeShellOptions = {}) {
   })
   quit.installQuitHandlers()
   shell.bridge.handle('vl:drafts-checked', ({ page }, check, status) =>
-    quit.receiveDraftsChecked(contexts.get(page.id)!, check as string, status as DraftsStatus),
+    quit.receiveDraftsChecked(windowContexts.get(page.id)!, check as string, status as DraftsStatus),
   )
 
   async function open() {
@@ -80,7 +80,7 @@ function createWorld(options: FakeShellOptions = {}) {
       updated: false,
       subscriptions: new Map(),
     }
-    contexts.set(window.page.id, context)
+    windowContexts.set(window.page.id, context)
     return context
   }
   return Object.assign(world, {

@@ -57,13 +57,13 @@ export type Host = ReturnType<typeof createHost>
 
 export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
-  const contexts: WindowContexts = new Map()
+  const windowContexts: WindowContexts = new Map()
   const services = createHostServices({ platform: build.platform })
   const system = process.platform
   const appPrefs = createAppPrefs({ userData, build })
   const diagnostics: Diagnostics = createDiagnostics({
     ...ground,
-    contexts,
+    windowContexts,
     system: { platform: system, release: release(), architecture: process.arch },
     quit: () => quit,
     services: {
@@ -78,7 +78,7 @@ export function createHost(ground: Ground) {
   const quit: Quit = createQuit({
     ...ground,
     uuid: randomUUID,
-    contexts,
+    windowContexts,
     engines: () => engines,
     services: {
       ...diagnostics,
@@ -96,7 +96,7 @@ export function createHost(ground: Ground) {
       ...diagnostics,
       engineEnvironment: [() => prefs.telemetryEnv(), ...services.engineEnvironment],
     },
-    windows: () => contexts.values(),
+    windows: () => windowContexts.values(),
     isQuitting: quit.isQuitting,
     switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
     broadcastHostState: () => state.broadcastHostState(),
@@ -113,7 +113,7 @@ export function createHost(ground: Ground) {
   const prefs: Prefs = createPrefs({
     ...ground,
     system,
-    contexts,
+    windowContexts,
     account,
     engines: () => engines,
     forwardRequest: (...request) => bridge.forwardRequest(...request),
@@ -136,7 +136,7 @@ export function createHost(ground: Ground) {
     clock,
     userData,
     uuid: randomUUID,
-    contexts,
+    windowContexts,
     engines,
     account,
     folders,
@@ -148,7 +148,7 @@ export function createHost(ground: Ground) {
     userData,
     appEntryUrl,
     texts,
-    contexts,
+    windowContexts,
     engines,
     folders,
     history,
@@ -162,7 +162,7 @@ export function createHost(ground: Ground) {
     clock,
     fetch,
     uuid: randomUUID,
-    contexts,
+    windowContexts,
     isAppUrl,
     texts,
     engines,
@@ -170,21 +170,21 @@ export function createHost(ground: Ground) {
     state,
     services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake },
   })
-  const board = createVuzezBoard({ shell, clock, contexts, engines, account, state, logError })
-  const notices = createNotices({ ...ground, system, contexts, board, logError })
+  const board = createVuzezBoard({ shell, clock, windowContexts, engines, account, state, logError })
+  const notices = createNotices({ ...ground, system, windowContexts, board, logError })
   const floating: Floating = createFloating({
     ...ground,
     uuid: randomUUID,
     system,
     appEntryUrl,
     isAppUrl,
-    contexts,
+    windowContexts,
     services: diagnostics,
   })
   const soul = createSoul({ shell, clock, fetch, replay, osselsFolder: join(ridavuzHome(environment, home), 'ossels') })
   const links: DeepLinks = createDeepLinks({
     shell,
-    contexts,
+    windowContexts,
     texts,
     history,
     windows,
@@ -197,7 +197,7 @@ export function createHost(ground: Ground) {
     shell,
     system,
     environment,
-    contexts,
+    windowContexts,
     texts,
     appPrefs,
     isFloatingWindow: floating.isFloatingWindow,
@@ -210,7 +210,7 @@ export function createHost(ground: Ground) {
     name: build.name,
     packaged: build.packaged,
     appEntryUrl,
-    contexts,
+    windowContexts,
     texts,
     runAction,
     windows,
@@ -237,7 +237,7 @@ export function createHost(ground: Ground) {
 
   return {
     ...ground,
-    contexts,
+    windowContexts,
     services,
     diagnostics,
     history,

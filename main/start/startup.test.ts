@@ -43,7 +43,7 @@ describe('the start', () => {
     await first.shell.person.closes(first.shell.windows.all()[0]!)
     await first.quit.forceQuit()
     const next = await startHost({ userData: first.userData })
-    const folders = [...next.contexts.values()].map(({ folder }) => folder)
+    const folders = [...next.windowContexts.values()].map(({ folder }) => folder)
     expect([folders, next.programs.length]).toEqual([[one, two, one], 2])
   })
 

@@ -8,7 +8,8 @@ import { watchLastWindow } from './lastWindow.ts'
 import { startSwitches } from './switches.ts'
 
 export async function runStartup(host: Host) {
-  const { shell, contexts, services, diagnostics, quit, engines, state, windows, links, comingBack, tray, menu } = host
+  const { shell, windowContexts, services, diagnostics, quit, engines, state, windows, links, comingBack, tray, menu } =
+    host
   const { app } = shell
 
   // 1. Before there are windows -------------------------------------------------------------------------------------
@@ -46,7 +47,7 @@ export async function runStartup(host: Host) {
       control: services.controlComputerUse,
       openSettings: host.showing.openThisComputerSettings,
     })
-    for (const { window } of liveContexts(contexts)) window.page.push('vl:computer-use-changed', now)
+    for (const { window } of liveContexts(windowContexts)) window.page.push('vl:computer-use-changed', now)
   })
   services.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
   host.web.hardenDefaultPartition()

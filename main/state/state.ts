@@ -18,7 +18,7 @@ export interface HostStatesNeeds extends Pick<DiskSpaceNeeds, 'statfs'> {
   clock: Clock
   userData: string
   uuid(): string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   engines: Pick<EngineRegistry<WindowContext>, 'REPLAY_MODE' | 'configuredEngine' | 'accountEngineFor'>
   account: StateAccount
   folders: { scratchFolder(): string | null; canonicalHomeDir(): string | null }
@@ -34,7 +34,7 @@ export interface HostStatesNeeds extends Pick<DiskSpaceNeeds, 'statfs'> {
 export type HostStates = ReturnType<typeof createHostStates>
 
 export function createHostStates(needs: HostStatesNeeds) {
-  const { shell, clock, userData, contexts, engines, account, folders, services } = needs
+  const { shell, clock, userData, windowContexts, engines, account, folders, services } = needs
   const { accountEngineFor, REPLAY_MODE } = engines
   const revisions = new WeakMap<WindowContext, number>()
   const lastPerson = createLastPerson(userData)
@@ -43,15 +43,15 @@ export function createHostStates(needs: HostStatesNeeds) {
     clock,
     userData,
     statfs: needs.statfs,
-    folders: () => new Set(liveContexts(contexts).flatMap(({ folder }) => (folder === null ? [] : [folder]))),
+    folders: () => new Set(liveContexts(windowContexts).flatMap(({ folder }) => (folder === null ? [] : [folder]))),
     changed(folder) {
-      for (const window of liveContexts(contexts)) if (window.folder === folder) sendHostState(window)
+      for (const window of liveContexts(windowContexts)) if (window.folder === folder) sendHostState(window)
     },
   })
 
   // No timer has run while the computer slept.
   shell.app.onWake(() => {
-    for (const window of liveContexts(contexts)) void refreshDiskSpaceNow(window)
+    for (const window of liveContexts(windowContexts)) void refreshDiskSpaceNow(window)
   })
 
   const refreshDiskSpaceNow = ({ folder }: WindowContext) => disk.refreshDiskSpace(folder, true)
@@ -110,7 +110,7 @@ export function createHostStates(needs: HostStatesNeeds) {
   }
 
   function broadcastHostState() {
-    for (const window of liveContexts(contexts)) sendHostState(window)
+    for (const window of liveContexts(windowContexts)) sendHostState(window)
   }
 
   return {

@@ -19,14 +19,14 @@ function createWorld({
   environment = { RIDAVUZ_TASKS_DIR: '/tasks' } as Environment,
 } = {}) {
   const world = createTestWindows({ lacks })
-  const { shell, clock, texts, contexts, windows, userData } = world
+  const { shell, clock, texts, windowContexts, windows, userData } = world
   const appPrefs = createAppPrefs({ userData, build })
   const log: string[] = []
   const tray = createTray({
     shell,
     system,
     environment,
-    contexts,
+    windowContexts,
     texts,
     appPrefs,
     isFloatingWindow: (window) => shell.seen.look(window).kind === 'panel',

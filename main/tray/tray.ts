@@ -18,7 +18,7 @@ export interface TrayNeeds {
   system: NodeJS.Platform
   /** The host's own environment, which says where Engines keep their work. */
   environment: Environment
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   texts: Pick<HostTexts, 'hostTranslate'>
   appPrefs: Pick<AppPrefsStore, 'keepInTray' | 'onAppPrefsChange'>
   isFloatingWindow(window: ShellWindow): boolean
@@ -55,7 +55,7 @@ export const shouldHideToTray = (given: {
   Number(given.otherWindows) <= 0 && (given.platform === 'darwin' || Number(given.automations) > 0 || given.keepInTray)
 
 export function createTray(needs: TrayNeeds) {
-  const { shell, system, contexts, appPrefs, isFloatingWindow, runAction, logError } = needs
+  const { shell, system, windowContexts, appPrefs, isFloatingWindow, runAction, logError } = needs
   const { hostTranslate } = needs.texts
   /** What each page says of the routines that it sees. */
   const automations = new Map<number, { scope: string; count: number }>()
@@ -150,7 +150,7 @@ export function createTray(needs: TrayNeeds) {
 
   async function trayNewSession() {
     if (callbacks.newSession) return void (await callbacks.newSession())
-    await runAction(liveContexts(contexts)[0]?.window ?? null, 'app.new')
+    await runAction(liveContexts(windowContexts)[0]?.window ?? null, 'app.new')
     updateTray()
   }
 

@@ -22,4 +22,5 @@ export interface WindowContext {
 /** The main windows by the id of their page, in the order in which they were opened. */
 export type WindowContexts = Map<number, WindowContext>
 
-export const liveContexts = (contexts: WindowContexts) => [...contexts.values()].filter(({ window }) => !window.closed)
+export const liveContexts = (windowContexts: WindowContexts) =>
+  [...windowContexts.values()].filter(({ window }) => !window.closed)

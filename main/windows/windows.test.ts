@@ -225,7 +225,7 @@ describe('a page', () => {
     expect([first.aborted, second.aborted, one.subscriptions.size]).toEqual([true, true, 0])
     const third = stream()
     await page.crashes()
-    expect([third.aborted, elsewhere.signal.aborted, all.contexts.size]).toEqual([true, false, 2])
+    expect([third.aborted, elsewhere.signal.aborted, all.windowContexts.size]).toEqual([true, false, 2])
   })
 
   test('learns that its Engine was replaced by another build, until it has loaded anew', async () => {

@@ -20,7 +20,7 @@ export interface AppWindowsNeeds extends ClosingNeeds {
   userData: string
   /** The address of the document that every window shows. */
   appEntryUrl: string
-  contexts: WindowContexts
+  windowContexts: WindowContexts
   engines: Pick<
     EngineRegistry<WindowContext>,
     | 'folderEngine'
@@ -64,7 +64,7 @@ const saveAfterMs = 400
 const lossPatienceMs = 1_000
 
 export function createAppWindows(needs: AppWindowsNeeds) {
-  const { shell, clock, userData, contexts, engines, folders, history, quit, state, services } = needs
+  const { shell, clock, userData, windowContexts, engines, folders, history, quit, state, services } = needs
   const closing = createClosing(needs)
   /** Windows that are about to open: their slots, and where they will stand. */
   const coming = new Map<string, Rectangle>()
@@ -75,11 +75,11 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   let away: Required<OpenWindowEntry>[] = []
 
   shell.app.onWillQuit(() => {
-    for (const context of contexts.values()) saveBounds(context)
+    for (const context of windowContexts.values()) saveBounds(context)
   })
 
   const slotsInUse = (but?: WindowContext) =>
-    new Set([...coming.keys(), ...liveContexts(contexts).flatMap((one) => (one === but ? [] : [one.slot]))])
+    new Set([...coming.keys(), ...liveContexts(windowContexts).flatMap((one) => (one === but ? [] : [one.slot]))])
 
   /** A place for a window on this folder: one that waits for the folder, or else a free one. */
   function freePlace(folder: string | null, taken: ReadonlySet<string>) {
@@ -89,7 +89,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   }
 
   const otherWindowContexts = (context: WindowContext | null) =>
-    liveContexts(contexts).filter((other) => other !== context)
+    liveContexts(windowContexts).filter((other) => other !== context)
 
   /** Opens a window on a folder, on none (null), or on the one that the person would expect (left out). */
   async function createAppWindow(
@@ -104,11 +104,11 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     const source = own ?? (taken.size === 0 ? saved.primary : null)
     const areas = shell.displays.all().map(({ workArea }) => workArea)
     const fitted = fitWindowBounds(source, areas)
-    const others = [...liveContexts(contexts).map(({ window }) => window.normalBounds), ...coming.values()]
+    const others = [...liveContexts(windowContexts).map(({ window }) => window.normalBounds), ...coming.values()]
     const { maximized, ...bounds } = own ? fitted : cascadeWindowBounds(fitted, others, areas)
     coming.set(slot, bounds)
     try {
-      const pages = liveContexts(contexts).map(({ window }) => window.page)
+      const pages = liveContexts(windowContexts).map(({ window }) => window.page)
       const background = await windowBackgroundColor(shell.app, pages, clock)
       return await shell.windows.open({
         url: `${needs.appEntryUrl}${hash}`,
@@ -141,7 +141,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
       updated: false,
       subscriptions: new Map(),
     }
-    contexts.set(window.page.id, context)
+    windowContexts.set(window.page.id, context)
     const sight = new Promise<void>((done) => {
       window.onPainted(done)
       window.onClosed(done)
@@ -179,7 +179,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   function leave(context: WindowContext, asked: boolean) {
     endWindowStreams(context)
     context.unwatch()
-    contexts.delete(context.window.page.id)
+    windowContexts.delete(context.window.page.id)
     if (asked) saveOpenWindows()
     // A browser that dies takes all windows with it. They were not closed, and come back with the next start.
     else clock.after(lossPatienceMs, () => shell.app.ready && saveOpenWindows())
@@ -201,7 +201,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     if (window.closed) return
     const bounds = { ...window.normalBounds, maximized: window.maximized, zoomFactor: clampZoom(window.page.zoom) }
     try {
-      saveSlotBounds(userData, slot, bounds, liveContexts(contexts)[0] === context)
+      saveSlotBounds(userData, slot, bounds, liveContexts(windowContexts)[0] === context)
     } catch {
       // The window opens elsewhere next time.
     }
@@ -210,7 +210,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
   /** Remembers which windows are open. What closes while the application ends stays remembered. */
   function saveOpenWindows() {
     if (restoring || quit.isQuitting()) return
-    const open = new Map(liveContexts(contexts).map(({ slot, folder }) => [slot, { slot, workspace: folder }]))
+    const open = new Map(liveContexts(windowContexts).map(({ slot, folder }) => [slot, { slot, workspace: folder }]))
     try {
       saveOpenWindowList(userData, [...open.values(), ...away])
     } catch {
@@ -311,7 +311,7 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     }
     restoring = false
     // One may have opened and failed only afterwards. With none at all, a new one is worth a try.
-    if (liveContexts(contexts).length === 0) windows.push(await createAppWindow())
+    if (liveContexts(windowContexts).length === 0) windows.push(await createAppWindow())
     saveOpenWindows()
     return windows
   }

@@ -45,7 +45,7 @@ export function openBody() {
 
 export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
   const shell = createFakeShell()
-  const contexts: WindowContexts = new Map()
+  const windowContexts: WindowContexts = new Map()
   const sent: Sent[] = []
   const logged: string[] = []
   let ports = 7000
@@ -53,7 +53,7 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
 
   const world = {
     shell,
-    contexts,
+    windowContexts,
     sent,
     logged,
     /** What Engines and platform answer. */
@@ -126,7 +126,7 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
     clock: shell.clock,
     fetch: fetch ?? record('engine'),
     uuid: randomUUID,
-    contexts,
+    windowContexts,
     isAppUrl: (url) => url.startsWith('app://ridavuz/'),
     texts: {
       hostTranslate: (key, values = {}) =>
@@ -203,7 +203,7 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
   async function openWindow(folder: string | null = '/project', engine = createEngine(folder)) {
     const window = await shell.openWindow({
       prepare(made) {
-        contexts.set(made.page.id, {
+        windowContexts.set(made.page.id, {
           window: made,
           slot: '',
           folder,
@@ -215,7 +215,7 @@ export function createWorld({ fetch }: { fetch?: Fetch } = {}) {
         })
       },
     })
-    return contexts.get(window.page.id)!
+    return windowContexts.get(window.page.id)!
   }
 
   return Object.assign(world, { bridge, bind })

@@ -10,7 +10,7 @@ import { createTestWindows } from '#main/windows/testing/windows.ts'
 
 export function createTestDiagnostics({ root, ...options }: FakeShellOptions & { root?: string } = {}) {
   const windows = createTestWindows({ root, ...options })
-  const { shell, clock, userData, contexts, texts } = windows
+  const { shell, clock, userData, windowContexts, texts } = windows
   const secrets = createRedaction({ homeFolders: [windows.root] })
   const log: string[] = []
   const own = Object.assign(new EventEmitter(), { pid: 4711, exit: (code: number) => void log.push(`exit ${code}`) })
@@ -29,7 +29,7 @@ export function createTestDiagnostics({ root, ...options }: FakeShellOptions & {
     fetch: (...given) => world.answer(...given),
     userData,
     environment: { RIDAVUZ_ENGINE_BIN: join(windows.root, 'bin', 'ridavuz') },
-    contexts,
+    windowContexts,
     texts,
     secrets,
     build: { packaged: false, resources: null, version: '0.10.5' },

@@ -49,7 +49,7 @@ export function createHandMovedEngine(workspace: string): HandMovedEngine {
 }
 
 /** As much of the registry as windows need. */
-export function createHandMovedEngines(contexts: WindowContexts) {
+export function createHandMovedEngines(windowContexts: WindowContexts) {
   const engines = new Map<string, HandMovedEngine>()
   const released: (string | null)[] = []
   const idle = new Set<HandMovedEngine>()
@@ -67,7 +67,7 @@ export function createHandMovedEngines(contexts: WindowContexts) {
       return engines.get(folder)!
     },
     engineInUse: (engine: EngineSupervisor) =>
-      [...contexts.values()].some((one) => !one.window.closed && one.engine === engine),
+      [...windowContexts.values()].some((one) => !one.window.closed && one.engine === engine),
     scheduleIdleStop: (engine: EngineSupervisor | null) => void idle.add(engine as HandMovedEngine),
     cancelIdleStop: (engine: EngineSupervisor | null) => void idle.delete(engine as HandMovedEngine),
     updateHealthPauses() {},

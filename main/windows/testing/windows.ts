@@ -16,8 +16,8 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
   const userData = join(root, 'data')
   const shell = createFakeShell({ dataFolder: userData, ...options })
   const { clock } = shell
-  const contexts: WindowContexts = new Map()
-  const engines = createHandMovedEngines(contexts)
+  const windowContexts: WindowContexts = new Map()
+  const engines = createHandMovedEngines(windowContexts)
   const texts = createHostTexts({ clock, userData, localeFolder: root, languages: () => ['en'] })
   const history = createShortHistory()
   const heard = { states: [] as WindowContext[], retired: 0, errors: [] as unknown[] }
@@ -38,7 +38,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
     userData,
     appEntryUrl: 'app://ridavuz/index.html',
     texts,
-    contexts,
+    windowContexts,
     engines,
     folders,
     history,
@@ -64,13 +64,13 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
     },
   })
 
-  const contextOf = (window: ShellWindow) => contexts.get(window.page.id)!
+  const contextOf = (window: ShellWindow) => windowContexts.get(window.page.id)!
   return {
     root,
     userData,
     shell,
     clock,
-    contexts,
+    windowContexts,
     engines,
     texts,
     history,
