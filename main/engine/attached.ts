@@ -35,7 +35,7 @@ export async function watchAttached(
     }
     if (stopping.aborted) return
     const starting = view().state === 'starting'
-    if (rest.paused && !starting) await rest.whilePaused(() => stopping.aborted)
+    if (rest.paused && !starting) await rest.waitWhilePaused(() => stopping.aborted)
     else await rest.sleep(starting ? 250 : 1000)
   }
 }

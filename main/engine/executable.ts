@@ -84,7 +84,8 @@ export const realPathOf = (path: string) => {
 type ProcessReader = Pick<Processes, 'isProcessAlive' | 'readProcessCommandLine'>
 
 /** How a process runs the recorded Engine: as a program, or in a checkout as a script of its interpreter. */
-function runsAs({ argv }: ProcessCommandLine, { executable }: EngineRecord, build: Build) {
+function runsAs({ argv }: ProcessCommandLine, { executable, port }: EngineRecord, build: Build) {
+  if (port !== undefined && argv[argv.indexOf('--port') + 1] !== String(port)) return null
   const fits = ([path, command]: string[]) => command === 'app-server' && (!executable || path === executable)
   if (fits(argv)) return 'program'
   return !build.packaged && fits(argv.slice(1)) ? 'script' : null

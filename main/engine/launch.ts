@@ -42,6 +42,8 @@ export interface StartedEngine {
   token: string
   /** The real path of its program. */
   executable: string
+  /** Where it was told to listen; `endpoint` is where it does. */
+  port: number
   program: Program
 }
 
@@ -123,7 +125,7 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
     },
   )
   const given = new URL(`http://127.0.0.1:${port}/`)
-  holds?.({ endpoint: given, token, executable, program })
+  holds?.({ endpoint: given, token, executable, port, program })
   let ready = false
   const output = watchOutput(program, given, clock)
   try {
@@ -143,8 +145,9 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
         if (endpoint === output.endpoint()) {
           ready = true
           const now = clock.now()
+          const { stderr } = output
           const startup = { stdoutListenerMs: output.listenerMs(), firstInfoMs: now - startedAt }
-          return { endpoint, token, executable, identity, startup, startedAt: now, program, stderr: output.stderr }
+          return { endpoint, token, executable, port, identity, startup, startedAt: now, program, stderr }
         }
         failure = new Error('Runtime listener changed during readiness check')
       } catch (error) {

@@ -20,6 +20,8 @@ const engineRecord = z.object({
   store: z.string(),
   /** The real path of the program that was started. */
   executable: z.string().optional(),
+  /** The port in its command line. It tells the process from another Engine that has got its number since. */
+  port: z.int().optional(),
   /** The private key that proves us to the Engine as the owner of the folder's browser tools. */
   browserOwner: z
     .string()

@@ -36,7 +36,7 @@ export function createRest(clock: Clock) {
       paused = next
       wakeUp()
     },
-    async whilePaused(over: () => boolean) {
+    async waitWhilePaused(over: () => boolean) {
       while (paused && !over()) await wait(lookMs)
     },
   }

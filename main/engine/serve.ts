@@ -118,7 +118,7 @@ async function launch(folder: string, place: AdoptionOrder | null, desk: Desk) {
 
 /** A failed write is no reason to do without the Engine. */
 function keepRecord(started: StartedEngine, folder: string, place: AdoptionOrder | null, { held, needs }: Desk) {
-  const { program, token, endpoint, executable } = started
+  const { program, token, endpoint, executable, port } = started
   if (!place || program.pid === null) return
   try {
     writeEngineRecord(place.path, {
@@ -128,6 +128,7 @@ function keepRecord(started: StartedEngine, folder: string, place: AdoptionOrder
       workspace: folder,
       store: place.store,
       executable,
+      port,
       browserOwner: held.browserIdentity?.saved,
       owner: process.pid,
     })

@@ -5,6 +5,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright'
+import type { EngineRecord } from '#main/engine/records.ts'
 import { virtualDisplay } from '../../scripts/setup/display.mjs'
 import { engineAt, engineProgram } from './engine.ts'
 import type { OwnNetwork } from './network.ts'
@@ -79,7 +80,8 @@ export async function startApplication(
     /** The Engine that this host looks after, by the note that it keeps of it. */
     engine: () =>
       until('the Engine', () => {
-        const record = engineRecords(place).find(({ owner, pid }) => owner === host.pid && isRunning(pid))
+        const records = engineRecords(place).map(({ record }) => record)
+        const record = records.find(({ owner, pid }) => owner === host.pid && isRunning(pid))
         return record && { ...engineAt(record.endpoint, record.token), pid: record.pid }
       }),
     /** The window in which the host asks something, or lets a folder be chosen. */
@@ -110,12 +112,14 @@ export async function startApplication(
   }
 }
 
-function engineRecords(place: Place): { endpoint: string; token: string; pid: number; owner: number }[] {
+/** The notes that hosts keep of their Engines. */
+export function engineRecords(place: Place): { path: string; record: EngineRecord }[] {
   const folder = join(place.userData, 'engines')
   try {
     return readdirSync(folder)
       .filter((name) => /^engine-[0-9a-f]+\.json$/.test(name))
-      .map((name) => JSON.parse(readFileSync(join(folder, name), 'utf8')))
+      .map((name) => join(folder, name))
+      .map((path) => ({ path, record: JSON.parse(readFileSync(path, 'utf8')) }))
   } catch {
     return []
   }
