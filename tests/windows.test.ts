@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { readWindowState } from '#main/windows/windowFile.ts'
 import type { Application } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
@@ -28,6 +29,16 @@ const lookAtAll = async ({ pages }: Application, count: number) => {
   return Promise.all(pages().map(look))
 }
 
+/** Where the host has noted that the window of each folder stands. */
+function keptBounds({ userData }: Place) {
+  const { openWindows, slots } = readWindowState(userData)
+  const kept = openWindows.map(({ workspace, slot }) => {
+    const { x: left, y: top, width, height } = slots[slot!] ?? {}
+    return [workspace, { left, top, width, height }] as const
+  })
+  return new Map(kept)
+}
+
 /** Starts the application once more, in the same way, and waits until that start has ended. */
 async function startAgain({ pid }: Application, place: Place, words: string[]) {
   const [node = '', program = ''] = commandOf(pid).split(' ')
@@ -50,7 +61,7 @@ test('windows come back where they were, and a second start hands over what it w
     [other.folder, { left: 300, top: 130, width: 800, height: 640 }],
   ])
   for (const { folder, move } of await lookAtAll(second, 2)) await move(places.get(folder)!)
-  await new Promise((saved) => setTimeout(saved, 1_000))
+  await expect.poll(() => keptBounds(place)).toEqual(places)
   expect(await second.quit()).toBe(0)
 
   const third = await startForTest(place)
@@ -61,8 +72,9 @@ test('windows come back where they were, and a second start hands over what it w
   const thread = await engine.begin(place.folder)
   await engine.say(thread, 'list')
   expect(await startAgain(third, place, [`ridavuz://c/${thread}`])).toBe(0)
-  const led = await until('the link is followed', () => third.pages().find((page) => page.url().endsWith(thread)))
-  await expect.poll(windowOf(led).rows).toContain('person: list')
+  // Not by the address: a page empties it as soon as it has arrived.
+  const allRows = async () => (await Promise.all(third.pages().map((page) => windowOf(page).rows()))).flat()
+  await expect.poll(allRows).toContain('person: list')
   expect(third.pages()).toHaveLength(2)
   expect(await third.quit()).toBe(0)
 })
