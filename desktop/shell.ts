@@ -39,7 +39,7 @@ export interface AppLife {
   readonly versions: { readonly shell: string; readonly web: string; readonly script: string }
   /** The person's languages, as BCP 47 tags, the preferred one first. */
   readonly languages: readonly string[]
-  /** Whether the system prefers dark; 'unsupported' before the first window on a system that only tells pages. */
+  /** Whether the system prefers dark; on a system that only tells pages, 'unsupported' until the very first window. */
   readonly dark: boolean | Unsupported
   readonly onDarkChange: Listen<[dark: boolean]>
   /** Whether a screen reader runs. */

@@ -45,6 +45,19 @@ test('two on one folder: the second says so, the first goes on', async () => {
   expect(await window.page.call('() => document.title')).toBe('Page')
 })
 
+test('knows light or dark before its first window, from the last run', async () => {
+  const first = await make()
+  expect(first.shell.app.dark).toBe('unsupported')
+  await first.shell.app.start()
+  const window = await first.open()
+  const dark = await window.page.call('() => matchMedia("(prefers-color-scheme: dark)").matches')
+  await expect.poll(() => first.shell.app.dark).toBe(dark)
+  await first.shell.app.exit(0)
+
+  const next = await make({ dataFolder: first.folder })
+  expect(next.shell.app.dark).toBe(dark)
+})
+
 test.each([0, 150, 600])('ends while it starts, after %i ms', async (ms) => {
   const desktop = await make()
   const started = desktop.shell.app.start()

@@ -10,6 +10,7 @@ import type { Browser } from './browser/browser.ts'
 import type { HelperLoss } from './browser/failures.ts'
 import { crashDumpFolder } from './browser/flags.ts'
 import { startAfter } from './relaunch.ts'
+import { createSystemDark } from './systemDark.ts'
 
 export interface LifeNeeds {
   dataFolder: string
@@ -39,7 +40,7 @@ export interface Life {
 type SecondStart = { arguments: string[]; folder: string }
 
 export function createLife(needs: LifeNeeds): Life {
-  const darkChange = createSignal<[boolean]>()
+  const dark = createSystemDark(needs.profileFolder)
   const gone = createSignal<[GoneReason]>()
   const helperLost = createSignal<[HelperLoss]>()
   const quitRequest = createSignal<[Refusable]>()
@@ -51,7 +52,6 @@ export function createLife(needs: LifeNeeds): Life {
   const never = () => () => {}
   const stopWatching = watchForWake(needs.clock, wake.tell)
   const ended = new AbortController()
-  let dark: boolean | null = null
   let browser: Browser | null = null
   let starting: Promise<StartOutcome> | null = null
   let ending: Promise<void> | null = null
@@ -94,9 +94,9 @@ export function createLife(needs: LifeNeeds): Life {
     },
     languages: needs.languages,
     get dark() {
-      return dark ?? 'unsupported'
+      return dark.now() ?? 'unsupported'
     },
-    onDarkChange: darkChange.on,
+    onDarkChange: dark.onChange,
     get assistiveTech() {
       return needs.unsupported('telling whether a screen reader runs')
     },
@@ -142,12 +142,5 @@ export function createLife(needs: LifeNeeds): Life {
       next = options
     },
   }
-  return {
-    app,
-    sawDark(now) {
-      if (now === dark) return
-      dark = now
-      darkChange.tell(now)
-    },
-  }
+  return { app, sawDark: dark.saw }
 }

@@ -1,6 +1,7 @@
 /**
  * What a window shows before its page paints. The browser takes that colour from its theme, so the shell gives it one:
- * a dark application doesn't begin with a white flash.
+ * a dark application doesn't begin with a white flash. Only the moment before the browser's own first frame is out of
+ * reach: X fills it with the window colour of the system's theme, the very one by which pages learn light or dark.
  */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
