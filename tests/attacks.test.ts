@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
+import { until } from './helpers/processes.ts'
 import { windowOf } from './helpers/window.ts'
 
 /** A repository with a changed file, whose configuration names a program wherever git would run one for a look. */
@@ -51,6 +52,22 @@ test('a stranger’s folder shows its branch and changes, and runs none of the p
   git('diff')
   git('diff', '--no-ext-diff')
   expect(sprung().sort(), 'git by itself steps into every one').toEqual(traps.sort())
+})
+
+test('programs in a stranger’s folder never run in place of the system’s, though PATH begins with "."', async () => {
+  const place = placeForTest()
+  const { folder, environment } = place
+  execFileSync('git', ['init', '--initial-branch=from-a-stranger'], { cwd: folder, env: environment })
+  const marker = join(folder, 'marker')
+  // Ours, the Engine's interpreter, and what the script that starts a browser may call.
+  for (const name of ['git', 'bwrap', 'node', 'uname', 'grep', 'readlink', 'dirname']) {
+    writeFileSync(join(folder, name), `#!/bin/sh\necho ${name} >> '${marker}'\n`, { mode: 0o755 })
+  }
+  const application = await startForTest(place, { environment: { PATH: `.::${environment['PATH']}` } })
+  const branch = windowOf(application.page).button(/^Folder.*from-a-stranger$/)
+  await until('the branch shows, or a program has run', () => existsSync(marker) || branch.isVisible())
+  expect(await application.quit()).toBe(0)
+  expect(existsSync(marker) ? readFileSync(marker, 'utf8') : '').toBe('')
 })
 
 test('nothing that an agent’s command finds around itself lets it give an approval', async () => {

@@ -28,6 +28,13 @@ test('an installed program follows no hint of a developer, and says which it lef
   expect(settled(build({ packaged: false }), { ...given })).toEqual({ environment: given, warnings: [] })
 })
 
+test.each([
+  ['.:/usr/bin::tools:/bin:', { PATH: '/usr/bin:/bin' }],
+  ['.', {}],
+])('of the PATH "%s" only what no folder can answer for is left', (PATH, left) => {
+  expect(settled(build({ packaged: false }), { PATH }).environment).toStrictEqual(left)
+})
+
 function qaBuild({ receipt = {} as object, qa = {} as object } = {}) {
   const root = temporaryFolder()
   const stateRoot = join(root, 'state')

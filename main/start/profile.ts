@@ -3,7 +3,7 @@
  * that a person has installed follows no such hint. The build for quality tests has a profile of its own instead.
  */
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
-import { isAbsolute, join } from 'node:path'
+import { delimiter, isAbsolute, join } from 'node:path'
 import type { Environment } from '#main/run/run.ts'
 import type { ThisBuild } from './settings.ts'
 
@@ -30,12 +30,25 @@ const qa = { name: 'Ridavuz QA', appId: 'invalid.ridavuz.qa' }
 
 /** Changes the environment to what this build goes by. Throws when the build for quality tests isn't kept apart. */
 export function settleEnvironment(build: ThisBuild, environment: Environment, warn: (line: string) => void) {
+  keepAbsolutePaths(environment)
   if (!build.packaged) return
   if (build.name === qa.name) return applyQaProfile(readQaReceipt(build.resources ?? ''), environment)
   const set = DEVELOPER_OVERRIDES.filter((name) => environment[name])
   if (set.length === 0) return
   for (const name of set) delete environment[name]
   warn(`[ridavuz] packaged build ignores developer environment overrides: ${set.join(', ')}`)
+}
+
+/**
+ * With "." in PATH, a stranger's folder would choose what runs. We look for our own programs elsewhere anyway, but the
+ * scripts among them look for theirs: the Engine for its interpreter, the browser's starter for a dozen tools.
+ */
+function keepAbsolutePaths(environment: Environment) {
+  // Windows allows quotes around an entry.
+  const kept = environment.PATH?.split(delimiter).filter((folder) => isAbsolute(folder.replace(/^"/, '')))
+  // An empty PATH means "." too; without any, the system's own holds.
+  if (kept?.length) environment.PATH = kept.join(delimiter)
+  else delete environment.PATH
 }
 
 interface QaProfile {
