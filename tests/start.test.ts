@@ -3,10 +3,11 @@ import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { placeForTest } from './helpers/forTest.ts'
-import { until } from './helpers/processes.ts'
+import type { Place } from './helpers/place.ts'
+import { commandOf, until } from './helpers/processes.ts'
 
-test('without a display, "npm start" leaves a picture of its window, and a signal to npm ends it all', async () => {
-  const place = placeForTest()
+/** Runs "npm start" without a display, until it says where the picture of its window lies. */
+async function npmStart(place: Place) {
   const npm = spawn('npm', ['start', '--', place.folder], {
     cwd: fileURLToPath(new URL('..', import.meta.url)),
     env: place.environment,
@@ -20,11 +21,29 @@ test('without a display, "npm start" leaves a picture of its window, and a signa
       throw new Error(`${error.message}\n${output}`)
     },
   )
+  async function end() {
+    npm.kill('SIGTERM')
+    await until('everything has ended', () => place.processes().length === 0)
+  }
+  return { picture, output, end }
+}
+
+test('without a display, "npm start" leaves a picture of its window, and a signal to npm ends it all', async () => {
+  const { picture, output, end } = await npmStart(placeForTest())
   expect(output).toContain('There is no display here.')
   const png = readFileSync(picture)
   expect(png.subarray(1, 4).toString()).toBe('PNG')
   expect(png.readUInt32BE(16), 'its width').toBeGreaterThan(600)
+  await end()
+})
 
-  npm.kill('SIGTERM')
-  await until('everything has ended', () => place.processes().length === 0)
+test('the next "npm start" installs and builds nothing, and gives the host a platform to sign in at', async () => {
+  const place = placeForTest()
+  const { output, end } = await npmStart(place)
+  expect(output).not.toMatch(/Installing|Building/)
+
+  const host = place.processes().find((pid) => commandOf(pid).includes('dist/host/main.js'))
+  const [, platform] = /\0RIDAVUZ_PLATFORM_URL=([^\0]+)/.exec(readFileSync(`/proc/${host}/environ`, 'utf8')) ?? []
+  expect(await (await fetch(new URL('/health', platform))).json()).toMatchObject({ service: 'ridavuz-platform' })
+  await end()
 })

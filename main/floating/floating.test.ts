@@ -1,10 +1,11 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { FloatingCommand, FloatingSnapshot, FloatingWindowState } from '#core/records/floating.ts'
 import { oneDisplay } from '#desktop/fake/system.ts'
 import type { FakeShellOptions } from '#desktop/fake/fakeShell.ts'
 import type { MenuItem } from '#desktop/shell.ts'
+import { sampleOf } from '#main/bridge/testing/samples.ts'
 import { createTestWindows } from '#main/windows/testing/windows.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createFloating } from './floating.ts'
@@ -62,6 +63,7 @@ function createWorld({ saved, taken = [], pageExists = true, ...options }: Given
       logError: (context, error) => void heard.errors.push([context, error]),
     },
   })
+  const bound = vi.spyOn(shell.bridge, 'handle')
   floating.initFloatingWindow(() => changes++)
 
   const panel = () => shell.windows.all().find(floating.isFloatingWindow) ?? null
@@ -70,6 +72,8 @@ function createWorld({ saved, taken = [], pageExists = true, ...options }: Given
   return {
     ...world,
     floating,
+    /** What answers each channel, to be called as anybody. */
+    answers: new Map(bound.mock.calls),
     problems,
     changes: () => changes,
     kept: () => JSON.parse(readFileSync(file, 'utf8')),
@@ -418,6 +422,29 @@ describe('what the person does there', () => {
     await world.clock.advance(0)
     expect([lost.is, other.window.closed]).toEqual([{ ok: false }, false])
   })
+})
+
+test.each([
+  ['vl:floating-state', 'main', null],
+  ['vl:floating-set', 'main', null],
+  ['vl:floating-ask', 'main', null],
+  ['vl:floating-command', 'floating', { ok: false }],
+  ['vl:floating-hide', 'floating', null],
+] as const)('%s refuses a frame in the %s page, a foreign page, and values that don’t fit', async (name, who, no) => {
+  const world = createWorld()
+  const main = await world.open(null)
+  await world.shown(main)
+  const side = who === 'main' ? world.pageOf(main) : world.panelPage()
+  const { page } = side
+  const { frame } = await side.openFrame({ url: page.url })
+  const values = sampleOf(name)
+  const answer = world.answers.get(name)!
+  expect(await answer({ page, frame, url: page.url }, ...values)).toEqual(no)
+  const elsewhere = page.url.replace('app://ridavuz', 'https://example.org')
+  expect(await answer({ page, frame: page.mainFrame, url: elsewhere }, ...values)).toEqual(no)
+  await expect(side.invoke(name, ...values, 1)).rejects.toThrow('Too big')
+  if (values.length > 0) await expect(side.invoke(name, { surprise: true })).rejects.toThrow()
+  expect(world.panel()).not.toBeNull()
 })
 
 test('nobody else can use its channels', async () => {
