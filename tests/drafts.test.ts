@@ -4,7 +4,7 @@ import type { Application } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import { pointer } from './helpers/hands.ts'
 import { commandOf, killIfThere, onThisMachine, until } from './helpers/processes.ts'
-import { windowOf } from './helpers/window.ts'
+import { type MainWindow, windowOf } from './helpers/window.ts'
 import { openProject } from './stories/steps.ts'
 
 /** Playwright gives a page up that has crashed; who looks anew finds the one that came in its place. */
@@ -71,10 +71,11 @@ test('two windows write to one draft, and what waits in one of them waits in the
   await there.composer.pressSequentially(' there')
   await agree('Hello there')
 
-  await Promise.all([
-    here.composer.pressSequentially(' one two three'),
-    there.composer.pressSequentially(' four five six'),
-  ])
+  // A word at a time: between two letters, what the other has written may arrive.
+  const write = async ({ page }: MainWindow, ...words: string[]) => {
+    for (const word of words) await page.keyboard.insertText(` ${word}`)
+  }
+  await Promise.all([write(here, 'one', 'two', 'three'), write(there, 'four', 'five', 'six')])
   await expect.poll(async () => new Set(await drafts()).size, { message: 'both agree' }).toBe(1)
   const all = await here.draft()
   for (const word of 'Hello there one two three four five six'.split(' ')) expect(all).toContain(word)
@@ -84,7 +85,7 @@ test('two windows write to one draft, and what waits in one of them waits in the
   await here.composer.press('Control+Enter')
   await agree('')
   await expect.poll(there.queued).toEqual(['Later'])
-  expect(await here.queued()).toEqual(['Later'])
+  await expect.poll(here.queued).toEqual(['Later'])
   // Only the window in which it was written sends it unasked, and only while it remembers having done so.
   await there.button('Try again').waitFor()
   expect(await here.button('Try again').count()).toBe(0)
