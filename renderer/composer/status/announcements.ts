@@ -2,6 +2,7 @@
 import { joinPairs } from '#renderer/composer/header/placeLabel.ts'
 import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { plainText } from '#renderer/content/plainText/plainText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { approvalView } from '#renderer/foundation/thread/approval-view.ts'
@@ -13,11 +14,12 @@ const longestReply = 300
 /** Enough Markdown for that many letters, however long the reply is. */
 const readOfReply = 4000
 
-const subjectOf = (text: string | null) => cutAt(firstLineOf(redactCredentials(text ?? '')), longestSubject)
+const subjectOf = (text: string | null, redact = redactCredentials) =>
+  cutAt(firstLineOf(redact(text ?? '')), longestSubject)
 
 export function needAnnouncement({ needs, command, path, summary }: ApprovalView): string {
   const need = translate('state.with', { state: translate('state.needs_you'), what: needs })
-  return joinPairs([need, subjectOf(command ?? path ?? summary)])
+  return joinPairs([need, command === null ? subjectOf(path ?? summary) : subjectOf(command, redactCommand)])
 }
 
 /** What has been decided, has begun or has ended between two states. Empty for nothing. */

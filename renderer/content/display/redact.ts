@@ -4,9 +4,9 @@
  */
 import { redactSecrets } from '#core/secrets/redact.ts'
 
-const mark = '[redacted]'
+export const mark = '[redacted]'
 
-const secretWord =
+export const secretWord =
   '(?:password|passwd|secret|token|authorization|credential|cookie|(?:api|access|refresh|client|private|ssh|signing|encryption)[_-]?(?:key|token))'
 
 const secretName = new RegExp(secretWord, 'i')

@@ -1,16 +1,23 @@
 /** What an approval shows of the call that it is about: no secret, and nothing that reads otherwise than it runs. */
+import { redactCredentials, redactNamedValue } from '#renderer/content/display/redact.ts'
+import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { parametersText, shownText } from '#renderer/transcript/toolFacts/toolFacts.ts'
 
-/** Where a shell begins something new. Neither a further cookie nor a further line of a key is that. */
-const nextStep = /(\$\(|[`|&<>]|;(?!\s*[\w.-]+=[\w.%+/-]+(?:[;"']|$))|\n(?![A-Za-z0-9+/=]{40,}\r?\n))/
+/** Until it is decided, nothing that would run may pass for a secret. */
+export const withoutSecrets = (command: string, { state }: ApprovalView): string =>
+  state === 'waiting' ? redactCommand(command) : redactCredentials(command)
 
-/** Until it is decided, a secret ends with its step: `TOKEN="$(rm -r ~)" ls` must not read `TOKEN=[redacted] ls`. */
-export function approvalCommand({ command, state }: ApprovalView): string {
-  const typed = command?.trim() ?? ''
-  return (state === 'waiting' ? typed.split(nextStep) : [typed]).map(shownText).join('')
+export const approvalCommand = (approval: ApprovalView): string =>
+  spelledOut(withoutSecrets(approval.command ?? '', approval).trim())
+
+/** Tools of other programs run commands too, under a name of their choice. */
+function inputText(approval: ApprovalView, input: object): string {
+  const hide = (name: string, value: string) =>
+    /command|cmd|script/i.test(name) ? withoutSecrets(value, approval) : redactNamedValue(name, value)
+  return spelledOut(parametersText(input, hide))
 }
 
 export const approvalSubject = (approval: ApprovalView): string | null =>
@@ -22,7 +29,7 @@ export function approvalDetailsText(approval: ApprovalView): string | null {
   const shown = (part: string | null) => shownText(part?.trim() ?? '')
   const command = approvalCommand(approval)
   const parts = [shown(summary), command && `$ ${command}`, shown(diff), shown(intent)]
-  if (input && Object.keys(input).length) parts.push(spelledOut(parametersText(input)))
+  if (input && Object.keys(input).length) parts.push(inputText(approval, input))
   return [...new Set(parts.filter(Boolean))].join('\n') || null
 }
 
@@ -39,7 +46,9 @@ export const bandVerb = (approval: ApprovalView): string =>
 
 /** The rule that "always" would save. */
 export const savedRuleText = ({ canSaveRule, rulePreview }: ApprovalView): string | null =>
-  canSaveRule && rulePreview ? translate('approval.scope.repo_saves', { rule: shownText(rulePreview) }) : null
+  canSaveRule && rulePreview
+    ? translate('approval.scope.repo_saves', { rule: spelledOut(redactCommand(rulePreview)) })
+    : null
 
 /** What "always" would save, or why it can't be chosen. */
 export function repoScopeText(approval: ApprovalView): string {

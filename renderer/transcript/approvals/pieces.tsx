@@ -1,6 +1,5 @@
 /** What the card, the receipt and the band have in common. */
 import { type ReactElement, type ReactNode, useMemo, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
@@ -10,7 +9,7 @@ import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { ProblemLine } from '#renderer/transcript/notices/ProblemLine.tsx'
 import styles from './approvals.module.css'
-import { approvalDetailsText, diffLineKind, hasApprovalDetails } from './approvalTexts.ts'
+import { approvalDetailsText, diffLineKind, hasApprovalDetails, withoutSecrets } from './approvalTexts.ts'
 import type { DecisionChoice } from './choices.ts'
 import type { ApprovalDecision } from './useApprovalDecision.ts'
 
@@ -101,10 +100,10 @@ interface ApprovalMenuProps {
   children: ReactElement
 }
 
-export const ApprovalMenu = ({ approval: { command, heading }, details, children }: ApprovalMenuProps): ReactNode => (
+export const ApprovalMenu = ({ approval, details, children }: ApprovalMenuProps): ReactNode => (
   <ActionContextMenu
-    target={{ kind: 'approval', command: command && redactCredentials(command), ...details }}
-    name={heading}
+    target={{ kind: 'approval', command: approval.command && withoutSecrets(approval.command, approval), ...details }}
+    name={approval.heading}
   >
     {children}
   </ActionContextMenu>

@@ -3,8 +3,8 @@ import { redactCredentials, redactNamedValue } from '#renderer/content/display/r
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
-import { isBlocked } from '#renderer/foundation/thread/receipts-failure.ts'
 import { firstOf } from '#renderer/foundation/thread/receipts-text.ts'
+import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import {
   firstTextField,
   isLive,
@@ -68,7 +68,7 @@ export function failedExitCode(item: EngineItem): number | null {
 export function toolStateWord(item: EngineItem): StateWord | null {
   const { state, exitCode: code } = execState(item)
   if (state === 'failed' && code) return { state: 'blocked', word: translate('tool.exit_code', { code }) }
-  if (state === 'failed' && !isBlocked(item)) return { state: 'blocked', word: translate('tool.error') }
+  if (state === 'failed' && !isToolRefused(item)) return { state: 'blocked', word: translate('tool.error') }
   if (state === 'failed' || state === 'blocked') return { state: 'resting', word: translate('state.didnt_run') }
   if (state === 'stopped') return { state: 'resting', word: translate('state.stopped') }
   return state === 'queued' ? { state: 'resting', word: translate('fleet.run.queued') } : null
@@ -102,9 +102,9 @@ export function browseTarget(item: EngineItem): { href: string; host: string } |
 }
 
 /** What a call was given, for people, without secrets. */
-export function parametersText(input: object): string {
+export function parametersText(input: object, hideIn = redactNamedValue): string {
   const hide = (name: string, value: unknown) => {
-    if (typeof value === 'string') return redactNamedValue(name, value)
+    if (typeof value === 'string') return hideIn(name, value)
     // Whatever stands under a secret's name goes: numbers and whole objects too.
     return redactNamedValue(name, '') || value
   }
