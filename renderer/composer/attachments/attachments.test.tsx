@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Composer } from '#renderer/composer/box/Composer.tsx'
 import { all, one, picture, problemText, showComposer, transferOf } from '#renderer/composer/box/testing/composer.tsx'
+import { imagePayloads } from '#renderer/foundation/attachments/items.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
@@ -33,6 +34,20 @@ it('puts a pasted text into the message at the caret, where the person goes on',
   await expect.poll(() => one('[data-pasted-preview]')).toBeNull()
   await userEvent.keyboard('!')
   expect([field().value, kinds()]).toEqual([`a\n${lines(15)}!\nb`, []])
+})
+
+it('leaves the image of a draft on the disk while another shows, and sends it after the return', async () => {
+  const { paste, type, send, rest, draft, redraw } = showComposer()
+  paste([await picture()])
+  await draft.getState().preparing
+  const images = imagePayloads(draft.getState().items)
+  redraw({ draftKey: 'another' })
+  await expect.poll(() => draft.getState().items).toEqual([])
+  redraw({})
+  await expect.poll(kinds).toEqual(['image'])
+  await type('look{Enter}')
+  await rest()
+  expect(send.mock.calls[0]?.slice(0, 2)).toEqual(['look', images])
 })
 
 it('sends words, pastes, paths and images as one message', async () => {

@@ -2,7 +2,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { z } from '#core/schema.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
-import type { Codec } from '#renderer/foundation/kept/createRecords.ts'
+import type { Codec } from '#renderer/foundation/kept/binding.ts'
 import { keep } from '#renderer/foundation/kept/records.ts'
 import { lenient, read } from '#renderer/foundation/wire/fields.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo } from 'react'
-import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { draftScope, holdDraft } from '#renderer/foundation/kept/drafts.ts'
 import { useCurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -37,6 +37,7 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
     box.facts = facts
   })
 
+  useEffect(() => (scope === undefined ? undefined : holdDraft(scope)), [scope])
   useEffect(() => loadRecentPrompts(person, folder), [person, folder])
   useEffect(() => arriveAt(box, isHome), [box, isHome])
   return [box, facts]

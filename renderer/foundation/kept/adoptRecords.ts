@@ -1,24 +1,28 @@
-import type { Codec } from './createRecords.ts'
-import { draftCodec } from './draftRecord.ts'
+import { draftCodec, joinSavedDrafts } from './draftRecord.ts'
+import { mergeLists } from './mergeLists.ts'
 import { queueCodec } from './queues.ts'
 import { flushRecords, moveRecordsWithPrefix, recordsOf } from './records.ts'
 
 type Join = (theirs: unknown, written: unknown) => unknown
 
 /** Puts two records together as if the person had gone on writing where they once stopped. */
-function joinWith<State extends object, Saved>(codec: Codec<State, Saved>, empty: State): Join {
+function joinWith<Saved>(
+  parse: (value: unknown) => Saved | null | false,
+  join: (first: Saved, second: Saved) => Saved,
+): Join {
   return (theirs, written) => {
-    const first = codec.parse(theirs)
-    const second = codec.parse(written)
+    const first = parse(theirs)
+    const second = parse(written)
     if (!first || !second) return second ? written : undefined
-    const state = { ...empty, ...codec.restore(empty, second, null) }
-    return codec.encode({ ...state, ...codec.restore(state, first, null) })
+    return join(first, second)
   }
 }
 
 const joins = {
-  draft: joinWith(draftCodec, { text: '', items: [], uploaded: {}, operationKey: null }),
-  queue: joinWith(queueCodec, { items: [], paused: false }),
+  draft: joinWith(draftCodec.parse, joinSavedDrafts),
+  queue: joinWith(queueCodec.parse, (first, second) => ({
+    items: [...mergeLists(second.items, first.items, [], (item) => item)],
+  })),
   // Two versions of a file are nothing to be joined unasked.
   'file-editor': () => undefined,
 } satisfies Record<string, Join>

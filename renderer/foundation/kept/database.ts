@@ -142,7 +142,9 @@ export function createDatabase(name: string) {
     changeRecord: async (key: string, next: (value: unknown) => unknown): Promise<boolean> =>
       (await change((records, touched) =>
         after(records.get(key), (value) => {
-          put(records, key, next(value))
+          const changed = next(value)
+          if (changed === value) return
+          put(records, key, changed)
           records.transaction.commit()
           touched([key])
         }),

@@ -1,10 +1,16 @@
 /** A message that isn't sent, as it lies in the database. */
 import { ATTACHMENT_LIMITS } from '#core/records/images.ts'
 import { z } from '#core/schema.ts'
-import { type AttachmentItem, dataUrl, isFile, isImage } from '#renderer/foundation/attachments/items.ts'
+import {
+  type AttachmentItem,
+  dataUrl,
+  type ImageItem,
+  isFile,
+  isImage,
+} from '#renderer/foundation/attachments/items.ts'
 import { HEAVY_PASTE_BYTES, pastedBytes } from '#renderer/foundation/attachments/pastes.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import type { Codec } from './createRecords.ts'
+import type { Codec } from './binding.ts'
 import { hasSameIds, mergeLists } from './mergeLists.ts'
 
 const some = z.string().min(1)
@@ -24,7 +30,8 @@ const SavedItem = z.discriminatedUnion('kind', [
     id: some,
     name: z.string(),
     mime: z.enum(ATTACHMENT_LIMITS.mimes),
-    dataBase64: some,
+    /** Written as a blob, which a record only points to. A text once that is read, and in older records. */
+    dataBase64: z.union([some, z.instanceof(Blob)]),
     bytes: count,
   }),
   z.object({
@@ -68,12 +75,21 @@ export interface DraftWords {
 
 const nothing: SavedDraft = { text: '', items: [] }
 
+const blobs = new WeakMap<ImageItem, Blob>()
+
+/** Made once, so that no write copies the picture again. */
+function blobOf(image: ImageItem): Blob {
+  const blob = blobs.get(image) ?? new Blob([image.dataBase64])
+  blobs.set(image, blob)
+  return blob
+}
+
 /** Without what is only for showing it. */
 function savedItem(item: AttachmentItem): SavedItem {
   const { id, name } = item
   switch (item.kind) {
     case 'image':
-      return { id, kind: 'image', name, mime: item.mime, dataBase64: item.dataBase64, bytes: item.bytes }
+      return { id, kind: 'image', name, mime: item.mime, dataBase64: blobOf(item), bytes: item.bytes }
     case 'pasted':
       return { id, kind: 'pasted', name, text: item.text, lines: item.lines, chars: item.chars }
     case 'file':
@@ -81,13 +97,43 @@ function savedItem(item: AttachmentItem): SavedItem {
   }
 }
 
-const restoredItem = (item: SavedItem): AttachmentItem =>
-  item.kind === 'image' ? { ...item, url: dataUrl(item.mime, item.dataBase64) } : item
+const blobIn = (item: SavedItem) => (item.kind === 'image' && item.dataBase64 instanceof Blob ? item.dataBase64 : null)
+
+/** A picture whose file the browser has lost is left out, or the words beside it could never be read again. */
+async function unpacked(item: SavedItem) {
+  try {
+    return [{ ...item, dataBase64: await blobIn(item)!.text() }]
+  } catch (error) {
+    if ((error as Error).name !== 'NotFoundError') throw error
+    console.warn('[ridavuz] a picture of a draft is gone', error)
+    return []
+  }
+}
+
+function restoredItem(item: SavedItem): AttachmentItem {
+  if (item.kind !== 'image') return item
+  const { mime, dataBase64 } = item
+  if (dataBase64 instanceof Blob) throw new Error('The picture is yet to be read')
+  return { ...item, dataBase64, url: dataUrl(mime, dataBase64) }
+}
+
+const isHeavy = ({ items }: DraftWords) =>
+  items.some((item) => isImage(item) || (isFile(item) && item.source)) || pastedBytes(items) > HEAVY_PASTE_BYTES
 
 function mergeTexts(text: string, saved: string, before: string): string {
   if (saved === before || saved === text) return text
   if (text === before) return saved
   return text && saved ? `${saved}\n${text}` : text || saved
+}
+
+/** As if the person had gone on writing. A key belongs to the very words that it was made for. */
+export function joinSavedDrafts(first: SavedDraft, second: SavedDraft): SavedDraft {
+  const text = mergeTexts(second.text, first.text, '')
+  const items = mergeLists(second.items, first.items, [], (item) => item)
+  const uploaded = { ...first.uploaded, ...second.uploaded }
+  return text === second.text && items === second.items
+    ? { ...second, uploaded }
+    : { text, items: [...items], uploaded }
 }
 
 export const draftCodec: Codec<DraftWords, SavedDraft> = {
@@ -101,6 +147,15 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
       ...(operationKey && { operationKey }),
       uploaded: Object.fromEntries(present),
       items: items.map(savedItem),
+    }
+  },
+
+  unpacker(saved, before) {
+    const isNeeded = (item: SavedItem) => blobIn(item) !== null && !before?.items.some(({ id }) => id === item.id)
+    if (!saved.items.some(isNeeded)) return null
+    return async () => {
+      const items = await Promise.all(saved.items.map((item) => (isNeeded(item) ? unpacked(item) : [item])))
+      return { ...saved, items: items.flat() }
     }
   },
 
@@ -129,6 +184,11 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
     next.operationKey !== previous.operationKey ||
     next.uploaded !== previous.uploaded,
 
-  heavy: ({ items }) =>
-    items.some((item) => isImage(item) || (isFile(item) && item.source)) || pastedBytes(items) > HEAVY_PASTE_BYTES,
+  heavy: isHeavy,
+
+  // The words stay: they are small, and must be in the field the moment that it shows again.
+  lighten: (draft) =>
+    isHeavy(draft) && !draft.operationKey
+      ? { items: draft.items.filter((item) => isFile(item) && !item.source) }
+      : null,
 }

@@ -6,7 +6,15 @@ import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread
 import { adoptRecords } from './adoptRecords.ts'
 import { sendCloudDraft } from './cloudDraft.ts'
 import { focusComposerAfterAction, setActiveComposer } from './composer.ts'
-import { composerOutcome, composerSending, composerStore, draftScope, flushDraft, prepareDraft } from './drafts.ts'
+import {
+  composerOutcome,
+  composerSending,
+  composerStore,
+  draftScope,
+  flushDraft,
+  holdDraft,
+  prepareDraft,
+} from './drafts.ts'
 import { carryUnplacedDraft, firstTurn } from './handOver.ts'
 import { approveQueuedRetry, hasQueuedMessages, queueStore } from './queues.ts'
 import { clearRecords, flushRecords, forgetConversation, readRecord, writeRecord } from './records.ts'
@@ -80,6 +88,41 @@ describe('a draft without a place', () => {
     ['it can’t be kept there', fullDisk],
   ])('stays when %s', async (_, prepare, wanted) => {
     expect((await carry(prepare, wanted))[0]).toBe('carried')
+  })
+})
+
+describe('a draft with a picture', () => {
+  const picture = imageItemFromData('image/png', 'QUJD')
+  const items = (scope: string) => composerStore(scope).getState().items
+
+  it('keeps only its words in memory once the last view has gone', async () => {
+    const scope = newScope()
+    write(scope, 'Look', [picture])
+    const [one, other] = [holdDraft(scope), holdDraft(scope)]
+    await one()
+    expect(items(scope)).toEqual([picture])
+    await other()
+    expect([text(scope), items(scope)]).toEqual(['Look', []])
+    holdDraft(scope)
+    await expect.poll(() => items(scope)).toEqual([picture])
+  })
+
+  it('is carried whole out of a view that has just gone', async () => {
+    const [from, to] = [newScope(), newScope()]
+    write(from, 'Look', [picture])
+    await flushDraft(from)
+    holdDraft(from)()
+    holdDraft(to)
+    await carryUnplacedDraft(from, to, () => true)
+    expect([text(to), items(to), await stored(from)]).toEqual(['Look', [picture], undefined])
+  })
+
+  it('joins the draft of somebody who signs in', async () => {
+    const [before, theirs] = [draftScope(null, 'pictured'), draftScope('painter', 'pictured')]
+    write(before, 'now', [picture])
+    write(theirs, 'then')
+    await adoptRecords('painter')
+    await expect.poll(() => [text(theirs), items(theirs)]).toEqual(['then\nnow', [picture]])
   })
 })
 

@@ -1,10 +1,11 @@
 /** The drafts of this page: one store for each place where a message can be written. */
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { Off } from '#core/signal.ts'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
 import { type DraftWords, draftCodec } from './draftRecord.ts'
-import { flushRecord, keep } from './records.ts'
+import { flushRecord, keep, restRecord } from './records.ts'
 
 /** How a send ended. Who gets an error still has the draft. */
 export type ComposerResult =
@@ -69,6 +70,24 @@ export function composerStore(scope?: string): DraftStore {
 }
 
 export const flushDraft = (scope: string): Promise<boolean> => flushRecord(`draft:${scope}`)
+
+const holders = new Map<string, number>()
+
+/**
+ * For whoever shows a draft or moves it. When the last one has let go, large attachments are only on the disk, until the
+ * draft is held or flushed again.
+ */
+export function holdDraft(scope: string): Off {
+  const count = (more: number) => holders.set(scope, (holders.get(scope) ?? 0) + more)
+  count(1)
+  void flushDraft(scope)
+  return async () => {
+    count(-1)
+    await flushDraft(scope)
+    const { sending, preparing, retryItems } = composerStore(scope).getState()
+    if (!holders.get(scope) && !sending && !preparing && !retryItems) restRecord(`draft:${scope}`)
+  }
+}
 
 /** Whether a message is on its way out. */
 export const composerSending = (): boolean => [...stores.values()].some((store) => store.getState().sending)

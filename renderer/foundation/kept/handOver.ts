@@ -6,6 +6,7 @@ import {
   composerStore,
   type DraftState,
   flushDraft,
+  holdDraft,
   isEmptyDraft,
   type PreparedDraft,
 } from './drafts.ts'
@@ -18,6 +19,12 @@ export async function carryUnplacedDraft(
   toScope: string,
   stillWanted: () => boolean,
 ): Promise<void> {
+  const holds = [holdDraft(fromScope), holdDraft(toScope)]
+  await carry(fromScope, toScope, stillWanted)
+  for (const letGo of holds) letGo()
+}
+
+async function carry(fromScope: string, toScope: string, stillWanted: () => boolean) {
   const from = composerStore(fromScope)
   const to = composerStore(toScope)
   const areKept = await Promise.all([flushDraft(fromScope), flushDraft(toScope)])

@@ -206,6 +206,97 @@ describe('a store with a record', () => {
   })
 })
 
+describe('the pictures of a draft', () => {
+  async function withPicture(place = newPlace()) {
+    const window = openWindow(place)
+    const draft = window.draft()
+    draft.store.setState({ text: 'Look', items: [image('a')] })
+    await window.flushRecord(key)
+    return { ...window, ...draft, items: () => draft.store.getState().items }
+  }
+
+  it('are blobs in the record, and come back before what was typed meanwhile', async () => {
+    const place = newPlace()
+    const { database } = await withPicture(place)
+    expect(await database.readRecord(key)).toMatchObject({ items: [{ dataBase64: expect.any(Blob) }] })
+    const { draft, flushRecord } = openWindow(place)
+    const { store, type } = draft()
+    type('again')
+    expect(await flushRecord(key)).toBe(true)
+    expect(store.getState()).toMatchObject({ text: 'Look\nagain', items: [image('a')] })
+  })
+
+  it('don’t make each key a write, when typing is quicker than the disk', async () => {
+    const { type, clock, database, flushRecords, hasPendingRecords } = await withPicture()
+    const { changeRecord } = database
+    const writes = vi.spyOn(database, 'changeRecord').mockImplementationOnce(async (...change) => {
+      const isWritten = await changeRecord(...change)
+      type('Look at this')
+      return isWritten
+    })
+    type('Look at')
+    await clock.advance(1500)
+    await writes.mock.results[0]!.value
+    expect(await database.readRecord(key)).toMatchObject({ text: 'Look at' })
+    expect([writes.mock.calls.length, hasPendingRecords(), clock.waiting]).toEqual([1, true, 1])
+    expect([await flushRecords(), await database.readRecord(key)]).toMatchObject([true, { text: 'Look at this' }])
+  })
+
+  it('of two windows meet in both', async () => {
+    const place = newPlace()
+    const here = await withPicture(place)
+    here.store.setState({ items: [image('a'), image('b')] })
+    const there = openWindow(place)
+    const { store } = there.draft()
+    store.setState({ items: [image('c')] })
+    await Promise.all([here.flushRecords(), there.flushRecords()])
+    await expect
+      .poll(() => here.items().toSorted((a, b) => a.id.localeCompare(b.id)))
+      .toEqual(['a', 'b', 'c'].map(image))
+    await expect.poll(() => store.getState().items).toEqual(here.items())
+  })
+
+  it.each([
+    ['NotFoundError', true, 'Look'],
+    ['NotReadableError', false, ''],
+  ])('whose file answers %s cost no words', async (name, isRead, words) => {
+    const place = newPlace()
+    await withPicture(place)
+    const reading = vi.spyOn(Blob.prototype, 'text').mockRejectedValue(new DOMException('', name))
+    watchWrites()
+    const { draft, flushRecord } = openWindow(place)
+    const { text } = draft()
+    expect([await flushRecord(key), text()]).toEqual([isRead, words])
+    reading.mockRestore()
+    expect([await flushRecord(key), text()]).toEqual([true, 'Look'])
+  })
+
+  it('rest on the disk, and are back after an edit', async () => {
+    const { restRecord, flushRecords, items, type, text } = await withPicture()
+    restRecord(key)
+    expect([await flushRecords(), text(), items()]).toEqual([true, 'Look', []])
+    type('Look again')
+    expect([await flushRecords(), text(), items()]).toEqual([true, 'Look again', [image('a')]])
+  })
+
+  it('don’t come back from their rest when another window has sent them', async () => {
+    const place = newPlace()
+    const { restRecord, flushRecord, items, text } = await withPicture(place)
+    restRecord(key)
+    await openWindow(place).database.writeRecord(key, null)
+    expect([await flushRecord(key), text(), items()]).toEqual([true, '', []])
+  })
+
+  it('don’t rest while the disk hasn’t got them', async () => {
+    const { restRecord, flushRecord, store, items } = await withPicture()
+    watchWrites().isFull = true
+    store.setState({ items: [image('b')] })
+    await flushRecord(key)
+    restRecord(key)
+    expect(items()).toEqual([image('b')])
+  })
+})
+
 describe('two windows with one record', () => {
   it('show the same, and neither brings back what the other has sent', async () => {
     const place = newPlace()

@@ -20,7 +20,7 @@ export const onRecordsChanged = database.onChanged
 
 const records = createRecords({ database, clock: systemClock })
 
-export const { durableStatus, keep, flushRecord, flushRecords, hasPendingRecords } = records
+export const { durableStatus, keep, flushRecord, flushRecords, restRecord, hasPendingRecords } = records
 
 // The page may be gone a moment later, or another window be the next to write.
 for (const moment of ['pagehide', 'blur', 'offline']) addEventListener(moment, () => void flushRecords())

@@ -1,0 +1,209 @@
+/** One store of the page and its record: each follows the changes of the other. */
+import type { StoreApi } from 'zustand/vanilla'
+import type { Clock } from '#core/clock.ts'
+import type { PageDatabase } from './database.ts'
+
+/** How a store's state becomes a record and comes back. */
+export interface Codec<State extends object, Saved> {
+  /** The record if it is one of ours. What can't be read stays until the next change writes over it. */
+  parse(value: unknown): Saved | null | false
+  /** Null when there is nothing to keep. */
+  encode(state: State): Saved | null
+  /** How to read the blobs of a record that `restore` is going to need. Null when it needs none. */
+  unpacker?(saved: Saved, before: Saved | null): (() => Promise<Saved>) | null
+  /**
+   * Puts what is stored into the state. `before` is the last record that both had in common (null: none yet): what
+   * differs from it was changed here or there. No word of either may get lost.
+   */
+  restore(state: State, saved: Saved | null, before: Saved | null): Partial<State>
+  /** Whether a change of the state is one of the record. */
+  changed(next: State, previous: State): boolean
+  /** Too much to be written at every key. */
+  heavy?(state: State): boolean
+  /** The state without what is too large to hold while nobody looks at it. Null when all must stay. */
+  lighten?(state: State): Partial<State> | null
+}
+
+interface BindingNeeds<State extends object, Saved> {
+  store: StoreApi<State>
+  key: string
+  codec: Codec<State, Saved>
+  database: PageDatabase
+  clock: Clock
+  setFailed(isFailed: boolean): void
+}
+
+export type Binding = ReturnType<typeof bind>
+
+const heavyMs = 1500
+
+/** No record is the same as this. */
+const forgotten = Symbol()
+
+export function bind<State extends object, Saved>(needs: BindingNeeds<State, Saved>) {
+  const { store, key, codec, database, clock, setFailed } = needs
+  /** The record as it was last seen, and what it said. */
+  let seen: unknown
+  let before: Saved | null = null
+  /** How often it was seen. */
+  let looks = 0
+  /** The record is yet to be read: for the first time, because the last try failed, or after a rest. */
+  let mustRead = true
+  let isUnreadable = false
+  let edits = 0
+  let written = 0
+  let isTaking = false
+  let writing: Promise<boolean> | null = null
+  let cancelTimer: (() => void) | null = null
+
+  const isDirty = () => edits !== written
+
+  /** Changes the state without that being an edit. */
+  function put(change: Partial<State>) {
+    isTaking = true
+    try {
+      store.setState(change)
+    } finally {
+      isTaking = false
+    }
+  }
+
+  /** What a record says, unless it is the one that was seen last. */
+  const newsIn = (record: unknown) => (record !== undefined && !isSame(record, seen) && codec.parse(record)) || null
+
+  /** Takes over what has changed in the record since it was last seen. */
+  function take(record: unknown, saved: Saved | null) {
+    const isFirst = looks++ === 0
+    mustRead = false
+    if (isSame(record, seen)) return
+    seen = record
+    isUnreadable = record !== undefined && saved === null
+    if (isUnreadable) return
+    // Somebody who has emptied the field before its old words came doesn't want them.
+    const isUnwanted = isFirst && isDirty() && codec.encode(store.getState()) === null
+    if (!isUnwanted) put(codec.restore(store.getState(), saved, before))
+    before = saved
+  }
+
+  async function read(): Promise<boolean> {
+    try {
+      const look = looks
+      const record = await database.readRecord(key)
+      const saved = newsIn(record)
+      const unpack = saved && codec.unpacker?.(saved, before)
+      const unpacked = unpack ? await unpack() : saved
+      // Meanwhile a newer record may have been taken, or the store been put to rest.
+      if (look !== looks) return isResting() || read()
+      take(record, unpacked)
+      setFailed(isUnreadable)
+      return true
+    } catch {
+      mustRead = true
+      setFailed(true)
+      return false
+    }
+  }
+
+  async function writeOnce(): Promise<boolean> {
+    let upTo = edits
+    let next: Saved | null = null
+    let hasBlobsToRead = false
+    const isWritten = await database.changeRecord(key, (record) => {
+      const saved = newsIn(record)
+      // A transaction waits for no blob.
+      hasBlobsToRead = Boolean(saved && codec.unpacker?.(saved, before))
+      if (hasBlobsToRead) return record
+      take(record, saved)
+      upTo = edits
+      next = codec.encode(store.getState())
+      return next
+    })
+    if (!isWritten) return false
+    if (hasBlobsToRead) return (await read()) && writeOnce()
+    seen = next ?? undefined
+    before = next
+    written = upTo
+    return true
+  }
+
+  /** `isPatient`: what is typed meanwhile may wait for its own timer. */
+  async function write(isPatient: boolean): Promise<boolean> {
+    let isWritten = await writeOnce()
+    while (isWritten && isDirty() && !(isPatient && cancelTimer)) isWritten = await writeOnce()
+    setFailed(!isWritten)
+    return isWritten
+  }
+
+  function stopTimer() {
+    cancelTimer?.()
+    cancelTimer = null
+  }
+
+  /** Whether the record holds what the store does. */
+  async function flush(isPatient = false): Promise<boolean> {
+    stopTimer()
+    if (writing) return (await writing) && (!isDirty() || flush(isPatient))
+    if (!isDirty()) return !mustRead || read()
+    writing = write(isPatient)
+    try {
+      return await writing
+    } finally {
+      writing = null
+    }
+  }
+
+  const isResting = () => seen === forgotten && !isDirty()
+
+  /** Somebody else has written. What wasn't written here yet meets it on its own way to the disk. */
+  function look() {
+    if (writing) void writing.then(look)
+    else if (!isDirty() && !isResting()) void read()
+  }
+
+  store.subscribe((state, previous) => {
+    if (isTaking || !codec.changed(state, previous)) return
+    edits++
+    if (!codec.heavy?.(state)) void flush()
+    else cancelTimer ??= clock.after(heavyMs, () => void flush(true))
+  })
+  void read()
+
+  return {
+    isDirty,
+    isResting,
+    flush,
+    look,
+
+    /** Lets go of what is large, if the record has it. The next flush brings it back, like news from another window. */
+    rest() {
+      const isKept = !isDirty() && !writing && !mustRead && !isUnreadable
+      const light = isKept && codec.lighten?.(store.getState())
+      if (!light) return
+      before = codec.encode({ ...store.getState(), ...light })
+      seen = forgotten
+      looks++
+      mustRead = true
+      put(light)
+    },
+
+    /** Empties the store and forgets what wasn't written yet. Completes when nothing is under way any more. */
+    async empty() {
+      stopTimer()
+      put(codec.restore(store.getState(), null, codec.encode(store.getState())))
+      written = edits
+      await writing
+      setFailed(false)
+    },
+  }
+}
+
+/** Of values that a database can hold. Blobs count as the same: the id beside one tells what it holds. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const keys = Object.keys(a)
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => Object.hasOwn(b, key) && isSame(a[key as never], b[key as never]))
+  )
+}
