@@ -6,6 +6,9 @@ import { modalLocks } from './modalLocks.ts'
 /** What speaks to screen readers must go on speaking. */
 const LIVE_REGION_SELECTOR = '[aria-live]:not([aria-live="off"]),[role="status"],[role="alert"],[role="log"],output'
 
+/** The value of the attribute where a lock has set it. A page that sets it meanwhile writes over that, and so keeps it. */
+const BY_LOCK = 'inert'
+
 const parentOf = (node: Node): Node | null => node.parentNode ?? (node instanceof ShadowRoot ? node.host : null)
 
 export function makeOutsideInert(kept: Iterable<Element>): Cleanup {
@@ -25,7 +28,7 @@ export function makeOutsideInert(kept: Iterable<Element>): Cleanup {
         if (spared.has(sibling) || !(sibling instanceof HTMLElement)) continue
         const count = counts.get(sibling) ?? 0
         if (!count && sibling.inert) continue
-        sibling.inert = true
+        if (!sibling.inert) sibling.setAttribute('inert', BY_LOCK)
         counts.set(sibling, count + 1)
         locked.push(sibling)
       }
@@ -37,7 +40,7 @@ export function makeOutsideInert(kept: Iterable<Element>): Cleanup {
       if (count > 1) counts.set(el, count - 1)
       else {
         counts.delete(el)
-        el.inert = false
+        if (el.getAttribute('inert') === BY_LOCK) el.inert = false
       }
     }
   }

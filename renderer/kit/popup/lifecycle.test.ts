@@ -70,6 +70,15 @@ it('refused by the page, it is as it was', async () => {
   expect(await reasonOf(result)).toBe('later')
 })
 
+it('opened once more while the page hears of it, it ends for both with its close', async () => {
+  let again: Promise<CloseResult> | undefined
+  const { api } = make({ onOpenChange: (open: boolean) => void (open && (again = api.open())) })
+  const first = api.open({ payload: 1 })
+  expect([api.isOpen(), api.getPayload()]).toEqual([true, 1])
+  api.close({ reason: 'done' })
+  expect([await reasonOf(first), await reasonOf(again!)]).toEqual(['done', 'done'])
+})
+
 it('held by the page, it waits for the page', async () => {
   const heard = vi.fn()
   const { instance, api } = make({ open: false, onOpenChange: heard })

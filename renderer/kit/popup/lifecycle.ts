@@ -53,6 +53,8 @@ export function PopupLifecycle(needs: LifecycleNeeds): PopupLifecycle {
   let pending: Pending | null = null
   /** How it is being closed, until the close is through. */
   let closing: CloseResult | undefined
+  /** The page is being told of an opening, and may still refuse it. */
+  let isAsking = false
 
   function settle(result: CloseResult) {
     pending?.resolve(result)
@@ -79,6 +81,15 @@ export function PopupLifecycle(needs: LifecycleNeeds): PopupLifecycle {
 
   const notOpened = (refusal: CloseResult) => ({ opened: false, result: markHandledPromise(Promise.resolve(refusal)) })
 
+  function askToOpen(change: ReasonGiven): boolean {
+    isAsking = true
+    try {
+      return needs.setOpen(true, change)
+    } finally {
+      isAsking = false
+    }
+  }
+
   const attempt: PopupControl['attempt'] = (request, told) => {
     const { event, signal, by = 'imperative' } = request
     if (signal?.aborted) return notOpened({ reason: 'imperative', source: 'programmatic' })
@@ -94,6 +105,9 @@ export function PopupLifecycle(needs: LifecycleNeeds): PopupLifecycle {
       return { opened: false, result: result(signal) }
     }
 
+    // Who opens it in answer to its opening waits with the first caller, for better or worse.
+    if (isAsking) return { opened: false, result: result(signal) }
+
     const change = { reason: told ?? reason, event }
     const refusal = { reason: change.reason, source: changeSourceOf(change.reason, event) }
     let closed: Promise<CloseResult> | undefined
@@ -102,7 +116,7 @@ export function PopupLifecycle(needs: LifecycleNeeds): PopupLifecycle {
       anchor = request.anchor
       const undo = payload?.opening(request.trigger, request.payload, details)
       popup.opening(opener, event)
-      const changed = needs.setOpen(true, change)
+      const changed = askToOpen(change)
       if (!changed) {
         undo?.()
         popup.opening('imperative')

@@ -38,7 +38,7 @@ export function startExitTransition(el: HTMLElement, onDone: () => void): Cleanu
   el.removeAttribute('data-starting-style')
   el.setAttribute('data-ending-style', '')
   const wasInert = el.inert
-  el.inert = true
+  if (!wasInert) el.inert = true
 
   let stop: Cleanup | undefined
   const cleanUp = () => {
