@@ -1,8 +1,8 @@
 import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createMatcher } from '#core/routes/match.ts'
 import { isFull } from '#engine/store/sql.ts'
 import { openEvents } from './events.ts'
-import { createMatcher } from './match.ts'
 import { type Answer, diskFull, problem, type Route } from './route.ts'
 
 export interface ServerNeeds {

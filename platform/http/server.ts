@@ -1,5 +1,6 @@
 /** Answers requests over HTTP: finds the route, sees who asks, and lets a repeated change happen once. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createMatcher } from '#core/routes/match.ts'
 import type { Person } from '#platform/data.ts'
 import { type Answer, notFound, type OpenRoute, problem, type Route, type SendEvent } from './route.ts'
 
@@ -15,20 +16,8 @@ const largestBody = 32 * 1024 * 1024
 const mostRepeats = 1000
 
 export function createPlatformServer({ routes, personOf, log }: ServerNeeds) {
-  const known = routes.map((route) => ({ route, parts: route.path.split('/') }))
-  // A written-out segment goes before a name in braces.
-  known.sort((a, b) => (rank(a.parts) < rank(b.parts) ? -1 : 1))
+  const find = createMatcher(routes)
   const done = new Map<string, Promise<Answer>>()
-
-  function find(method: string, path: string) {
-    const asked = path.split('/')
-    for (const { route, parts } of known) {
-      if (route.method !== method || parts.length !== asked.length) continue
-      const params = paramsOf(parts, asked)
-      if (params) return { route, params }
-    }
-    return null
-  }
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
     const { headers, method = 'GET' } = request
@@ -72,26 +61,6 @@ export function createPlatformServer({ routes, personOf, log }: ServerNeeds) {
     }
     response.end()
   })
-}
-
-const rank = (parts: string[]) => parts.map((part) => (part.startsWith('{') ? '1' : '0')).join('')
-
-function paramsOf(parts: string[], asked: string[]) {
-  const params: Record<string, string> = {}
-  for (const [at, part] of parts.entries()) {
-    const given = asked[at]!
-    if (!part.startsWith('{')) {
-      if (part !== given) return null
-      continue
-    }
-    try {
-      params[part.slice(1, -1)] = decodeURIComponent(given)
-    } catch {
-      return null
-    }
-    if (!given) return null
-  }
-  return params
 }
 
 /** Null when it is neither a JSON record nor a form, or too large. */

@@ -1,8 +1,6 @@
 /** A long paste as one small thing, with a look inside. */
-import { useEffect, useState } from 'react'
 import type { PastedItem } from '#renderer/foundation/attachments/items.ts'
 import { previewText } from '#renderer/foundation/attachments/pastes.ts'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -10,6 +8,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ClipboardIcon } from '#renderer/kit/icons/icons.ts'
 import { PopoverContentPart, PopoverRoot, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import styles from './tray.module.css'
 
 const COPIED_MS = 1500
@@ -52,15 +51,10 @@ export function PastedChip({ item, locked, onInsert }: PastedChipProps) {
 }
 
 function CopyButton({ text }: { text: string }) {
-  const [copies, setCopies] = useState(0)
-  useEffect(() => {
-    if (copies === 0) return
-    const timer = setTimeout(() => setCopies(0), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [copies])
+  const { copied, copy } = useCopied(text, COPIED_MS)
   return (
-    <Button variant="ghost" data-size="compact" onClick={() => copyText(text) && setCopies(copies + 1)}>
-      {translate(copies > 0 ? 'action.copied' : 'action.copy')}
+    <Button variant="ghost" data-size="compact" onClick={copy}>
+      {translate(copied ? 'action.copied' : 'action.copy')}
     </Button>
   )
 }

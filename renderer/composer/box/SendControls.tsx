@@ -1,5 +1,5 @@
 /** The end of the control row: send or stop, and while a turn runs the two ways that a message can take. */
-import { memo, useLayoutEffect } from 'react'
+import { type ComponentProps, memo, useLayoutEffect } from 'react'
 import { useStore } from 'zustand'
 import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { queueStore } from '#renderer/foundation/kept/queues.ts'
@@ -52,7 +52,7 @@ export const SendControls = memo(function SendControls(props: SendControlsProps)
           {offersSteer && (
             <Button
               variant="ghost"
-              className={styles.pill}
+              className={styles.way}
               data-steer-now=""
               disabled={!canSend}
               onClick={() => void sendDraft(box, true)}
@@ -63,7 +63,7 @@ export const SendControls = memo(function SendControls(props: SendControlsProps)
           )}
           <Button
             variant="ghost"
-            className={styles.pill}
+            className={styles.way}
             data-queue-next=""
             disabled={!canSend}
             onClick={() => void sendDraft(box)}
@@ -114,23 +114,21 @@ interface SendButtonProps {
 }
 
 function SendButton({ box, canSend, isBusy, held, keys }: SendButtonProps) {
-  const label = translate('composer.send')
   // With a reason it stays within reach of pointer and keys, or nobody could read that.
-  const button = (
-    <button
-      type="button"
-      className={styles.send}
+  return (
+    <RoundButton
       data-send=""
-      aria-label={label}
+      label={translate('composer.send')}
+      reason={held ? translate('update.holding') : undefined}
+      keys={keys}
+      waits={isBusy}
       aria-disabled={held || undefined}
       disabled={!canSend && !held}
       onClick={() => void sendDraft(box)}
     >
-      {isBusy ? <Spinner /> : null}
       <ArrowUpIcon />
-    </button>
+    </RoundButton>
   )
-  return withTooltip(label, true, held ? translate('update.holding') : undefined, keys, 'top', button)
 }
 
 function StopButton({ box, stopping }: { box: Box; stopping: boolean }) {
@@ -141,26 +139,39 @@ function StopButton({ box, stopping }: { box: Box; stopping: boolean }) {
     },
     [box],
   )
-  const label = translate('action.stop')
-  const button = (
-    <button
-      type="button"
-      className={styles.send}
+  return (
+    <RoundButton
       data-stop=""
-      aria-label={label}
+      label={translate('action.stop')}
+      keys="esc"
+      waits={stopping}
       aria-disabled={stopping || undefined}
       aria-busy={stopping || undefined}
       onClick={() => stopTurn(box)}
     >
-      {stopping ? <Spinner /> : null}
       <span className={styles.square} />
-    </button>
+    </RoundButton>
   )
-  return withTooltip(label, true, undefined, 'esc', 'top', button)
 }
 
-const Spinner = () => (
-  <span aria-hidden className={styles.waiting}>
-    <span className={classes.spinner} />
-  </span>
-)
+interface RoundButtonProps extends ComponentProps<'button'> {
+  label: string
+  /** Why it can't be pressed. */
+  reason?: string | undefined
+  keys: string
+  waits: boolean
+}
+
+function RoundButton({ label, reason, keys, waits, children, ...props }: RoundButtonProps) {
+  const button = (
+    <button type="button" className={styles.send} aria-label={label} {...props}>
+      {waits && (
+        <span aria-hidden className={styles.waiting}>
+          <span className={classes.spinner} />
+        </span>
+      )}
+      {children}
+    </button>
+  )
+  return withTooltip(label, true, reason, keys, 'top', button)
+}

@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { useStore } from 'zustand'
 import { takeFiles } from '#renderer/composer/attachments/takeIn.ts'
 import { PermissionControl } from '#renderer/composer/permissions/PermissionDial.tsx'
+import pill from '#renderer/composer/permissions/pill.module.css'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
@@ -15,7 +16,6 @@ import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { PaletteSlot } from '#renderer/shell/slots.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import type { Box } from './box.ts'
-import styles from './controls.module.css'
 import { appendDraft, insertAtCaret, isWorthStashing, stashDraft, writeDraft } from './edits.ts'
 import { AddMenu, CloudModelChip, DictationButton, ModelChip, PromptStashButton } from './slots.ts'
 
@@ -106,7 +106,8 @@ function CloudModel({ scope, conversationId, model, showModel, agents }: CloudMo
         role="note"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard has to reach its tooltip
         tabIndex={0}
-        className={styles.context}
+        className={pill.pill}
+        data-tone="fixed"
         aria-label={current ? translate('common.pair', { a: kind, b: current }) : kind}
       >
         <CloudIcon size={14} />

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, useCallback, useRef, useState } from 'react'
 import { resolveLanguage } from '#renderer/content/highlight/highlight.ts'
 import { useHighlight } from '#renderer/content/highlight/useHighlight.ts'
 import { useComposer } from '#renderer/foundation/kept/composer.ts'
@@ -9,8 +9,8 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
-import { MOTION } from '#renderer/kit/styled/motion.ts'
 import { fenced } from '#renderer/shell/pieces/quotes.ts'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { shellCommandFromFence } from '#renderer/shell/stores/shellCommand.ts'
 import { CodeActions } from './CodeActions.tsx'
 import { CodeLines } from './CodeLines.tsx'
@@ -32,7 +32,7 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
   useLocale()
   const [wraps, setWraps] = useState(false)
   const [isExpanded, setExpanded] = useState(false)
-  const [isCopied, copy] = useCopy(code)
+  const { copiedAny: isCopied, copy } = useCopied(code)
   const header = useRef<HTMLDivElement>(null)
   const body = useRef<HTMLPreElement>(null)
 
@@ -126,25 +126,6 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
 })
 
 const flag = (isOn: boolean) => (isOn ? '' : undefined)
-
-/** Whether a copy was just made, and how to make one. */
-function useCopy(text: string) {
-  const [isCopied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-
-  const latest = useRef(text)
-  useEffect(() => {
-    latest.current = text
-  })
-  const copy = useCallback(() => {
-    if (!copyText(latest.current)) return
-    setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), MOTION.copyMs)
-  }, [])
-  return [isCopied, copy] as const
-}
 
 interface CodeMenuProps {
   markdown(): string

@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { routeHash } from '#renderer/foundation/routes/routes.ts'
+import { fill } from '#renderer/foundation/slots.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MeasuredList } from './MeasuredList.tsx'
 import { ClipPlayer, ImageThumbnail } from './media.tsx'
 import { OptionMenu } from './OptionMenu.tsx'
 import { fenceText, quoteText } from './quotes.ts'
 import { PercentInput } from './settings/inputs.tsx'
-import { SettingRow } from './settings/rows.tsx'
+import { pageOfSetting, SettingCopyLink, SettingRow } from './settings/rows.tsx'
 import { countMatchesPerPage, matchSettingsRows } from './settings/search.ts'
 
 test('the first nine options of a compact menu are picked by their digits, across its groups', async () => {
@@ -54,6 +56,27 @@ test('what an organization has set can’t be reached', () => {
     document.body,
     'Set by Northlight',
   ])
+})
+
+test.each([true, false])('the link to a setting is copied (%s), or else followed', async (isCopied) => {
+  fill(pageOfSetting, () => 'appearance')
+  location.hash = routeHash({ kind: 'settings', page: 'appearance' })
+  const { element } = showInWindow(<SettingCopyLink id="theme" label="Theme" />)
+  const link = element.querySelector('a')!
+  let copied: string | undefined
+  const copy = vi.spyOn(document, 'execCommand').mockImplementationOnce(() => {
+    copied = document.querySelector('textarea')?.value
+    return isCopied
+  })
+  let isFollowed: boolean | undefined
+  const stay = (event: Event) => {
+    isFollowed = !event.defaultPrevented
+    event.preventDefault()
+  }
+  addEventListener('click', stay, { once: true })
+  link.click()
+  copy.mockRestore()
+  expect([copied, isFollowed]).toEqual([link.href, !isCopied])
 })
 
 test('a setting is found by all the words around it, in any order', () => {

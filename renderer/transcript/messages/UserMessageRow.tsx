@@ -1,6 +1,5 @@
 /** What a person wrote: this one's words in a bubble, somebody else's under their name. */
 import { memo, type ReactNode, useEffect, useState } from 'react'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -9,9 +8,9 @@ import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { StyledToolbar, ToolbarItem } from '#renderer/kit/button/StyledToolbar.tsx'
 import { CheckIcon, CopyIcon, PencilIcon, RewindIcon } from '#renderer/kit/icons/icons.ts'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
-import { MOTION } from '#renderer/kit/styled/motion.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { ImageThumbnail } from '#renderer/shell/pieces/media.tsx'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { ResearchBlocks } from '#renderer/transcript/slots.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { messageMenuName, messageMenuTarget } from './messageMenu.ts'
@@ -103,13 +102,7 @@ function Said({ row: { text, images, blocks }, turnId }: { row: PersonRow; turnI
 }
 
 function OwnActions({ text, onEdit, onRewind }: { text: string } & Pick<UserMessageRowProps, 'onEdit' | 'onRewind'>) {
-  const [copied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(setCopied, MOTION.copyMs, false)
-    return () => clearTimeout(timer)
-  }, [copied])
-
+  const { copied, copy } = useCopied(text)
   return (
     <StyledToolbar
       size="compact"
@@ -122,7 +115,7 @@ function OwnActions({ text, onEdit, onRewind }: { text: string } & Pick<UserMess
         icon={copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
         data-user-copy=""
         data-copied={copied || undefined}
-        onClick={() => setCopied(copyText(text))}
+        onClick={copy}
       />
       {onEdit && (
         <ToolbarItem

@@ -7,8 +7,8 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, CopyIcon, TerminalIcon } from '#renderer/kit/icons/icons.ts'
 import { handToTerminal } from '#renderer/shell/stores/shellCommand.ts'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import styles from './setup.module.css'
-import { useCopied } from './useCopied.ts'
 
 export interface SetupCommandBarProps {
   setup: SetupCommand

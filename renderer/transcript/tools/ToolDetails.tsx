@@ -5,7 +5,7 @@ import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { SheetDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { CheckIcon, CopyIcon } from '#renderer/kit/icons/icons.ts'
-import { useCopied } from '#renderer/transcript/setup/useCopied.ts'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { toolParametersText } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import styles from './tools.module.css'
 

@@ -1,7 +1,8 @@
 /** One setting: what it is, and the control that changes it. */
 import { type MouseEvent, type ReactNode, useSyncExternalStore } from 'react'
+import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { HOST_KIND } from '#renderer/foundation/page/host.ts'
-import { readHash, subscribeHash, writeHash } from '#renderer/foundation/routes/hash.ts'
+import { readHash, subscribeHash } from '#renderer/foundation/routes/hash.ts'
 import { parseRoute, routeHash } from '#renderer/foundation/routes/routes.ts'
 import type { SettingsPageId } from '#renderer/foundation/routes/settingsPages.ts'
 import { slot } from '#renderer/foundation/slots.ts'
@@ -93,12 +94,11 @@ export function SettingCopyLink({ id, label }: Pick<SettingRowProps, 'id' | 'lab
   const name = typeof label === 'string' ? translate('common.pair', { a: action, b: label }) : action
 
   function copy(event: MouseEvent) {
-    if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey || !navigator.clipboard) return
+    if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
+    // Where nothing can be copied, the link is followed and the address bar has it.
+    if (!copyText(new URL(hash, location.href).href)) return
     event.preventDefault()
-    navigator.clipboard.writeText(new URL(hash, location.href).href).then(
-      () => toasts.add({ title: translate('action.copied') }),
-      () => writeHash(hash),
-    )
+    toasts.add({ title: translate('action.copied') })
   }
 
   return (

@@ -1,12 +1,12 @@
-import type { Route } from './route.ts'
-
-export interface Match {
+export interface Match<Route> {
   route: Route
   params: Record<string, string>
 }
 
 /** Finds the route of a request. A written-out segment goes before a name in braces, whatever the order of the list. */
-export function createMatcher(routes: Route[]): (method: string, path: string) => Match | null {
+export function createMatcher<Route extends { method: string; path: string }>(
+  routes: readonly Route[],
+): (method: string, path: string) => Match<Route> | null {
   const known = routes.map((route) => ({ route, parts: route.path.split('/') }))
   // Compared part by part, "running" is a better fit than "{id}".
   known.sort((a, b) => (rank(a.parts) < rank(b.parts) ? -1 : 1))

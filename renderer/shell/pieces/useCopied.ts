@@ -1,0 +1,26 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { afterTask } from '#renderer/kit/core/page/timing.ts'
+import { MOTION } from '#renderer/kit/styled/motion.ts'
+
+/** Copies a text, and for a moment after each success says that it has. */
+export function useCopied(text: string, forMs: number = MOTION.copyMs) {
+  const [last, setLast] = useState<{ text: string } | null>(null)
+  useEffect(() => (last ? afterTask(() => setLast(null), forMs) : undefined), [last, forMs])
+
+  const latest = useRef(text)
+  useEffect(() => {
+    latest.current = text
+  })
+  const copy = useCallback(() => {
+    if (copyText(latest.current)) setLast({ text: latest.current })
+  }, [])
+
+  return {
+    /** This very text. */
+    copied: last?.text === text,
+    /** Whatever the text was then: for one that still grows. */
+    copiedAny: last !== null,
+    copy,
+  }
+}
