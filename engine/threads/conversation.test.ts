@@ -91,6 +91,20 @@ describe('a turn', () => {
     expect((await stop('s-2')).status).toBe(409)
   })
 
+  it.each([
+    ['heard', 'turn.steered'],
+    ['stopped first', 'turn.steer_dropped'],
+  ])('says one thing of words that were said into it: %s', async (fate, told) => {
+    const thread = await engine.createThread()
+    const asked = await engine.run(thread, 'approve ls', 'approval.required')
+    const turn = `/v1/threads/${thread}/turns/${asked[0]?.turn_id}`
+    await engine.ask('POST', `${turn}/steer`, { prompt: 'say more' })
+    if (fate !== 'heard') await engine.ask('POST', `${turn}/interrupt`, {})
+    else await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
+    const events = names(await engine.eventsUntil(thread, isEnd))
+    expect(events.filter((name) => name.startsWith('turn.steer'))).toEqual([told])
+  })
+
   it('goes on with words that came too late to be heard in it', async () => {
     const thread = await engine.createThread()
     const asked = await engine.run(thread, 'approve ls', 'approval.required')

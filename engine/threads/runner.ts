@@ -88,7 +88,7 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
           const at = new Date(clock.now()).toISOString()
           const events = work.settleHeard(sql, at)
           const words = ending.status === 'completed' && !now.stopping ? saidMeanwhile(sql, threadId, turnId) : []
-          events.push(...words.map((item) => hear(sql, threadId, item, at)))
+          events.push(...words.flatMap((item) => hear(sql, threadId, item, at)))
           if (events.length) addEvents(sql, threadId, events, at)
           if (words.length) return words.map((item) => item.detail ?? '')
           const stopped = { status: 'interrupted' as const, folder: ending.folder }

@@ -96,7 +96,7 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
   const settleHeard = (sql: Sql, at: string) =>
     saidMeanwhile(sql, threadId, turnId)
       .filter((item) => heard.has(item.id))
-      .map((item) => hear(sql, threadId, item, at))
+      .flatMap((item) => hear(sql, threadId, item, at))
 
   look()
   return {
@@ -142,9 +142,16 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
 export const saidMeanwhile = (sql: Sql, threadId: string, turnId: string) =>
   openItems(sql, threadId, turnId).filter((item) => item.kind === 'user_message')
 
-/** Notes that words said during the turn have reached whoever works on it. */
-export function hear(sql: Sql, threadId: string, item: ItemRecord, at: string): NewEvent {
+/**
+ * Notes that words said during the turn have reached whoever works on it. Only now has the turn been steered: a page
+ * that hears so lets go of the words, and couldn't hand them back if the turn ended without them.
+ */
+export function hear(sql: Sql, threadId: string, item: ItemRecord, at: string): NewEvent[] {
   const done: ItemRecord = { ...item, status: 'completed', ended_at: at }
   saveItem(sql, threadId, done)
-  return { event: 'item.completed', turn_id: item.turn_id, item_id: item.id, payload: { item: done } }
+  const about = { turn_id: item.turn_id, item_id: item.id }
+  return [
+    { event: 'turn.steered', ...about, payload: { turn_id: item.turn_id, input: item.detail ?? '' } },
+    { event: 'item.completed', ...about, payload: { item: done } },
+  ]
 }

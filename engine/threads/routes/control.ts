@@ -39,12 +39,7 @@ export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
             const item: ItemRecord = { ...said, status: 'queued' }
             saveItem(sql, id, item)
             saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at })
-            const about = { turn_id: turn, item_id: item.id }
-            const events = [
-              { event: 'item.started', ...about, payload: { item } },
-              { event: 'turn.steered', ...about, payload: { turn_id: turn, input: prompt } },
-            ]
-            addEvents(sql, id, events, at)
+            addEvents(sql, id, [{ event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }], at)
             const steered = loadTurn(sql, id, turn)
             return steered ? ok(turnBody(steered)) : noTurn()
           }),
