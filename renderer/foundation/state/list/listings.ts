@@ -96,6 +96,8 @@ async function readListings(
 export interface LoadThreads {
   /** These are listed too, however old they are. */
   ids?: readonly (string | null)[]
+  /** And these. Many may be long gone, so all are asked for at once. */
+  pinned?: readonly string[]
   /** One of `ids` that the person has opened from the archive: it is listed although it is archived. */
   visited?: string | null
   /** Gets a list that may come sooner and knows less; never after the real one. */
@@ -106,7 +108,7 @@ export interface LoadThreads {
 
 export interface LoadedThreads {
   listings: ConversationListing[]
-  /** Of `ids`, those of which nobody could say whether they still exist. */
+  /** Of `ids` and `pinned`, those of which nobody could say whether they still exist. */
   unsure: string[]
 }
 
@@ -138,7 +140,7 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     return load
   }
 
-  return async ({ ids = [], visited, onBasic, force = false } = {}) => {
+  return async ({ ids = [], pinned = [], visited, onBasic, force = false } = {}) => {
     const load = force || !underWay ? begin() : underWay
     let isOver = false
     if (onBasic) {
@@ -151,12 +153,14 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     if (!listings) return null
     const isMissing = (id: string | null): id is string => id !== null && !listings.some((one) => one.id === id)
     const missing = [...new Set(ids.filter(isMissing))]
+    const oldPins = pinned.filter((id) => isMissing(id) && !missing.includes(id))
+    const asked = [...missing.map((id) => [id]), oldPins].filter((some) => some.length > 0)
     const found = await Promise.all(
-      missing.map((id) => readSummary(`thread_ids=${encodeURIComponent(id)}&limit=1`, visited)),
+      asked.map((some) => readSummary(`thread_ids=${some.map(encodeURIComponent)}&limit=${some.length}`, visited)),
     )
     return {
-      listings: [...listings, ...found.flatMap((one, at) => one?.filter(({ id }) => id === missing[at]) ?? [])],
-      unsure: missing.filter((_, at) => !found[at]),
+      listings: [...listings, ...found.flatMap((some, at) => some?.filter(({ id }) => asked[at]!.includes(id)) ?? [])],
+      unsure: asked.filter((_, at) => !found[at]).flat(),
     }
   }
 }

@@ -6,15 +6,15 @@ import { distinctTexts } from '#renderer/foundation/state/list/order.ts'
 let last: { text: string | null; ids: ReadonlySet<string> } = { text: null, ids: new Set() }
 
 /** The same set as long as nothing was changed. */
-function readPinned(): ReadonlySet<string> {
+export function readPinned(): ReadonlySet<string> {
   const text = readPref('sessions.pinned')
   if (text !== last.text) last = { text, ids: new Set(distinctTexts(readPrefList('sessions.pinned'))) }
   return last.ids
 }
 
-const follow = (heard: () => void) => followPref('sessions.pinned', heard)
+export const followPinned = (heard: () => void) => followPref('sessions.pinned', heard)
 
-export const usePinnedSessions = (): ReadonlySet<string> => useSyncExternalStore(follow, readPinned)
+export const usePinnedSessions = (): ReadonlySet<string> => useSyncExternalStore(followPinned, readPinned)
 export const isSessionPinned = (id: string): boolean => readPinned().has(id)
 
 /** Those that are pinned already keep their place. */

@@ -27,6 +27,8 @@ export interface ListsPlace {
   /** What the person has opened, and their home. */
   active: string | null
   home: string | null
+  /** They stay listed when newer ones push others out. */
+  pinned: readonly string[]
   /** What is open, as far as it still exists. */
   open: string | null
   /** What the person looks at; it is read as it comes. */
@@ -64,7 +66,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   /** The Engine has said something of this folder. */
   let isAnswered = false
   let endRetry: Off = () => {}
-  /** Of the open and the home conversation: those of which nobody could say whether they exist. */
+  /** Of the open, the home and the pinned conversations: those of which nobody could say whether they exist. */
   let unsure: ReadonlySet<string> = new Set()
   /** Being marked as read: the list of the Engine may not know it yet. */
   const marking = new Map<string, object>()
@@ -80,10 +82,10 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   const listed = (): Listings => threads ?? early ?? []
 
   function sync() {
-    const { person: me, active, open, home } = place()
+    const { person: me, active, open, home, pinned } = place()
     // One that has come back to this computer isn't lost.
     lost = lost.filter(({ id }) => id === active && !isIn(listed(), id))
-    roster.sync([...listed(), ...(groups ?? []), ...lost], { me, keep: [open, home] })
+    roster.sync([...listed(), ...(groups ?? []), ...lost], { me, keep: [open, home, ...pinned] })
     changed()
   }
 
@@ -117,7 +119,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   async function read(force: boolean): Promise<void> {
     const isLatest = begin()
     endRetry()
-    const { folder, person, ready, signedIn, active, home } = place()
+    const { folder, person, ready, signedIn, active, home, pinned } = place()
     const isCurrent = () => isLatest() && place().folder === folder && place().person === person
     const entry = roster.get(active)
     const isShared = entry?.meta.kind === 'group'
@@ -132,7 +134,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
       }
       const ids = [isShared ? null : active, home]
       load ??= createThreadListingLoader(host, folder)
-      const loaded = await load({ ids, visited, force, ...(!threads && { onBasic }) })
+      const loaded = await load({ ids, pinned, visited, force, ...(!threads && { onBasic }) })
       if (!isCurrent()) return
       if (loaded) takeThreads(loaded)
       // Nobody would ask again for a list that isn't there.

@@ -35,6 +35,7 @@ import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
 import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { askConnect } from '#renderer/foundation/state/shared/customize.ts'
+import { followPinned, readPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { followAttention } from '#renderer/foundation/state/vuzez/attention.ts'
 import { closeVuzezOverlays, createVuzezPresence } from '#renderer/foundation/state/vuzez/presence.ts'
 import { isTrustSkipped, skipTrust } from '#renderer/foundation/state/workspace/trustSkipped.ts'
@@ -111,6 +112,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       ready: engine() === 'ready',
       active,
       home,
+      pinned: [...readPinned()],
       open: openId(),
       inView: inView(),
     }
@@ -186,8 +188,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     })
     watchEndings()
     show()
-    const { folder, person, signedIn, ready } = listsPlace()
-    const wanted = JSON.stringify([folder, person, signedIn, ready, active, home])
+    const { folder, person, signedIn, ready, pinned } = listsPlace()
+    const wanted = JSON.stringify([folder, person, signedIn, ready, active, home, pinned])
     if (wanted === askedFor) return
     askedFor = wanted
     lists.sync()
@@ -414,6 +416,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         presence.status.subscribe(show),
         presence.start(),
         followPref('vuzez-home-2', followHome),
+        followPinned(settle),
         followWidths(panels.setWidths),
         followConfig(() => void loadConfig()),
         followAttention(clock, (now) => {
