@@ -34,6 +34,8 @@ test('a very large edit counts moved lines as unchanged', () => {
 test.each<[Partial<EngineItem>, string | null]>([
   [{ status: 'failed', summary: 'BLOCKED: no' }, "resting Didn't run"],
   [{ status: 'failed', summary: 'BLOCKED: no', metadata: { exit_code: 2 } }, 'blocked Exit code 2'],
+  [{ status: 'failed', summary: "Tool 'exec_shell' is not available in Plan mode" }, "resting Didn't run"],
+  [{ status: 'failed', metadata: { executed: false } }, "resting Didn't run"],
   [{ status: 'failed', metadata: { exit_code: 0 } }, 'blocked Error'],
   [{ status: 'interrupted' }, 'resting Stopped'],
   [{ status: 'queued' }, 'resting Waiting to start'],
