@@ -48,7 +48,7 @@ export interface ThreadRecord {
 export interface GoalRecord {
   goal_id: string
   objective: string
-  status: 'active' | 'blocked' | 'complete'
+  status: 'active' | 'paused' | 'complete'
   set_at: string
   ended_at?: string
 }

@@ -78,7 +78,7 @@ export async function listFolder(task: Task, path: string) {
   const shown = names.filter((name) => !name.startsWith('.')).slice(0, quoteLines)
   const rest = names.length - shown.length
   const lines = shown.map((name) => `- ${code(name)}`)
-  if (rest) lines.push(`- and ${rest} more${shown.length < quoteLines ? ', hidden ones' : ''}`)
+  if (rest) lines.push(`- and ${shown.length < quoteLines ? many(rest, 'hidden one') : `${rest} more`}`)
   await task.talk.say(
     `${where} holds ${many(folders, 'folder')} and ${many(names.length - folders, 'file')}:\n\n${lines.join('\n')}`,
   )

@@ -19,7 +19,7 @@ it('counts for a goal what is used while it stands, and tells of each change', a
   const { latest_seq } = await engine.snapshot(thread)
   await engine.ask('PUT', goal, { objective: 'Ship it' })
   await engine.run(thread, 'say during')
-  expect((await engine.ask('POST', `${goal}/block`)).body).toMatchObject({ status: 'blocked' })
+  expect((await engine.ask('POST', `${goal}/block`)).body).toMatchObject({ status: 'paused' })
   await engine.ask('POST', `${goal}/complete`)
   await engine.run(thread, 'say after')
   expect((await engine.ask('GET', goal)).body).toMatchObject({

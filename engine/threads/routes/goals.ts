@@ -81,7 +81,7 @@ export function goalRoutes({ store, clock }: ThreadNeeds): Route[] {
       },
     },
     ending('complete', 'complete'),
-    ending('block', 'blocked'),
+    ending('block', 'paused'),
     { method: 'DELETE', path: '/v1/threads/{id}/goal', handle: ({ params: { id = '' } }) => write(id, () => null) },
   ]
 }

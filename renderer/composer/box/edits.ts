@@ -46,7 +46,7 @@ export function appendDraft(box: Box, words: string, more: readonly AttachmentIt
 
 export function startAutomation(box: Box, wish: string): void {
   setAutomation(box, true)
-  writeDraft(box, wish || translate('composer.automation_draft'))
+  writeDraft(box, wish || `${translate('composer.automation_draft')} `)
 }
 
 export const isWorthStashing = ({ text, items }: DraftState): boolean => text.trim() !== '' || items.length > 0

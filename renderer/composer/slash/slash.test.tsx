@@ -91,15 +91,15 @@ it('runs an action with what follows its name, also without a list from the Engi
 })
 
 it('makes a request for an automation of the words after its chip, until the chip is taken away', async () => {
-  const { type, send, rest } = await showMenu()
+  const { type, field, send, rest } = await showMenu()
   await type('automation every Monday{Enter}{Enter}')
   await rest()
   expect(send.mock.calls[0]?.[0]).toBe(`${translate('composer.automation_prompt')}\n\nevery Monday`)
   expect(one('[data-composer-command]')).toBeNull()
   await type('/{Enter}')
   expect(one('[data-composer-command]')).not.toBeNull()
-  await type('{Home}{Backspace}')
-  expect(one('[data-composer-command]')).toBeNull()
+  await type('daily{Home}{Backspace}')
+  expect([one('[data-composer-command]'), field().value]).toEqual([null, 'Set up an automation: daily'])
 })
 
 it('closes with Escape until the next letter, and never sends a bare slash', async () => {
