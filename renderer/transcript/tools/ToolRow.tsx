@@ -128,8 +128,10 @@ function Ending({ item, asking, decision, running }: EndingProps): ReactNode {
       {state && exitCode !== null && (
         <span className={styles.capsule} data-exit-capsule="true" data-tool-exit-capsule={exitCode}>
           <i className={styles.dot} />
-          {state.word}
-          {duration && <time>· {duration}</time>}
+          <span>
+            {state.word}
+            {duration && <time> · {duration}</time>}
+          </span>
         </span>
       )}
       {state && exitCode === null && <StatusLine {...state} detail={duration} size={12} />}

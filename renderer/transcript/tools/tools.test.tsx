@@ -59,7 +59,7 @@ test('a failure is open during its turn and one line afterwards; nothing of it s
   const more = { status: 'failed', detail: `denied: ${token}\nsecond`, metadata: { exit_code: 2 }, ...twoSeconds }
   const run = call('exec_shell', { command: `push ${token}` }, more)
   const { show } = showInWindow(cardOf([run]))
-  expect([head().ariaExpanded, one('[data-tool-exit-capsule="2"]')?.textContent]).toEqual(['true', 'Exit code 2· 2 s'])
+  expect([head().ariaExpanded, one('[data-tool-exit-capsule="2"]')?.textContent]).toEqual(['true', 'Exit code 2 · 2 s'])
   show(cardOf([run], { settled: true }))
   expect(textsOf('[data-tool-output], [data-tool-error-inline]')).toEqual(['denied: [redacted]'])
 
