@@ -28,7 +28,9 @@ const { poll } = expect
 test('opens where it was asked to, with a page that has painted', async () => {
   const bounds = { x: 120, y: 90, width: 820, height: 520 }
   const window = await desktop.open({ bounds })
-  expect(window).toMatchObject({ normalBounds: bounds, visible: true, maximized: false, closed: false })
+  // The window manager puts it there in steps.
+  await poll(() => window.normalBounds).toEqual(bounds)
+  expect(window).toMatchObject({ visible: true, maximized: false, closed: false })
   expect(await window.page.call('() => [innerWidth, innerHeight]')).toEqual([820, 520])
   await poll(() => window.focused).toBe(true)
   await poll(() => person('wmctrl', '-l')).toContain('First')

@@ -43,7 +43,7 @@ test.each(bothHands)('who quits in the middle of a draft finds everything again,
   await expect.poll(back.rows).toContain('person: run sleep 600')
   await back.page.getByRole('navigation', { name: 'Where you are' }).getByText('project').waitFor()
   expect(await next.page.evaluate('ridavuz.state()')).toMatchObject({ workspace: place.folder })
-  expect(await placeOf(back.page)).toEqual(bounds)
+  await expect.poll(() => placeOf(back.page)).toEqual(bounds)
   expect(next.pages()).toHaveLength(1)
 
   // They go on where they were. What waited leaves only when they say so, in its order and once.
