@@ -2,7 +2,7 @@
  * Where the host begins: what it is, where its files lie, and whether it may run. Then `run.ts` takes over. Whatever this
  * file imports is loaded before the browser is started, and the person waits for it.
  */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -13,6 +13,7 @@ import { createProcesses } from '#main/run/processes.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
 import { acquireSingleInstance } from './instance.ts'
 import { processStartTime } from './lock.ts'
+import { pictureFirstWindow } from './picture.ts'
 import { settleEnvironment } from './profile.ts'
 import { createStartupDialog } from './question.ts'
 import { refuseWithoutSandbox, runsWithoutSandbox } from './sandbox.ts'
@@ -72,12 +73,7 @@ if (!mayRun) process.exit(0)
 shell.app.start(startSwitches()).catch(() => {})
 
 const picture = build.packaged ? undefined : environment.RIDAVUZ_PICTURE
-if (picture) {
-  const off = shell.windows.onOpened((window) => {
-    off()
-    window.onPainted(() => void window.page.picture().then((png) => writeFileSync(picture, png)))
-  })
-}
+if (picture) pictureFirstWindow(shell, picture)
 
 const { runHost } = await import('./run.ts')
 await runHost({ shell, userData, build, texts, processes, words, pageFolder: join(here, 'renderer') })
