@@ -1,9 +1,27 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { defineConfig } from 'vite'
+import { defineConfig, normalizePath, type Plugin } from 'vite'
+import { writeSections } from './locales/sections.ts'
+
+const englishFolder = normalizePath(fileURLToPath(new URL('locales/en/', import.meta.url)))
+
+/** Stands in for the catalog's index, which would make all texts in every window. */
+const englishInSections: Plugin = {
+  name: 'english-in-sections',
+  apply: 'build',
+  load(id) {
+    if (id !== `${englishFolder}index.ts`) return null
+    const files = readdirSync(englishFolder).filter((name) => name.endsWith('.json'))
+    const texts = Object.assign({}, ...files.map((name) => JSON.parse(readFileSync(englishFolder + name, 'utf8'))))
+    return `import { readLate } from '#renderer/locales/sections.ts'
+      export const english = readLate(${writeSections(texts)})`
+  },
+}
 
 export default defineConfig({
   root: fileURLToPath(new URL('.', import.meta.url)),
   base: '/',
+  plugins: [englishInSections],
   esbuild: { jsx: 'automatic' },
   build: {
     outDir: fileURLToPath(new URL('../dist/host/renderer', import.meta.url)),
@@ -15,6 +33,8 @@ export default defineConfig({
     reportCompressedSize: false,
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
+      // A single letter beyond Latin-1 makes every window keep the whole file at two bytes a letter.
+      output: { charset: 'ascii' },
       // Words to other tools, which mean nothing here.
       onwarn: (warning, warn) => warning.code === 'MODULE_LEVEL_DIRECTIVE' || warn(warning),
     },

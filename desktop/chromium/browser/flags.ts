@@ -39,6 +39,8 @@ const disabledFeatures = [
   'AutofillServerCommunication',
   'FreezingOnBatterySaver',
   'InfiniteTabsFreezing',
+  // With it a page that is shown never packs away the text of its scripts, which it hardly reads again.
+  'LessAggressiveParkableString',
   'MediaRouter',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
