@@ -7,6 +7,14 @@ import { until } from '#tests/helpers/processes.ts'
 import { type Figure, median } from './figure.ts'
 import { type StandIn, startStandIn } from './standIn.ts'
 
+const moreWindows = 3
+
+/**
+ * Host and pages give back by themselves what only their start needed: a page its garbage after some 40 seconds, the text
+ * of its scripts after a minute. Their size stands still for long stretches before that, so it can't tell when they rest.
+ */
+const settleMs = 75_000
+
 export async function measureApplication(display: string): Promise<Figure[]> {
   const place = makePlace()
   try {
@@ -19,23 +27,30 @@ export async function measureApplication(display: string): Promise<Figure[]> {
 async function measure(place: Place, display: string): Promise<Figure[]> {
   const engine = await startStandIn()
   const application = await startApplication(place, { display, environment: engine.environment })
+  await whole(application.page)
   const delays = await measureEvents(application.page, engine)
 
-  const sizes = [await settledMemory(place)]
-  for (let more = 1; more <= 3; more++) {
+  const withOne = await settledMemory(place)
+  for (let more = 1; more <= moreWindows; more++) {
     await application.page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.newWindow())
     await until('the new window', () => application.pages().length === 1 + more)
-    sizes.push(await settledMemory(place))
+    // One that the next covers before it has drawn would cost too little.
+    await whole(application.pages().at(-1)!)
   }
+  const withAll = await settledMemory(place)
   await application.quit()
   engine.end()
   return [
     { what: 'an event from the Engine to a page', value: median(delays), most: 5, unit: 'ms' },
-    { what: 'one more window', value: (sizes.at(-1)! - sizes[0]!) / (sizes.length - 1), most: 40, unit: 'MB' },
+    { what: 'one more window, at rest', value: (withAll - withOne) / moreWindows, most: 40, unit: 'MB' },
   ]
 }
 
 type Page = Awaited<ReturnType<typeof startApplication>>['page']
+
+/** Without a locator, for which the driver would put a large script of its own into the page. */
+const whole = (page: Page) =>
+  until('the whole page', () => page.evaluate(() => performance.getEntriesByName('composer-takes-keys').length > 0))
 
 async function measureEvents(page: Page, engine: StandIn) {
   const events = 300
@@ -66,7 +81,7 @@ async function measureEvents(page: Page, engine: StandIn) {
 
 /** Megabytes that these processes take, memory that several share divided among them, once it has stopped changing. */
 async function settledMemory(place: Place) {
-  await new Promise((settled) => setTimeout(settled, 3_000))
+  await new Promise((settled) => setTimeout(settled, settleMs))
   return place
     .processes()
     .map((pid) => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]) / 1_024)
