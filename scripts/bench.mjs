@@ -12,5 +12,5 @@ await buildReady()
 
 const outfile = await bundled('scripts/bench/all.ts')
 const words = process.argv.slice(2)
-console.log(`${words.length ? '' : 'Measuring takes about nine minutes. '}Let the computer rest meanwhile.`)
+console.log(`${words.length ? '' : 'Measuring takes about eleven minutes. '}Let the computer rest meanwhile.`)
 process.exit(await run(process.execPath, [outfile, ...words], { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))

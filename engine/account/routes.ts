@@ -49,7 +49,7 @@ export function accountRoutes({
     status ? ok({ ...status, ...more }) : problem(409, 'account_changed', 'The account has changed meanwhile.')
 
   return [
-    { method: 'GET', path: '/v1/account/status', handle: () => ok(account.status()) },
+    { method: 'GET', path: '/v1/account/status', often: true, handle: () => ok(account.status()) },
     {
       method: 'POST',
       path: '/v1/account/lease',

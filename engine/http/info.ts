@@ -20,6 +20,7 @@ export const infoRoutes = ({ commit, address, sandbox, abilities }: InfoNeeds): 
   {
     method: 'GET',
     path: '/v1/runtime/info',
+    often: true,
     async handle() {
       const { host, port } = address()
       return ok({

@@ -5,6 +5,8 @@ export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** `/v1/threads/{id}/turns`: a name in braces takes one segment, which reaches the handler in `params`. */
   path: string
+  /** The host asks this all day, so it is offered a line for it. Only for a GET without parameters or stream. */
+  often?: true
   /** What it throws is answered as 500; a refusal is an answer, see `problem`. */
   handle(request: RouteRequest): Answer | Promise<Answer>
 }

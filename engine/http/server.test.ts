@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createEngineServer } from './server.ts'
 
 test('only the missing interface of a plugin is answered without a refusal', async () => {
-  const server = createEngineServer({ routes: [], token: 'key', log: () => {} })
+  const server = createEngineServer({ routes: [], token: 'key', closing: new AbortController().signal, log: () => {} })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   onTestFinished(() => void server.close().closeAllConnections())
   const ask = async (path: string) => {

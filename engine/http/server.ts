@@ -1,21 +1,27 @@
 import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { addAbortSignal, type Duplex } from 'node:stream'
+import { lineName } from '#core/routes/line.ts'
 import { createMatcher } from '#core/routes/match.ts'
 import { isFull } from '#engine/store/sql.ts'
 import { openEvents } from './events.ts'
-import { type Answer, diskFull, problem, type Route } from './route.ts'
+import { refuseLine, serveLine } from './line.ts'
+import { type Answer, diskFull, problem, type Route, type RouteRequest } from './route.ts'
 
 export interface ServerNeeds {
   routes: Route[]
   /** Who doesn't show it gets an answer to nothing but `/health`. */
   token: string
+  /** Ends the lines, which the server doesn't count among its connections. */
+  closing: AbortSignal
   log(line: string): void
 }
 
 const largestBody = 13 * 1024 * 1024
 
-export function createEngineServer({ routes, token, log }: ServerNeeds): Server {
+export function createEngineServer({ routes, token, closing, log }: ServerNeeds): Server {
   const find = createMatcher(routes)
+  const often = new Map(routes.filter((route) => route.often).map((route) => [route.path, route]))
   const wanted = Buffer.from(`Bearer ${token}`)
   function mayAsk({ headers }: IncomingMessage) {
     const shown = Buffer.from(headers.authorization ?? '')
@@ -31,19 +37,37 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
     if (!match) return problem(404, 'not_found', 'This version of Ridavuz has nothing here.')
     const read = hasBody(request) ? await readBody(request) : { body: undefined }
     if ('refusal' in read) return read.refusal
+    return handle(match.route, { params: match.params, query, headers: request.headers, body: read.body, signal })
+  }
+
+  async function handle(route: Route, request: RouteRequest): Promise<Answer> {
     try {
-      const { headers } = request
-      return await match.route.handle({ params: match.params, query, headers, body: read.body, signal })
+      return await route.handle(request)
     } catch (error) {
       if (isFull(error)) return diskFull(507)
-      log(`${request.method} ${pathname}: ${error instanceof Error ? error.stack : String(error)}`)
+      log(`${route.method} ${route.path}: ${error instanceof Error ? error.stack : String(error)}`)
       return problem(500, 'internal', 'Something went wrong in the Engine.')
     }
+  }
+
+  const oftenRoute = (request: IncomingMessage) => {
+    const route = request.method === 'GET' && often.get(request.url ?? '')
+    return route && mayAsk(request) ? route : null
+  }
+
+  function upgrade(request: IncomingMessage, socket: Duplex) {
+    socket.on('error', () => {})
+    const { headers } = request
+    const route = oftenRoute(request)
+    if (!route || headers.upgrade !== lineName || closing.aborted) return refuseLine(socket)
+    const asked = { params: {}, query: new URLSearchParams(), headers, body: undefined, signal: closing }
+    serveLine(addAbortSignal(closing, socket), () => handle(route, asked))
   }
 
   // The host asks every second, all day. Closing idle connections and keeping the date would each wake us once more.
   return createServer({ keepAliveTimeout: 0 }, async (request, response) => {
     response.sendDate = false
+    if (oftenRoute(request)) response.setHeader(lineName, 'offered')
     const gone = new AbortController()
     response.on('close', () => response.writableEnded || gone.abort())
     try {
@@ -55,7 +79,7 @@ export function createEngineServer({ routes, token, log }: ServerNeeds): Server 
       if (!gone.signal.aborted) log(`${request.method} ${request.url}: ${String(error)}`)
     }
     response.end()
-  })
+  }).on('upgrade', upgrade)
 }
 
 function send(response: ServerResponse, status: number, body: unknown) {

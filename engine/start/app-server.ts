@@ -67,6 +67,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   const address = () => ({ host, port: (server.address() as AddressInfo).port })
   const server: Server = createEngineServer({
     token: needs.token,
+    closing: closing.signal,
     log,
     routes: [
       ...infoRoutes({ ...needs, address }),

@@ -78,7 +78,12 @@ async function createWorld(more: Partial<AccountNeeds> = {}) {
       log: (line) => lines.push(line),
       clock,
     })
-    const server = createEngineServer({ routes, token, log: (line) => lines.push(line) })
+    const server = createEngineServer({
+      routes,
+      token,
+      closing: new AbortController().signal,
+      log: (line) => lines.push(line),
+    })
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
     onTestFinished(() => void server.close().closeAllConnections())
     const endpoint = new URL(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)

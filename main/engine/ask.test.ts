@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers'
 import { describe, expect, test } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import { createAsk } from './ask.ts'
-import { sendByFetch, sendToEngine } from './send.ts'
+import { oneAfterAnother, sendByFetch, sendToEngine } from './send.ts'
 import { listen } from './testing/listen.ts'
 
 describe.each([
@@ -63,4 +63,24 @@ describe.each([
     expect(await Promise.all(failures)).toEqual(['no answer within 1000 ms', 'stopped'])
     await expect.poll(() => streams.closed).toBe(3)
   })
+})
+
+test('questions of one moment go in turn, and one that hangs holds up the next for a moment only', async () => {
+  const clock = createTestClock()
+  const sent: string[] = []
+  const send = oneAfterAnother(({ url: { pathname } }) => {
+    sent.push(pathname)
+    const answer = pathname === '/hung' ? new Promise<never>(() => {}) : Promise.resolve({ status: 200, text: '' })
+    return { answer, giveUp: () => void sent.push(`gave up ${pathname}`) }
+  }, clock)
+  const ask = (path: string, limitMs = 1000) => createAsk(send, clock)(new URL(path, 'http://engine'), { limitMs })
+  void ask('/first')
+  void ask('/hung')
+  const impatient = ask('/impatient', 2).catch((error: Error) => error.message)
+  const last = ask('/last')
+  await expect.poll(() => sent).toEqual(['/first', '/hung'])
+  await clock.advance(5)
+  expect([await impatient, (await last).ok]).toEqual(['no answer within 2 ms', true])
+  await clock.advance(1000)
+  expect(sent).toEqual(['/first', '/hung', '/last', 'gave up /hung'])
 })

@@ -7,7 +7,7 @@ import type { Redaction } from '#main/secrets/redaction.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import type { Build } from './executable.ts'
 import { describeFailure, type Fetch } from './handshake.ts'
-import { type Send, sendToEngine } from './send.ts'
+import { oneAfterAnother, type Send, sendToEngine } from './send.ts'
 
 export interface EngineNeeds {
   clock: Clock
@@ -70,7 +70,7 @@ export const systemEngineNeeds = (
 ): EngineNeeds => ({
   clock: systemClock,
   fetch: globalThis.fetch,
-  send: sendToEngine,
+  send: oneAfterAnother(sendToEngine, systemClock),
   random: randomBytes,
   environment: process.env,
   processes: createProcesses({ clock: systemClock }),

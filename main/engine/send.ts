@@ -1,6 +1,9 @@
-/** Two ways to send a request and read its whole answer. Neither follows a redirect. */
+/** Ways to send a request and read its whole answer. None follows a redirect. */
 import { Agent, request } from 'node:http'
+import type { Clock } from '#core/clock.ts'
+import { lineName } from '#core/routes/line.ts'
 import { discard, ResponseTooLargeError, readBodyLimited } from './answer.ts'
+import { createLines } from './lines.ts'
 
 export interface Letter {
   url: URL
@@ -35,18 +38,23 @@ export const sendByFetch =
   }
 
 const agent = new Agent({ keepAlive: true })
+const lines = createLines()
 
 /**
  * To an Engine. Each is asked ninety times a minute for as long as it runs, and `fetch`, with its streams and timers of
  * its own, takes twice the processor time for that.
  */
-export const sendToEngine: Send = ({ url, method, headers, body, mostBytes }) => {
+export const sendToEngine: Send = (letter) => lines.send(letter) ?? sendRequest(letter)
+
+function sendRequest(letter: Letter): Sent {
+  const { url, method, headers, body, mostBytes } = letter
   let giveUp: Sent['giveUp'] = () => {}
   const answer: Sent['answer'] = new Promise((done, failed) => {
     // A body of DELETE would go without its length otherwise.
     const length = body && { 'content-length': Buffer.byteLength(body) }
     const sent = request(url, { agent, method, headers: { ...headers, ...length } }, (response) => {
       const status = response.statusCode!
+      if (response.headers[lineName]) lines.open(letter)
       let room = mostBytes(status)
       if (room === 0) {
         done({ status, text: '' })
@@ -68,4 +76,34 @@ export const sendToEngine: Send = ({ url, method, headers, body, mostBytes }) =>
     sent.on('error', failed).end(body)
   })
   return { answer, giveUp }
+}
+
+/** Nobody waits longer than this for the one before: an Engine that hangs must not silence the others. */
+const turnMs = 5
+
+/**
+ * What is sent at the same moment goes out one after the other. A dozen Engines that wake at once, each on a core of
+ * its own, take three times the processor time of a dozen that wake in turn.
+ */
+export function oneAfterAnother(send: Send, clock: Clock): Send {
+  let last: Promise<unknown> = Promise.resolve()
+  return (letter) => {
+    let giveUp: Sent['giveUp'] = () => {}
+    const answer: Sent['answer'] = new Promise((done, failed) => {
+      let wanted = true
+      giveUp = (reason) => {
+        wanted = false
+        failed(reason)
+      }
+      function takeTurn(next: () => void) {
+        if (!wanted) return next()
+        const sent = send(letter)
+        giveUp = sent.giveUp
+        const cancel = clock.after(turnMs, next)
+        void sent.answer.then(done, failed).then(cancel).then(next)
+      }
+      last = last.then(() => new Promise<void>(takeTurn)).catch(failed)
+    })
+    return { answer, giveUp: (reason) => giveUp(reason) }
+  }
 }

@@ -4,16 +4,10 @@ import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { startApplication } from '#tests/helpers/application.ts'
 import { makePlace, type Place } from '#tests/helpers/place.ts'
 import { until } from '#tests/helpers/processes.ts'
-import { type Figure, median } from './figure.ts'
+import { type Figure, median, settleMs } from './figure.ts'
 import { type StandIn, startStandIn } from './standIn.ts'
 
 const moreWindows = 3
-
-/**
- * Host and pages give back by themselves what only their start needed: a page its garbage after some 40 seconds, the text
- * of its scripts after a minute. Their size stands still for long stretches before that, so it can't tell when they rest.
- */
-const settleMs = 75_000
 
 export async function measureApplication(display: string): Promise<Figure[]> {
   const place = makePlace()

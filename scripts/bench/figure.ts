@@ -7,3 +7,9 @@ export interface Figure {
 }
 
 export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+
+/**
+ * Host and pages give back by themselves what only their start needed: a page its garbage after some 40 seconds, the text
+ * of its scripts after a minute. Their size stands still for long stretches before that, so it can't tell when they rest.
+ */
+export const settleMs = 75_000

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
+import { askAgain } from '#core/routes/line.ts'
 import { slotKey } from '#main/windows/slots.ts'
 import { saveOpenWindowList } from '#main/windows/windowFile.ts'
 import { startPlatform } from '#platform/platform.ts'
@@ -16,9 +17,8 @@ import { startApplication } from '#tests/helpers/application.ts'
 import { engineAfterLines } from '#tests/helpers/engine.ts'
 import { makePlace, type Place } from '#tests/helpers/place.ts'
 import { commandOf, until } from '#tests/helpers/processes.ts'
-import type { Figure } from './figure.ts'
+import { type Figure, settleMs } from './figure.ts'
 
-const settleMs = 20_000
 const minuteMs = 60_000
 
 export async function measureIdle(
@@ -51,6 +51,8 @@ export async function measureIdle(
       processes: counter.count('process'),
       busyMs: [application.pid, ...engines].reduce((sum, pid) => sum + busyMs(pid), 0),
     })
+    // Questions come on the full second: a minute that began on one would count it twice.
+    await wait(1500 - (Date.now() % 1000))
     const before = read()
     await wait(minuteMs)
     const after = read()
@@ -69,7 +71,7 @@ export async function measureIdle(
   }
 }
 
-/** Host and Engines load a few lines before their own, which note each request they send and each program they start. */
+/** Host and Engines load a few lines before their own, which note each request, on a line too, and each program. */
 function installCounter(place: Place) {
   const [script, notes] = [join(place.root, 'counter.cjs'), join(place.root, 'counted')]
   writeFileSync(
@@ -80,7 +82,13 @@ function installCounter(place: Place) {
     const note = (what) => () => writeSync(notes, what + '\\n')
     subscribe('undici:request:create', note('request'))
     subscribe('http.client.request.start', note('request'))
-    subscribe('child_process', note('process'))`,
+    subscribe('child_process', note('process'))
+    const { prototype } = require('node:net').Socket
+    const { write } = prototype
+    prototype.write = function (...given) {
+      if (given[0] === ${JSON.stringify(askAgain)}) note('request')()
+      return write.apply(this, given)
+    }`,
   )
   const NODE_OPTIONS = `--require=${script}`
   return {
