@@ -36,7 +36,8 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     history: () => [],
     signal: over.signal,
     posture: () => 'ask',
-    takeSteers: () => steers.splice(0),
+    hasSteers: () => steers.length > 0,
+    takeSteers: (most = steers.length) => steers.splice(0, most),
     reply() {
       const at = replies.push('') - 1
       return {

@@ -32,8 +32,10 @@ export interface Turn {
   readonly signal: AbortSignal
   /** The permissions that hold now; the person can change them while the turn runs. */
   posture(): Posture
-  /** Words said since the turn began, taken once. */
-  takeSteers(): string[]
+  /** Whether words wait to be taken. */
+  hasSteers(): boolean
+  /** Words said since the turn began, oldest first, taken once. A stop hands back only those that nobody took. */
+  takeSteers(most?: number): string[]
 
   /** Begins a reply; its text arrives with the reader as it is written. */
   reply(kind?: 'agent_message' | 'agent_reasoning'): TextItem

@@ -9,18 +9,8 @@ const earEvery = 150
 
 /** Speaks with the person during one turn, and hears what they say meanwhile. */
 export function createTalk(turn: Turn, clock: Clock) {
-  const heard: string[] = []
-
   /** What was said since, oldest first; each word is heard once. */
-  function next(): string | undefined {
-    heard.push(...turn.takeSteers())
-    return heard.shift()
-  }
-
-  const isWanted = () => {
-    heard.push(...turn.takeSteers())
-    return heard.length > 0
-  }
+  const next = (): string | undefined => turn.takeSteers(1)[0]
 
   /** Rejects as soon as the turn ends. */
   function wait(ms: number): Promise<void> {
@@ -43,7 +33,7 @@ export function createTalk(turn: Turn, clock: Clock) {
     const reply = turn.reply()
     for (const piece of piecesOf(markdown)) {
       await reply.write(piece)
-      if (piece.endsWith('\n') && isWanted()) break
+      if (piece.endsWith('\n') && turn.hasSteers()) break
       await wait(pieceEvery)
     }
     await reply.end()

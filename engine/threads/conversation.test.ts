@@ -105,6 +105,16 @@ describe('a turn', () => {
     expect(events.filter((name) => name.startsWith('turn.steer'))).toEqual([told])
   })
 
+  it('hears words that came too late only once, however well it listens afterwards', async () => {
+    const thread = await engine.createThread()
+    const asked = await engine.run(thread, 'approve ls', 'approval.required')
+    await engine.ask('POST', `/v1/threads/${thread}/turns/${asked[0]?.turn_id}/steer`, { prompt: 'steers 50' })
+    await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
+    await engine.eventsUntil(thread, isEnd)
+    const { items } = await engine.snapshot(thread)
+    expect(items.map((item) => item.detail)).toEqual(['approve ls', 'ran ls', 'steers 50'])
+  })
+
   it('goes on with words that came too late to be heard in it', async () => {
     const thread = await engine.createThread()
     const asked = await engine.run(thread, 'approve ls', 'approval.required')

@@ -36,6 +36,7 @@ export function turnFor(work: Work, start: Start): Turn {
     },
     history: () => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId))),
     posture: () => work.thread().permission_posture ?? 'ask',
+    hasSteers: work.hasSteers,
     takeSteers: work.takeSteers,
     reply: (kind = 'agent_message') => createText(work, kind),
     tool: (call) => beginTool(work, call),

@@ -21,7 +21,8 @@ export interface Work {
   thread(): ThreadSummary
   /** Completes when somebody has answered, through whichever Engine. */
   answered(ask: string): Promise<NonNullable<Ask['answer']>>
-  takeSteers(): string[]
+  hasSteers(): boolean
+  takeSteers(most?: number): string[]
   /** Notes the words taken so far as heard, where the store doesn't know yet. */
   settleHeard(sql: Sql, at: string): NewEvent[]
   end(reason: Error): void
@@ -48,27 +49,19 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
   const { store, clock, threadId, turnId } = needs
   const over = new AbortController()
   const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
-  const known = new Set<string>()
   const heard = new Set<string>()
-  let said: ItemRecord[] = []
   /** What this turn writes itself is no news to it. */
   let telling = false
 
-  /** Looks at what others wrote: a stop, words, answers. Cheap enough to do after every commit in this conversation. */
+  /** Looks at what others wrote: a stop, answers. Cheap enough to do after every commit in this conversation. */
   function look() {
     if (telling || over.signal.aborted) return
-    const { running, words, answers } = store.read((sql) => ({
+    const { running, answers } = store.read((sql) => ({
       running: runningIn(sql, threadId),
-      words: saidMeanwhile(sql, threadId, turnId),
       answers: [...waits.keys()].map((id) => loadAsk(sql, id)),
     }))
     if (running?.runner !== store.alive.id || running.turn !== turnId) return end(new TurnOver('taken'))
     if (running.stopping) return end(new TurnOver('stopped'))
-    for (const item of words) {
-      if (known.has(item.id)) continue
-      known.add(item.id)
-      said.push(item)
-    }
     for (const ask of answers) if (ask?.answer) waits.get(ask.record.id)?.(ask.answer)
   }
 
@@ -91,6 +84,13 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
     telling = true
     store.changes.tell(threadId)
     telling = false
+  }
+
+  /** None once the turn is stopped: they go back to the person. */
+  function unheard() {
+    look()
+    if (over.signal.aborted) return []
+    return store.read((sql) => saidMeanwhile(sql, threadId, turnId)).filter((item) => !heard.has(item.id))
   }
 
   const settleHeard = (sql: Sql, at: string) =>
@@ -125,10 +125,9 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
         look()
       })
     },
-    takeSteers() {
-      look()
-      const taken = said
-      said = []
+    hasSteers: () => unheard().length > 0,
+    takeSteers(most) {
+      const taken = unheard().slice(0, most)
       if (!taken.length) return []
       for (const item of taken) heard.add(item.id)
       // Soon known as heard, so that they don't come back to the person if this Engine dies.
