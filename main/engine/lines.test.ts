@@ -47,6 +47,7 @@ test('a line tells what is true now, failures too, and serves no other key', asy
   expect((await ask('other')).status).toBe(401)
 
   engine.answer = () => ok(long)
+  await expect.poll(goesByLine).toBe(true)
   await expect(ask('key', 100)).rejects.toThrow('too large')
   await expect.poll(goesByLine).toBe(true)
 })

@@ -53,10 +53,14 @@ function createLine(socket: Socket): Line {
         if (heard.length < 4) return
         const [status, text] = [Number(heard.slice(0, 3)), heard.slice(4)]
         const most = mostBytes(status)
-        if (most > 0 && Buffer.byteLength(text) > most) return giveUp(new ResponseTooLargeError())
+        if (most === 0) {
+          done({ status, text: '' })
+          return void socket.destroy()
+        }
+        if (Buffer.byteLength(text) > most) return giveUp(new ResponseTooLargeError())
         if (!text.endsWith('\n')) return
         open = null
-        done({ status, text: most === 0 ? '' : text })
+        done({ status, text })
       }
       // An answer that came after all would be taken for that of the next question.
       giveUp = (reason) => {
