@@ -3,7 +3,13 @@
  * is: what has arrived leaves the draft or the queue, so that no edit and no second press can say it twice.
  */
 import type { Off } from '#core/signal.ts'
-import { composerStore, type DraftState, isEmptyDraft, type PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import {
+  composerStore,
+  type DraftState,
+  holdDraft,
+  isEmptyDraft,
+  type PreparedDraft,
+} from '#renderer/foundation/kept/drafts.ts'
 import { dequeue } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
@@ -45,9 +51,13 @@ export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush 
   async function settleDraft(doubtful: PreparedDraft) {
     const key = doubtful.operationKey
     const found = isLive() ? await delivery.find(key) : 'unknown'
-    if (found !== 'unknown' && tried.delete(key)) {
-      if (found === 'none') sayNotSent(key)
-      else takeOut(doubtful)
+    if (found === 'none' && tried.delete(key)) sayNotSent(key)
+    if (typeof found === 'object') {
+      // Pictures that rest on the disk can't be taken out, and would come back from there.
+      const letGo = holdDraft(scope)
+      await flush(`draft:${scope}`)
+      if (tried.delete(key)) takeOut(doubtful)
+      letGo()
     }
     return found
   }

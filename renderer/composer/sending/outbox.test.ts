@@ -1,8 +1,11 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import type { MessageImage } from '#core/records/images.ts'
 import type { RequestResult } from '#core/records/requests.ts'
+import { imageItemFromData } from '#renderer/foundation/attachments/items.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { flushDraft, holdDraft } from '#renderer/foundation/kept/drafts.ts'
 import { changePrefList } from '#renderer/foundation/kept/prefs.ts'
+import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { turn } from '#renderer/foundation/thread/commands/testing/converse.ts'
@@ -148,6 +151,28 @@ describe('a message whose answer is lost', () => {
     desk.connect('live')
     await desk.settle()
     expect(desk.draft.getState()).toMatchObject({ text: left, problem: null })
+  })
+
+  it('takes its picture out of a draft that nobody shows any more', async () => {
+    const desk = createDesk({ realDisk: true })
+    const [sent, added] = ['AAAA', 'BBBB'].map((data) => imageItemFromData('image/png', data))
+    const leave = holdDraft(desk.scope)
+    desk.draft.setState({ items: [sent!] })
+    desk.line = 'mute'
+    await desk.says('send', 'hello', [picture])
+    desk.connect('reconnecting')
+    desk.write('hello and more')
+    desk.draft.setState({ items: [sent!, added!] })
+    await desk.settle()
+    await leave()
+    expect(desk.draft.getState().items, 'the draft rests').toEqual([])
+
+    desk.line = 'well'
+    desk.connect('live')
+    await desk.settle()
+    await expect.poll(() => desk.draft.getState().text).toBe('and more')
+    await flushDraft(desk.scope)
+    expect(await readRecord(`draft:${desk.scope}`)).toMatchObject({ text: 'and more', items: [{ id: added!.id }] })
   })
 
   it('is not said again by an edited draft', async () => {

@@ -49,6 +49,8 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   let looks = 0
   /** The record is yet to be read: for the first time, because the last try failed, or after a rest. */
   let mustRead = true
+  /** It was put to rest, and no flush has asked for it since. */
+  let isAsleep = false
   let isUnreadable = false
   let edits = 0
   let written = 0
@@ -142,6 +144,7 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   /** Whether the record holds what the store does. */
   async function flush(isPatient = false): Promise<boolean> {
     stopTimer()
+    isAsleep = false
     if (writing) return (await writing) && (!isDirty() || flush(isPatient))
     if (!isDirty()) return !mustRead || read()
     writing = write(isPatient)
@@ -152,7 +155,7 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
     }
   }
 
-  const isResting = () => seen === forgotten && !isDirty()
+  const isResting = () => isAsleep && !isDirty()
 
   /** Somebody else has written. What wasn't written here yet meets it on its own way to the disk. */
   function look() {
@@ -183,6 +186,7 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
       seen = forgotten
       looks++
       mustRead = true
+      isAsleep = true
       put(light)
     },
 

@@ -99,13 +99,12 @@ function savedItem(item: AttachmentItem): SavedItem {
 
 const blobIn = (item: SavedItem) => (item.kind === 'image' && item.dataBase64 instanceof Blob ? item.dataBase64 : null)
 
-/** A picture whose file the browser has lost is left out, or the words beside it could never be read again. */
+/** A picture whose file is lost or damaged is left out, or the words beside it could never be read again. */
 async function unpacked(item: SavedItem) {
   try {
     return [{ ...item, dataBase64: await blobIn(item)!.text() }]
   } catch (error) {
-    if ((error as Error).name !== 'NotFoundError') throw error
-    console.warn('[ridavuz] a picture of a draft is gone', error)
+    console.warn('[ridavuz] a picture of a draft could not be read', error)
     return []
   }
 }

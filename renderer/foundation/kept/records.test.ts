@@ -210,6 +210,8 @@ describe('the pictures of a draft', () => {
   async function withPicture(place = newPlace()) {
     const window = openWindow(place)
     const draft = window.draft()
+    // No first reading may be under way when the test begins.
+    await window.flushRecord(key)
     draft.store.setState({ text: 'Look', items: [image('a')] })
     await window.flushRecord(key)
     return { ...window, ...draft, items: () => draft.store.getState().items }
@@ -256,19 +258,22 @@ describe('the pictures of a draft', () => {
     await expect.poll(() => store.getState().items).toEqual(here.items())
   })
 
-  it.each([
-    ['NotFoundError', true, 'Look'],
-    ['NotReadableError', false, ''],
-  ])('whose file answers %s cost no words', async (name, isRead, words) => {
+  it.each(['NotFoundError', 'NotReadableError'])('whose file answers %s cost nothing else', async (name) => {
     const place = newPlace()
-    await withPicture(place)
-    const reading = vi.spyOn(Blob.prototype, 'text').mockRejectedValue(new DOMException('', name))
+    const first = await withPicture(place)
+    first.store.setState({ items: [{ ...image('damaged'), dataBase64: 'broken' } as AttachmentItem, image('a')] })
+    await first.flushRecord(key)
+    const read = Blob.prototype.text
+    vi.spyOn(Blob.prototype, 'text').mockImplementation(function (this: Blob) {
+      return this.size === 'broken'.length ? Promise.reject(new DOMException('', name)) : read.call(this)
+    })
     watchWrites()
-    const { draft, flushRecord } = openWindow(place)
-    const { text } = draft()
-    expect([await flushRecord(key), text()]).toEqual([isRead, words])
-    reading.mockRestore()
-    expect([await flushRecord(key), text()]).toEqual([true, 'Look'])
+    const { draft, flushRecord, database } = openWindow(place)
+    const { store, type } = draft()
+    expect([await flushRecord(key), store.getState()]).toMatchObject([true, { text: 'Look', items: [image('a')] }])
+    type('Look again')
+    expect(await flushRecord(key)).toBe(true)
+    expect(await database.readRecord(key)).toMatchObject({ text: 'Look again', items: [{ id: 'a' }] })
   })
 
   it('rest on the disk, and are back after an edit', async () => {
@@ -285,6 +290,24 @@ describe('the pictures of a draft', () => {
     restRecord(key)
     await openWindow(place).database.writeRecord(key, null)
     expect([await flushRecord(key), text(), items()]).toEqual([true, '', []])
+  })
+
+  it.each([
+    ['sends', null, ''],
+    ['changes', saved('Other words'), 'Other words'],
+  ])('give way when another window %s the draft while they are read', async (_, record, words) => {
+    const place = newPlace()
+    const { restRecord, flushRecord, database, items, text } = await withPicture(place)
+    restRecord(key)
+    const heard = new Promise((done) => database.onChanged(done))
+    onTestFinished(() => void vi.restoreAllMocks())
+    vi.spyOn(Blob.prototype, 'text').mockImplementationOnce(async () => {
+      await openWindow(place).database.writeRecord(key, record)
+      await heard
+      return 'QUJD'
+    })
+    await flushRecord(key)
+    await expect.poll(() => [text(), items()]).toEqual([words, []])
   })
 
   it('don’t rest while the disk hasn’t got them', async () => {

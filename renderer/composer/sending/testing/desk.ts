@@ -8,6 +8,7 @@ import { createOutbox } from '#renderer/composer/sending/outbox.ts'
 import { rightsOf } from '#renderer/composer/sending/rights.ts'
 import { lost, notConnected, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { type ComposerResult, clearIfSame, composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { flushRecord } from '#renderer/foundation/kept/records.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
@@ -17,10 +18,11 @@ import { converse, turn } from '#renderer/foundation/thread/commands/testing/con
 /** 'deaf': nothing arrives. 'mute': all arrives, no answer comes back. 'stuck': it does, but changes are never answered. */
 export type Line = 'well' | 'deaf' | 'mute' | 'stuck'
 
-export function createDesk({ agent = false } = {}) {
+export function createDesk({ agent = false, realDisk = false } = {}) {
   const { fake, store, commands, tell } = converse()
   const id = newOperationKey()
-  const draft = composerStore(draftScope(null, id))
+  const scope = draftScope(null, id)
+  const draft = composerStore(scope)
   const host = createStore<HostView>(() => ({ state: hostState(), api: fake.host as unknown as HostApi }))
   const done = new Map<string, RequestResult>()
   const untold: (() => void)[] = []
@@ -74,7 +76,7 @@ export function createDesk({ agent = false } = {}) {
     rights: () => rightsOf(store.getState(), newListing('thread', id)),
     isAgent: () => agent,
     toast: (text, undo) => void desk.toasts.push({ text, undo }),
-    flush: async () => desk.canSave,
+    flush: realDisk ? flushRecord : async () => desk.canSave,
   })
 
   /** What a composer does on Enter. Without a text it takes the draft as it stands, with its key. */
@@ -92,7 +94,7 @@ export function createDesk({ agent = false } = {}) {
   }
 
   const desk = {
-    ...{ fake, store, host, draft, outbox, tell, begin, end, press },
+    ...{ fake, store, host, scope, draft, outbox, tell, begin, end, press },
     line: 'well' as Line,
     canSave: true,
     holdsEvents: false,
