@@ -16,7 +16,8 @@ export interface LifeNeeds {
   dataFolder: string
   profileFolder: string
   version: string
-  languages: readonly string[]
+  /** Asked once, and not before they are wanted: the system is slow to tell. */
+  languages(): readonly string[]
   /** What the person gave this start: the words after the program's name. */
   arguments: readonly string[]
   clock: Clock
@@ -56,6 +57,7 @@ export function createLife(needs: LifeNeeds): Life {
   let starting: Promise<StartOutcome> | null = null
   let ending: Promise<void> | null = null
   let claim: Claim | null = null
+  let languages: readonly string[] | null = null
   let next: Parameters<AppLife['relaunch']>[0] | null = null
 
   async function start(switches: StartSwitches): Promise<StartOutcome> {
@@ -92,7 +94,10 @@ export function createLife(needs: LifeNeeds): Life {
       const web = browser?.version ?? ''
       return { shell: needs.version, web: web.slice(web.indexOf('/') + 1), script: process.versions.node }
     },
-    languages: needs.languages,
+    get languages() {
+      languages ??= needs.languages()
+      return languages
+    },
     get dark() {
       return dark.now() ?? 'unsupported'
     },

@@ -48,8 +48,9 @@ export function createRunning() {
     browser.onGone(() => {
       running = null
     })
-    running?.opener.warmUp()
     await Promise.all(first.map((run) => runFirst(run, needs.log)))
+    // Only now: the browser answers nothing while it makes a page, and the first window waits for those answers.
+    running?.opener.warmUp()
     return browser
   }
 

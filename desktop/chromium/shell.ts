@@ -89,7 +89,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     dataFolder,
     profileFolder,
     version,
-    languages: preferredLanguages(environment),
+    languages: () => preferredLanguages(environment),
     arguments: options.arguments ?? process.argv.slice(2),
     clock,
     unsupported,

@@ -71,6 +71,8 @@ if (!mayRun) process.exit(0)
 // The browser needs half a second to come up, and the services are loaded meanwhile. `runStartup` asks again, and learns
 // how the start went.
 shell.app.start(startSwitches()).catch(() => {})
+// The first question for them takes 20 ms, which cost nothing now.
+languages()
 
 const picture = build.packaged ? undefined : environment.RIDAVUZ_PICTURE
 if (picture) pictureFirstWindow(shell, picture)

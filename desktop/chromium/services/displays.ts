@@ -53,8 +53,9 @@ export function createDisplays(inside: Inside): Displays {
   }
 
   inside.atStart(async () => {
-    await inside.extension("() => chrome.system.display.onDisplayChanged.addListener(() => say('displays'))")
-    await read()
+    const listen = "() => chrome.system.display.onDisplayChanged.addListener(() => say('displays'))"
+    // The browser takes them in order, so no change falls between the two.
+    await Promise.all([inside.extension(listen), read()])
   })
   inside.onExtension((event) => {
     if (event === 'displays') read().catch(() => {})
