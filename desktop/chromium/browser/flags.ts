@@ -37,9 +37,6 @@ const always = [
 
 const disabledFeatures = [
   'AutofillServerCommunication',
-  // It parts a page from windows that it opened or was opened by, and here there are none: no document may open one
-  // (`documentGuard`). Yet for it each new window drops the process it was just given, and waits for another to start.
-  'CrossOriginOpenerPolicy',
   'FreezingOnBatterySaver',
   'InfiniteTabsFreezing',
   // With it a page that is shown never packs away the text of its scripts, which it hardly reads again.
