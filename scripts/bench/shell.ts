@@ -1,13 +1,22 @@
 /** What a message costs between a page and the host. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { startTestShell } from '#desktop/chromium/testShell.ts'
 import { type Figure, median } from './figure.ts'
 
 const kilobyte = 'x'.repeat(1_000)
-const megabyte = 'x'.repeat(1_000_000)
+
+/** Code and comments, as in a conversation. One letter over and over would pack into nothing. */
+function realMegabyte() {
+  const sources = readdirSync('renderer', { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.ts'))
+  const texts = sources.sort().map((name) => readFileSync(join('renderer', name), 'utf8'))
+  return texts.join('').slice(0, 1_000_000)
+}
 
 export async function measureBridge(): Promise<Figure[]> {
   const { shell, open, end } = await startTestShell({ '/': '<!doctype html><title>Bench</title>.' })
   shell.bridge.handle('echo', (_, value) => value)
+  const megabyte = realMegabyte()
   shell.bridge.handle('large', () => megabyte)
   const started = await shell.app.start()
   if (started.kind === 'failed') throw new Error(started.message)

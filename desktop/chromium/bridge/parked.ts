@@ -3,9 +3,14 @@
  * own network code that is several times faster than through its debugging pipe.
  */
 import { randomBytes } from 'node:crypto'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 import type { Clock } from '#core/clock.ts'
 
 export const parkedPath = '/_parked/'
+
+/** The browser takes long over every byte that it is handed: packing lightly and unpacking cost less than they save. */
+const pack = (body: string) => promisify(gzip)(body, { level: 1, chunkSize: 1024 * 1024 })
 
 /** A page that never comes for its body is gone or broken. */
 const patience = 60_000
@@ -13,17 +18,18 @@ const patience = 60_000
 export interface Parked {
   /** Answers the path at which the page finds it. */
   park(page: object, body: string): string
-  /** Gives a body to the page that it is for, and forgets it; null for everybody else. */
-  take(page: object | null, path: string): string | null
+  /** Gives a body, as gzip, to the page that it is for, and forgets it; null for everybody else. */
+  take(page: object | null, path: string): Promise<Uint8Array> | null
 }
 
 export function createParked(clock: Clock): Parked {
-  const bodies = new Map<string, { page: object; body: string; forget(): void }>()
+  const bodies = new Map<string, { page: object; body: Promise<Uint8Array>; forget(): void }>()
   return {
     park(page, body) {
       const path = parkedPath + randomBytes(16).toString('hex')
       const forget = clock.after(patience, () => void bodies.delete(path))
-      bodies.set(path, { page, body, forget })
+      // It is packed while the page hears of it and asks.
+      bodies.set(path, { page, body: pack(body), forget })
       return path
     },
     take(page, path) {

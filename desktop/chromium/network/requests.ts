@@ -69,7 +69,7 @@ export function createRequests(needs: RequestNeeds): Requests {
     if (origin === pageOrigin) {
       if (pathname.startsWith(parkedPath)) {
         const asks = from && from.frame === from.held.frames.main ? from.held.frames : null
-        const body = needs.parked.take(asks, pathname)
+        const body = await needs.parked.take(asks, pathname)
         return body === null ? { status: 404 } : { status: 200, headers: parkedHeaders, body }
       }
       return guardDocument(await serve(read(request, page, frame)), resourceType)
@@ -132,7 +132,7 @@ export function createRequests(needs: RequestNeeds): Requests {
   }
 }
 
-const parkedHeaders = { 'content-type': 'application/json', 'cache-control': 'no-store' }
+const parkedHeaders = { 'content-type': 'application/gzip', 'cache-control': 'no-store' }
 
 function read(request: Protocol.Network.Request, page: PageRequest['page'], frame: Frame | null): PageRequest {
   const parts = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'))

@@ -8,7 +8,7 @@ const asideFrom = 100_000
 
 export function createWire(post: (text: string) => void) {
   const load = window.fetch.bind(window)
-  const { Blob } = globalThis
+  const { Blob, DecompressionStream, Response } = globalThis
   const { parse, stringify } = JSON
   const asked = new Map<number, { done(value: unknown): void; failed(error: Error): void }>()
   const hearers = new Map<string, Set<Hear>>()
@@ -62,8 +62,8 @@ export function createWire(post: (text: string) => void) {
     if (kind === 'parked') {
       const [parkedKind, path] = values as [string, string]
       const body = load(path).then((answer) => {
-        if (!answer.ok) throw new Error(`The host's answer was lost (${answer.status}).`)
-        return answer.json() as Promise<unknown[]>
+        if (!answer.ok || !answer.body) throw new Error(`The host's answer was lost (${answer.status}).`)
+        return new Response(answer.body.pipeThrough(new DecompressionStream('gzip'))).json() as Promise<unknown[]>
       })
       wait(async () => {
         try {
