@@ -67,10 +67,16 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
   const alone = createLock(join(folder, 'lock'), clock)
   /** When the platform could not be reached for new keys; null once it was. */
   let unreachableAt: number | null = null
+  let last: ReturnType<typeof fileFor> | undefined
 
   /** An account belongs to a platform and a profile; whoever changes either finds the other one again. */
   function here() {
     const apiBase = platform()
+    if (last?.apiBase !== apiBase) last = fileFor(apiBase)
+    return last
+  }
+
+  function fileFor(apiBase: string) {
     const name = createHash('sha256').update(`${apiBase}\n${profile}`).digest('hex').slice(0, 16)
     return { apiBase, ...accountFile(join(folder, `account-${name}.json`)) }
   }
