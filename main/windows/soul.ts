@@ -4,6 +4,8 @@ import { dirname, isAbsolute, join, relative } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
 import type { Clock } from '#core/clock.ts'
 import type { Shell } from '#desktop/shell.ts'
+import { createAsk } from '#main/engine/ask.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import type { EngineConnection } from '#main/engine/view.ts'
 import type { WindowContext } from './context.ts'
 
@@ -21,23 +23,14 @@ export type SoulLocation = { kind: 'file' | 'dir'; path: string }
 const patienceMs = 3_000
 
 export function createSoul({ shell, clock, fetch, osselsFolder, replay }: SoulNeeds) {
+  const ask = createAsk(sendByFetch(fetch), clock)
+
   /** Where the Engine says that the soul lies. */
   async function askEngine({ endpoint, token }: EngineConnection): Promise<string | null> {
-    const late = new AbortController()
-    const cancel = clock.after(patienceMs, () => late.abort())
-    try {
-      const answer = await fetch(new URL('/v1/vuzez/soul', endpoint), {
-        headers: { accept: 'application/json', authorization: `Bearer ${token}` },
-        redirect: 'error',
-        signal: late.signal,
-      })
-      const { path } = answer.ok ? ((await answer.json()) as { path?: unknown }) : {}
-      return typeof path === 'string' && path.trim() ? path.trim() : null
-    } catch {
-      return null
-    } finally {
-      cancel()
-    }
+    const question = { headers: { authorization: `Bearer ${token}` }, limitMs: patienceMs }
+    const reply = await ask(new URL('/v1/vuzez/soul', endpoint), question).catch(() => null)
+    const path = (reply?.body as { path?: unknown } | undefined)?.path
+    return typeof path === 'string' && path.trim() ? path.trim() : null
   }
 
   async function revealVuzezFolder({ window, engine }: WindowContext) {
