@@ -90,7 +90,10 @@ test('carries a megabyte both ways, and once only to the page that asked', async
   const seen = await run(`async () => {
     const text = 'ž"\\n'.repeat(250_000)
     const [back] = await port.invoke('echo', text)
-    const parked = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/_parked/'))
+    // The browser notes a fetch only after the page has had all of it.
+    const noted = () => performance.getEntriesByType('resource').filter(({ name }) => name.includes('/_parked/'))
+    while (!noted().length) await new Promise((later) => setTimeout(later, 5))
+    const parked = noted()
     const again = await fetch(parked.at(-1).name)
     return [back === text, parked.length, again.status, again.headers.get('access-control-allow-origin')]
   }`)

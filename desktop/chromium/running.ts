@@ -49,8 +49,6 @@ export function createRunning() {
       running = null
     })
     await Promise.all(first.map((run) => runFirst(run, needs.log)))
-    // Only now: the browser answers nothing while it makes a page, and the first window waits for those answers.
-    running?.opener.warmUp()
     return browser
   }
 

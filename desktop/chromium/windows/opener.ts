@@ -23,11 +23,6 @@ export interface WindowIds {
 
 export interface Opener {
   open(opening: Opening): Promise<WindowIds>
-  /**
-   * The browser takes a while over its first page, and the person would look into a white window meanwhile. So it draws
-   * one that nobody sees, as soon as it runs.
-   */
-  warmUp(): void
   /** A window that a page tried to open; it is closed already. */
   readonly onUnasked: Listen<[target: Protocol.Target.TargetInfo]>
 }
@@ -47,8 +42,6 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
   const unasked = createSignal<[Protocol.Target.TargetInfo]>()
   let expected: ((session: Session) => void) | null = null
   let turn: Promise<unknown> = Promise.resolve()
-  /** The page that nobody sees, until there is one to see. */
-  let unseen: Promise<string | null> | null = null
 
   root.onAttached((session) => {
     const { type, url, openerId, targetId } = session.target!
@@ -90,8 +83,6 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
       const made = Promise.all([extension.call(create, url, bounds, focus), came])
       const [found] = await Promise.race([made, late])
       known(found as WindowIds)
-      void unseen?.then((targetId) => targetId && root.tell('Target.closeTarget', { targetId }))
-      unseen = null
       return found as WindowIds
     } catch (error) {
       expected = null
@@ -105,14 +96,6 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
       const opened = turn.then(() => openNow(opening))
       turn = opened.catch(() => {})
       return opened
-    },
-    warmUp() {
-      const made = root.send('Target.createTarget', { url: 'about:blank', hidden: true })
-      // A browser that can't do it is as slow as it is.
-      unseen = made.then(
-        ({ targetId }) => targetId,
-        () => null,
-      )
     },
     onUnasked: unasked.on,
   }
