@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
 
@@ -99,6 +99,17 @@ test('the shell runs its few keys, unless the page took them', async () => {
   await window.page.call("() => { taken = ',' }")
   press('ctrl+comma', 'ctrl+q')
   await poll(() => ran).toEqual(['settings', 'quit', 'quit'])
+})
+
+test('on a French keyboard, the minus on the key of the 6 zooms out', async () => {
+  onTestFinished(() => void person('setxkbmap', 'us'))
+  person('setxkbmap', 'fr')
+  // X knows the key by this number.
+  press('ctrl+15')
+  await poll(() => window.page.zoom).toBe(0.9)
+  press('ctrl+0')
+  await poll(() => window.page.zoom).toBe(1)
+  expect(await heard()).toEqual(['- field false', '0 field false'])
 })
 
 test('editing keys edit', async () => {

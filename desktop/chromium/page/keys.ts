@@ -47,14 +47,12 @@ export function watchKeys(mac: boolean, tell: (key: string) => void) {
   afterPage('keydown', (event) => {
     const press = event as KeyboardEvent
     if (!press.isTrusted && !passed.has(press)) return
-    for (const chord of chordsOf(press as KeyPress, mac)) {
-      const key = shell.get(chord)
-      if (!key && !browser.has(chord)) continue
-      press.preventDefault()
-      // Held down, a key zooms on, but opens and quits only once.
-      if (key && !(mac && key === 'menu') && (!press.repeat || key.startsWith('zoom'))) tell(key)
-      return
-    }
+    const chords = chordsOf(press as KeyPress, mac)
+    const key = chords.map((chord) => shell.get(chord)).find(Boolean)
+    if (!key && !chords.some((chord) => browser.has(chord))) return
+    press.preventDefault()
+    // Held down, a key zooms on, but opens and quits only once.
+    if (key && !(mac && key === 'menu') && (!press.repeat || key.startsWith('zoom'))) tell(key)
   })
   if (!mac) watchAlt(() => tell('menu'))
 

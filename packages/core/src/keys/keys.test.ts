@@ -38,13 +38,16 @@ describe('a pressed key', () => {
     ['German', 'Ctrl -@Slash', 'Mod+-', 'Mod+/'],
     ['German', 'Ctrl Shift /@Digit7', 'Mod+/', "Mod+7 Mod+'"],
     ['German', 'Ctrl +@BracketRight', 'Mod+Plus', 'Mod+]'],
-    ['German', 'Ctrl ü@BracketLeft', '', 'Mod+['],
+    ['German', 'Ctrl ü@BracketLeft', 'Mod+[', ''],
+    ['German', 'Ctrl ß@Minus', '', 'Mod+-'],
+    ['German', 'Ctrl Shift "@Digit2', 'Shift+Mod+2', "Shift+Mod+'"],
     ['German', 'Ctrl Dead@Backquote', 'Ctrl+`', ''],
     ['French', 'Ctrl Shift A@KeyQ', 'Shift+Mod+A', 'Shift+Mod+Q'],
     ['French', 'Ctrl m@Semicolon', 'Mod+M', 'Mod+;'],
     ['French', 'Ctrl ,@KeyM', 'Mod+,', 'Mod+M'],
     ['French', 'Ctrl é@Digit2', 'Mod+2', ''],
-    ['French', "Ctrl '@Digit4", "Mod+4 Mod+'", ''],
+    ['French', "Ctrl '@Digit4", "Mod+'", 'Mod+4'],
+    ['French', "'@Digit4", "4 '", ''],
     ['French', 'Ctrl Shift 4@Digit4', 'Mod+4', ''],
     ['French', 'Ctrl Shift /@Period', 'Mod+/', 'Mod+.'],
     ['Russian', 'Ctrl а@KeyF', 'Mod+F', ''],
@@ -78,6 +81,7 @@ describe('a pressed key', () => {
     ['Alt Meta Dead@KeyE', 'Alt+Mod+E', ''],
     ['Alt “@BracketLeft', 'Alt+[', ''],
     ['Alt \u00a0@Space', 'Alt+Space', ''],
+    ['Alt [@Digit5', 'Alt+5', 'Alt+['],
   ])('macOS: %s', (text, is, isNot) => {
     expect(keyEventMatches(is, press(text), true)).toBe(true)
     if (isNot) expect(keyEventMatches(isNot, press(text), true)).toBe(false)

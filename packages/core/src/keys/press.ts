@@ -51,15 +51,19 @@ const shifted: Record<string, string> = {
   '~': '`',
 }
 
+/** Keyboards with Latin letters have all letters and digits, but often hide these signs behind AltGr. */
+const hiddenSigns = /[[\]\\`;]/
+
 /**
  * The names that a chord may have for this key, each with or without Shift, the likeliest first.
  *
  * 1. The typed letter or sign decides, wherever it lies. A sign may need Shift on one keyboard and not on another, so
  *    that Shift counts or doesn't.
- * 2. A digit is also the key with that digit, whatever it types.
- * 3. The place decides where nothing readable is typed: other scripts, dead keys, and what Option makes on macOS.
+ * 2. Where it types neither, a key with a digit on it is that digit. Without a modifier it is that in any case.
+ * 3. The place decides where nothing readable is typed: other scripts, dead keys, and what Option makes on macOS. It
+ *    also stands in for signs that the keyboard may not type at all.
  */
-function keysOf({ key, code, altKey, shiftKey }: KeyPress, mac: boolean): { name: string; shift: boolean }[] {
+function keysOf({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyPress, mac: boolean) {
   if (/^[a-z]$/i.test(key)) return [{ name: key.toUpperCase(), shift: shiftKey }]
   if (key === ' ') return [{ name: 'Space', shift: shiftKey }]
 
@@ -72,22 +76,20 @@ function keysOf({ key, code, altKey, shiftKey }: KeyPress, mac: boolean): { name
   }
 
   const place = placedKey(code)
-  const found: { name: string; shift: boolean }[] = []
+  const onPlace = place === null ? [] : [{ name: place, shift: shiftKey }]
+  const hasDigit = place !== null && /\d/.test(place)
   const typed = dead ? null : keyName(key)
+  if (hasDigit && (!typed || (mac && altKey))) return onPlace
+
+  const found: { name: string; shift: boolean }[] = []
   // With Command, macOS may report the sign without what Shift makes of it: then Shift wasn't needed for it.
   const isShiftMeant = shiftKey && typed === signPlaces[code]
   if (typed && !isShiftMeant) found.push({ name: typed, shift: false })
   if (typed && shiftKey) found.push({ name: typed, shift: true })
   if (shiftKey && shifted[key]) found.push({ name: shifted[key], shift: true })
-
-  if (place && /\d/.test(place)) {
-    const digit = { name: place, shift: shiftKey }
-    if (shiftKey) found.push(digit)
-    else found.unshift(digit)
-  } else if (place && !found.length && (dead || otherScript || (mac && altKey))) {
-    found.push({ name: place, shift: shiftKey })
-  }
-  return found
+  if (hasDigit && !ctrlKey && !metaKey && !altKey) found.push(...onPlace)
+  if (found.length > 0 || place === null) return found
+  return dead || otherScript || (mac && altKey) || hiddenSigns.test(place) ? onPlace : []
 }
 
 /**

@@ -55,16 +55,19 @@ export function SettingRow({ id, label, line, control, extra, mark, unavailable,
               <LockIcon size={14} />
             </span>
           )}
-          {control && (
-            <div inert={!!locked} aria-disabled={locked ? true : undefined}>
-              {control}
-            </div>
-          )}
+          {control && (locked ? <Locked label={`row-${id}`}>{control}</Locked> : <div>{control}</div>)}
         </div>
       )}
     </div>
   )
 }
+
+/** Takes no input. Unlike something inert, it can still be read: its value is what counts for the person. */
+const Locked = ({ label, children }: { label: string; children: ReactNode }) => (
+  <fieldset disabled className={styles.locked} aria-labelledby={label}>
+    {children}
+  </fieldset>
+)
 
 interface SelectSettingRowProps<Value extends string> extends Omit<SettingRowProps, 'control' | 'mark'> {
   value: Value
