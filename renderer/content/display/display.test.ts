@@ -4,6 +4,15 @@ import { translateWithFallback } from './translateWithFallback.ts'
 
 test.each([
   ['bEaReR abc.d==', 'bEaReR [redacted]'],
+  ['Basic usage: a basic example, basic auth/login', 'Basic usage: a basic example, basic auth/login'],
+  ['Basic Options, basic one-time setup', 'Basic Options, basic one-time setup'],
+  ['Basic\nBasic dXNlcjpwYXNz, Basic Og==', 'Basic\nBasic [redacted], Basic [redacted]'],
+  ['Basic w7w6cMOkc3M basic _zpwYXNz...', 'Basic [redacted] basic [redacted]'],
+  [
+    'The bearer of news. Bearer Authentication: Bearer realm="a"',
+    'The bearer of news. Bearer Authentication: Bearer realm="a"',
+  ],
+  [`bearer a1 Bearer my-pass Bearer ${'a'.repeat(20)}`, 'bearer [redacted] Bearer [redacted] Bearer [redacted]'],
   ['{"api-key": "a \\" b", "n": 1}', '{"api-key": [redacted], "n": 1}'],
   ["?my_token=a&b=c secret = 'd e'", '?my_token=[redacted]&b=c secret = [redacted]'],
   ['tokens_used: 5', 'tokens_used: 5'],

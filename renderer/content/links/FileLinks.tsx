@@ -61,7 +61,7 @@ export function WorkspaceFileLink({ href, label, fallback, className }: Workspac
 
 export function CodeFileLink({ text }: { text: string }): ReactNode {
   const file = useFile(text, parseCodeFileRef)
-  if (!file) return <code>{text}</code>
+  if (!file) return <code dir="ltr">{text}</code>
   return (
     <Tooltip label={file.hint}>
       <button
@@ -71,7 +71,7 @@ export function CodeFileLink({ text }: { text: string }): ReactNode {
         data-code-file-line={file.line}
         onClick={file.open}
       >
-        <code>{text}</code>
+        <code dir="ltr">{text}</code>
       </button>
     </Tooltip>
   )

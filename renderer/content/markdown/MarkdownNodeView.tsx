@@ -14,6 +14,7 @@ import { spanLinkTarget } from '#renderer/content/links/spanLinkTarget.ts'
 import { InlineMedia, MathElement, MermaidDiagram, PluginCard, PluginPill } from '#renderer/content/slots.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import { directionOf, isAddress } from './direction.ts'
 import { MarkdownTable } from './MarkdownTable.tsx'
 import markdownStyles from './markdown.module.css'
 import {
@@ -28,6 +29,8 @@ import {
 
 export interface DrawFlags {
   mentions?: boolean
+  /** HTML is text, as the person has typed it. */
+  showsHtml?: boolean
   mediaTurnId?: string
   mentionsTurnId?: string
   streaming?: boolean
@@ -35,10 +38,12 @@ export interface DrawFlags {
   inLink?: boolean
 }
 
-const inLink: DrawFlags = { inLink: true }
+const inLink = ({ showsHtml }: DrawFlags): DrawFlags => ({ inLink: true, showsHtml })
 
 /** Each takes the direction of its own first word: a message may change its language from line to line. */
 export const DIR_AUTO_TAGS: ReadonlySet<string> = new Set('p h1 h2 h3 h4 h5 h6 ul ol li blockquote td th'.split(' '))
+/** The browser would find no word of their own in these. */
+const holdsBlocks = new Set(['ul', 'ol', 'li', 'blockquote'])
 
 const growing = new Set(['ul', 'ol', 'tbody'])
 /** No text may stand right inside these, not even a line feed. */
@@ -50,6 +55,9 @@ export const MarkdownNodeView = memo(function MarkdownNodeView({ node, ...flags 
 })
 
 const groupSize = 32
+
+const holdsCode = (node: MarkdownNode): boolean =>
+  typeof node === 'object' && (node.tag === 'pre' || node.children.some(holdsCode))
 
 interface NodeGroupProps {
   nodes: MarkdownNodes
@@ -66,7 +74,8 @@ const NodeGroup = memo(
         key={at}
         node={node}
         {...flags}
-        streaming={flags.streaming === true && at >= stable}
+        // Code folds, and diagrams are drawn, when all of the message is there.
+        streaming={flags.streaming === true && (at >= stable || holdsCode(node))}
         // It comes when the stream ends. What shows no file needn't be drawn again for that.
         mediaTurnId={flags.mediaTurnId && markdownMediaPaths([node]).length > 0 ? flags.mediaTurnId : undefined}
       />
@@ -112,7 +121,9 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
   if (typeof node === 'string') {
     return flags.mentions ? <Fragment key={key}>{drawMentions(node, flags.mentionsTurnId)}</Fragment> : node
   }
-  const { tag, children, label = '', href, media } = node
+  const { tag, children, label = '', href, media, html } = node
+  if (html !== undefined && flags.showsHtml) return drawTypedHtml(tag, html, key, flags)
+  if (html !== undefined && tag !== 'br') return null
   if (media && flags.mediaTurnId) {
     return (
       <InlineMedia key={key} turn={flags.mediaTurnId} path={media} label={label} fallback={markdownText(children)} />
@@ -123,7 +134,7 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
       return <MathElement key={key} latex={markdownText(children)} block={label === 'block'} />
     case 'alert':
       return (
-        <MarkdownAlert key={key} kind={alertKindOf(label)}>
+        <MarkdownAlert key={key} kind={alertKindOf(label)} dir={directionOf(children)}>
           {drawAll(children, flags)}
         </MarkdownAlert>
       )
@@ -135,7 +146,7 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
       const hasOwnWords = !['', href].includes(markdownText(children).trim())
       return (
         <PluginPill key={key} pluginId={label}>
-          {hasOwnWords ? drawAll(children, inLink) : undefined}
+          {hasOwnWords ? drawAll(children, inLink(flags)) : undefined}
         </PluginPill>
       )
     }
@@ -146,6 +157,16 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
     default:
       return drawLink(node, key, flags) ?? drawElement(node, key, flags)
   }
+}
+
+function drawTypedHtml(tag: string, html: string, key: Key | undefined, flags: DrawFlags) {
+  const text = renderMarkdownNode(html, key, flags)
+  if (tag !== 'p') return text
+  return (
+    <p key={key} dir="auto" className={markdownStyles.typed}>
+      {text}
+    </p>
+  )
 }
 
 function drawCode(pre: MarkdownElement, key: Key | undefined, { streaming }: DrawFlags) {
@@ -168,7 +189,7 @@ function drawLink({ tag, children, href, label }: MarkdownElement, key: Key | un
     const title = label ?? markdownText(children)
     return (
       <MessageLink key={key} href={href} title={title === href ? undefined : title}>
-        {drawAll(children, inLink)}
+        {drawWords(children, inLink(flags))}
       </MessageLink>
     )
   }
@@ -178,8 +199,24 @@ function drawLink({ tag, children, href, label }: MarkdownElement, key: Key | un
   }
   const target = tag === 'span' && spanLinkTarget(children)
   if (!target) return null
-  const fallback = <span>{drawAll(children, flags)}</span>
-  return <WorkspaceFileLink key={key} href={target.href} label={drawAll(target.label, inLink)} fallback={fallback} />
+  const fallback = <span>{drawWords(children, flags)}</span>
+  const words = drawAll(target.label, inLink(flags))
+  return <WorkspaceFileLink key={key} href={target.href} label={words} fallback={fallback} />
+}
+
+/** The words of a link. An address among them runs from left to right, wherever it stands. */
+function drawWords(children: MarkdownNodes, flags: DrawFlags): ReactNode {
+  const last = children.at(-1)
+  const destination = typeof last === 'string' && children.length > 1 && /^ \((\S+)\)$/.exec(last)?.[1]
+  if (destination) {
+    return (
+      <>
+        {drawAll(children.slice(0, -1), flags)} (<bdi dir="ltr">{destination}</bdi>)
+      </>
+    )
+  }
+  const words = drawAll(children, flags)
+  return isAddress(markdownText(children)) ? <bdi dir="ltr">{words}</bdi> : words
 }
 
 /** So many rows tell well enough how wide the columns must be. */
@@ -191,26 +228,36 @@ function drawElement({ tag, children, start }: MarkdownElement, key: Key | undef
   if (task) return drawTask(task, key, flags)
 
   const parts = withoutText.has(tag) ? children.filter(isContent) : children
-  const content = growing.has(tag) ? drawGrowing(parts, flags) : drawAll(parts, tag === 'code' ? inLink : flags)
-  const dir = DIR_AUTO_TAGS.has(tag) ? 'auto' : undefined
+  const content = growing.has(tag) ? drawGrowing(parts, flags) : drawAll(parts, tag === 'code' ? inLink(flags) : flags)
   if (tag === 'table') {
     // Each row has a line feed behind it.
     const isLong = parts.some((part) => hasTag(part, 'tbody') && part.children.length > 2 * longTableRows)
     return (
-      <MarkdownTable key={key} holdsColumns={isLong && flags.streaming === true}>
+      <MarkdownTable key={key} dir={directionOf(children)} holdsColumns={isLong && flags.streaming === true}>
         {content}
       </MarkdownTable>
     )
   }
   return createElement(
     tag,
-    { key, dir, start, className: tag === 'div' ? markdownStyles.footnote : undefined },
+    { key, dir: dirOf(tag, children), start, className: tag === 'div' ? markdownStyles.footnote : undefined },
     content,
   )
 }
 
+function dirOf(tag: string, children: MarkdownNodes) {
+  if (tag === 'code') return 'ltr'
+  const direction = DIR_AUTO_TAGS.has(tag) ? directionOf(children) : undefined
+  return direction && !holdsBlocks.has(tag) ? 'auto' : direction
+}
+
 const drawTask = ({ checked, children }: TaskItem, key: Key | undefined, flags: DrawFlags) => (
-  <li key={key} dir="auto" className={markdownStyles.taskItem} data-task={checked ? 'checked' : 'unchecked'}>
+  <li
+    key={key}
+    dir={dirOf('li', children)}
+    className={markdownStyles.taskItem}
+    data-task={checked ? 'checked' : 'unchecked'}
+  >
     {/* biome-ignore lint/a11y/useFocusableInteractive lint/a11y/useSemanticElements: it only tells */}
     <span
       role="checkbox"

@@ -1,9 +1,11 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import type { Direction } from './direction.ts'
 import markdownStyles from './markdown.module.css'
 
 export interface MarkdownTableProps {
   /** The columns keep the widths that they have now. */
   holdsColumns: boolean
+  dir: Direction | undefined
   children: ReactNode
 }
 
@@ -11,7 +13,7 @@ export interface MarkdownTableProps {
  * For each row that a table gains, the browser measures all its cells again. With the columns held, a row is laid out
  * alone, and those that are being read stand still.
  */
-export function MarkdownTable({ holdsColumns, children }: MarkdownTableProps): ReactNode {
+export function MarkdownTable({ holdsColumns, dir, children }: MarkdownTableProps): ReactNode {
   const ref = useRef<HTMLTableElement>(null)
 
   useLayoutEffect(() => {
@@ -26,7 +28,9 @@ export function MarkdownTable({ holdsColumns, children }: MarkdownTableProps): R
 
   return (
     <div className={markdownStyles.tableFrame}>
-      <table ref={ref}>{children}</table>
+      <table ref={ref} dir={dir}>
+        {children}
+      </table>
     </div>
   )
 }

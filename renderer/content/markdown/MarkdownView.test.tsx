@@ -66,10 +66,53 @@ test.each(['\n', '\n\n'])('tasks have boxes that are named by their words (%j be
   expect(texts('li').map((text) => text?.trim())).toEqual(['all done', 'open', '[-] neither'])
 })
 
-test('each paragraph and item runs in the direction of its own words', () => {
-  const { element } = showInWindow(<MarkdownView text={'English\n\nעברית\n\n- عربي\n\n- English'} />)
-  const directions = [...element.querySelectorAll('div > p, li')].map((each) => getComputedStyle(each).direction)
-  expect(directions).toEqual(['ltr', 'rtl', 'rtl', 'ltr'])
+test.each([
+  ['English\n\nעברית\n\n- عربي\n\n- English', 'div > p, li', ['ltr', 'rtl', 'rtl', 'ltr']],
+  ['- `npm i` עברית\n- `npm i`\n- https://a.org/ עברית\n- [x] `a` עברית', 'ul, li', Array(5).fill('rtl')],
+  ['`npm i` עברית\n\n> `a`\n>\n> עברית', 'div > p, blockquote', ['rtl', 'rtl']],
+  ['> [!NOTE]\n> עברית\n\n|`a`|עברית|\n|-|-|\n|1|b|', 'aside, table', ['rtl', 'rtl']],
+  ['1. 2\n\n|1|\n|-|\n|2|', 'li, table', ['ltr', 'ltr']],
+])('%j runs in the direction of its own words', (text, selector, directions) => {
+  const { element } = showInWindow(<MarkdownView text={text} />)
+  expect([...element.querySelectorAll(selector)].map((each) => getComputedStyle(each).direction)).toEqual(directions)
+})
+
+test('among words from right to left, an address ends at its right', () => {
+  const { element } = showInWindow(<MarkdownView text="ראו https://a.org/ [כאן](https://b.org/)" />)
+  for (const address of element.querySelectorAll('bdi')) {
+    const range = document.createRange()
+    const { length } = address.textContent
+    range.setStart(address.firstChild!, length - 1)
+    range.setEnd(address.firstChild!, length)
+    expect(range.getBoundingClientRect().right).toBeCloseTo(address.getBoundingClientRect().right)
+  }
+  expect(texts('bdi')).toEqual(['https://a.org/', 'https://b.org/'])
+})
+
+test('HTML is text where a person wrote it, and nothing but a line break elsewhere', () => {
+  const text = 'a<br>b <b>c</b> [<i>d</i>](https://e.org)\n\n<div>\n  <p>f</p>\n</div>\n\n- <hr>\n\n<!-- g -->'
+  const { element, show } = showInWindow(<MarkdownView text={text} />)
+  expect([texts('p'), element.querySelectorAll('br').length]).toEqual([['ab c d (https://e.org/)'], 1])
+  show(<MarkdownView text={text} mentions />)
+  expect(texts('p')).toEqual([
+    'a<br>b <b>c</b> <i>d</i> (https://e.org/)',
+    '<div>\n  <p>f</p>\n</div>',
+    '<hr>',
+    '<!-- g -->',
+  ])
+  expect(element.querySelector('br, b, i')).toBeNull()
+})
+
+test('long code folds when all of the message is there, not before', async () => {
+  const code = `\`\`\`\n${'a\n'.repeat(40)}\`\`\``
+  const { show } = showInWindow(<MarkdownView text={code} streaming />)
+  const shown = () => [texts('[data-code-line]').length, texts('p')]
+  show(<MarkdownView text={`${code}\n\nNow`} streaming />)
+  await expect.poll(shown).toEqual([40, ['Now']])
+  show(<MarkdownView text={`${code}\n\nNow this.\n\nAnd`} streaming />)
+  await expect.poll(shown).toEqual([40, ['Now this.', 'And']])
+  show(<MarkdownView text={`${code}\n\nNow this.\n\nAnd`} />)
+  expect(shown()).toEqual([16, ['Now this.', 'And']])
 })
 
 test('a carousel turns by keys and dots, and stays within its slides', async () => {

@@ -9,7 +9,7 @@ export interface MarkdownViewProps {
   text: string
   /** The text is still arriving. */
   streaming?: boolean
-  /** Marks what follows an at sign, as in a person's message. */
+  /** A person has written it: what follows an at sign is marked, and HTML is shown as it was typed. */
   mentions?: boolean
   /** The turn whose pictures, sounds and films the text may show. */
   mediaTurnId?: string
@@ -34,7 +34,13 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
   const blocks = useMemo(() => {
     const { stable, tail } = render(text, streaming, monotonic)
     // Files are looked up once the text is whole.
-    const flags = { streaming, mentions, mentionsTurnId, mediaTurnId: streaming ? undefined : mediaTurnId }
+    const flags = {
+      streaming,
+      mentions,
+      showsHtml: mentions,
+      mentionsTurnId,
+      mediaTurnId: streaming ? undefined : mediaTurnId,
+    }
     return drawBlocks([...stable, ...tail], flags, stable.length, prose)
   }, [render, text, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId, prose])
 

@@ -30,6 +30,7 @@ const rawTags = new Set(['a', 'code', 'pre'])
 export function convertNode(node: RootContent, how: Conversion, depth = 0, isRaw = false): MarkdownNode {
   if (node.type === 'text') return isRaw ? node.value : linkIssueReferences(node.value)
   if (node.type !== 'element' || depth >= deepest) return plainText(node)
+  if (typeof node.properties['source'] === 'string') return writtenHtml(node.tagName, node.properties['source'])
 
   const children = node.children
     .filter((child, at) => !isBlankAfterCheckbox(child, node.children[at - 1]))
@@ -54,6 +55,11 @@ function plainText(node: RootContent): string {
   if (node.type === 'text') return node.value
   return node.type === 'element' ? node.children.map(plainText).join('') : ''
 }
+
+const writtenHtml = (tagName: string, html: string): MarkdownElement =>
+  tagName === 'br'
+    ? { tag: 'br', html, children: ['\n'] }
+    : { tag: tagName === 'div' ? 'p' : 'span', html, children: [] }
 
 /** The text that stands for a checkbox brings its own. */
 const isBlankAfterCheckbox = (node: RootContent, before: RootContent | undefined) =>

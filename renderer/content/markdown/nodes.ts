@@ -21,6 +21,8 @@ export interface MarkdownElement {
   readonly lang?: string
   /** The number of a list's first item. */
   readonly start?: number
+  /** HTML as it was written. A person's message shows it as text; in any other, all but a line break is left out. */
+  readonly html?: string
 }
 
 export type MarkdownNode = string | MarkdownElement

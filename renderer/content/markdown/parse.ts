@@ -1,14 +1,16 @@
-/** The parser: CommonMark with tables, strikethrough, task items, footnotes and bare addresses. Raw HTML gives nothing. */
+/** The parser: CommonMark with tables, strikethrough, task items, footnotes and bare addresses. */
 import type { Element, ElementContent, RootContent } from 'hast'
-import type { FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast'
+import type { FootnoteDefinition, FootnoteReference, Html, Nodes, Root } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { type Handlers, toHast } from 'mdast-util-to-hast'
 import { gfm } from 'micromark-extension-gfm'
+import { isHtmlName } from './dialect/htmlNames.ts'
+import { ourSyntax } from './syntax.ts'
 
 const syntax = gfm()
 const treeBuilders = gfmFromMarkdown()
-const everything = { extensions: [syntax], mdastExtensions: treeBuilders }
+const everything = { extensions: [syntax, ourSyntax], mdastExtensions: treeBuilders }
 
 // Looking for bare addresses stops at every word, and goes through the tree once more. Most texts can't hold any, also
 // those whose addresses all stand in links.
@@ -16,7 +18,7 @@ const plainLink = /(?<!\\)\[[^[\]\\\n`<>|^]*\]\([\w:/.?=&#%@+~-]+\)/g
 const mayHoldAddress = (text: string) => /@|www\.|:\/\//i.test(text.replace(plainLink, ''))
 const inlineMarks = Object.entries(syntax.text ?? {}).filter(([code]) => !/[\w+.-]/.test(String.fromCharCode(+code)))
 const withoutAddresses = {
-  extensions: [{ ...syntax, text: Object.fromEntries(inlineMarks) }],
+  extensions: [{ ...syntax, text: Object.fromEntries(inlineMarks) }, ourSyntax],
   mdastExtensions: treeBuilders.filter(({ transforms }) => !transforms),
 }
 
@@ -47,18 +49,31 @@ export function parseMarkdown(text: string): Root {
   return tree
 }
 
-const element = (tagName: string, children: ElementContent[]): Element => ({
+const element = (tagName: string, children: ElementContent[], properties = {}): Element => ({
   type: 'element',
   tagName,
-  properties: {},
+  properties,
   children,
 })
 
 const footnoteMark = ({ label, identifier }: FootnoteReference | FootnoteDefinition) =>
   element('sup', [{ type: 'text', value: label ?? identifier }])
 
+const holdsBlocks = /^(?:root|blockquote|listItem|footnoteDefinition)$/
+
 /** A footnote stays where it was written, under its own label: a text that still grows has no end to gather them at. */
 const handlers: Handlers = {
+  /** Only its source goes on, and never as HTML. */
+  html(state, node: Html, parent) {
+    const name = /^<\/?([\w-]+)/.exec(node.value)?.[1]
+    const isWord = name !== undefined && !isHtmlName(name)
+    const tagName = /^br$/i.test(name ?? '') ? 'br' : holdsBlocks.test(parent?.type ?? 'root') ? 'div' : 'span'
+    const source = isWord
+      ? element('p', [{ type: 'text', value: node.value }])
+      : element(tagName, [], { source: node.value })
+    state.patch(node, source)
+    return source
+  },
   footnoteReference: (_state, node: FootnoteReference) => footnoteMark(node),
   footnoteDefinition(state, node: FootnoteDefinition) {
     const content = state.all(node)

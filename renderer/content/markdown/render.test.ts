@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { carouselSlides } from './dialect/carousel.ts'
-import { linkLabelSuffix, parsePluginLink } from './dialect/linkTargets.ts'
+import { linkLabelSuffix, parsePluginLink, safeLinkTarget } from './dialect/linkTargets.ts'
 import { relativeToWorkspace, safeLocalMediaPath } from './dialect/mediaPaths.ts'
 import { type MarkdownElement, markdownMediaPaths, markdownText } from './nodes.ts'
 import { splitMarkdownParts } from './parts.ts'
@@ -34,10 +34,48 @@ describe('blocks', () =>
     ],
   ]))
 
+describe('words that look like marks', () =>
+  check([
+    ['    a\n\n2. b\n3. c', 'pre(code(a\n))ol[start=2](li(b)li(c))'],
+    ['- a\n\n      b\n\n  2. c', 'ul(li(p(a)pre(code(b\n))ol[start=2](li(c))))'],
+    ['**注意：**请 は**「重要」**で **가(나)**은', 'p(strong(注意：)请 はstrong(「重要」)で strong(가(나))은)'],
+    ['**a:**b 2 * 3 * 4 _一：_二', 'p(**a:**b 2 * 3 * 4 _一：_二)'],
+    ['**~~一~~**二 ***一。***二', 'p(strong(del(一))二 em(strong(一。))二)'],
+    ['Promise<string> <branch>\n\n<plan>\n- *a*', 'p(Promise<string> <branch>)p(<plan>)ul(li(em(a)))'],
+    [
+      'List<Object> \\<b> `<x>` <https://a.org>',
+      'p(List<Object> <b> code(<x>) a[href=https://a.org/ label=https://a.org](https://a.org))',
+    ],
+    ['a<BR/>b\n<br>\nc', 'p(abr[html=<BR/>]()b\nbr[html=<br>]()\nc)'],
+    ['<br>\n*a*', 'p(br[html=<br>]()em(a))'],
+    ['a <!-- b --> <b>c</b>', 'p(a span[html=<!-- b -->]() span[html=<b>]()cspan[html=</b>]())'],
+  ]))
+
+describe('where a bare address ends', () => {
+  const link = (words: string, href = words) => `a[href=${href} label=${words}](${words})`
+  check([
+    ['打开http://a.org/b，然后', `p(打开${link('http://a.org/b')}，然后)`],
+    ['“https://a.org/b”', `p(“${link('https://a.org/b')}”)`],
+    ['（https://a.org/b_(c)）。', `p(（${link('https://a.org/b_(c)')}）。)`],
+    ['(**https://a.org/b**)，*c*', `p((strong(${link('https://a.org/b')}))，em(c))`],
+    ['[看 https://a.org/b，c', `p([看 ${link('https://a.org/b')}，c)`],
+    ['www.a.org—b', `p(${link('www.a.org', 'http://www.a.org/')}—b)`],
+    ['https://a.org/l’été–2', `p(${link('https://a.org/l’été–2', 'https://a.org/l%E2%80%99%C3%A9t%C3%A9%E2%80%932')})`],
+    [
+      '[看https://a.org，](https://b.org)',
+      'p(a[href=https://b.org/ label=看https://a.org，](看https://a.org， (https://b.org/)))',
+    ],
+    [
+      '`https://a.org，b` <https://a.org/，>',
+      `p(code(https://a.org，b) ${link('https://a.org/，', 'https://a.org/%EF%BC%8C')})`,
+    ],
+  ])
+})
+
 describe('what a stranger may have written', () => {
   check([
-    ['<script>alert(1)</script>', ''],
-    ['a <img src=x onerror=alert(1)>', 'p(a )'],
+    ['<script>alert(1)</script>', 'p[html=<script>alert(1)</script>]()'],
+    ['a <img src=x onerror=alert(1)>', 'p(a span[html=<img src=x onerror=alert(1)>]())'],
     ['[a](JAVASCRIPT:x)', 'p(span(a (JAVASCRIPT:x)))'],
     ['[a](data:text/html,x)', 'p(span(a (data:text/html,x)))'],
     ['[a](https://u:p@h)', 'p(span(a (https://u:p@h)))'],
@@ -82,7 +120,7 @@ describe('what a stranger may have written', () => {
     expect(nodes).not.toContain('em(')
   })
 
-  test.each(['- ', '> ', '1. ', '> - ', '\\(', '\\[', '$a', '](', '<p'])(
+  test.each(['- ', '> ', '1. ', '> - ', '\\(', '\\[', '$a', '$$a', '](', '<p', '<b', 'www.', 'https://a，'])(
     '%j, 5,000 times, holds nothing up',
     (mark) => {
       const began = performance.now()
@@ -111,9 +149,17 @@ describe('math and plugins', () =>
     ['- a\n\n      echo "$a$b"', 'ul(li(p(a)pre(code(echo "$a$b"\n))))'],
     ['- ~~~\n  echo "$a$b"\n  ~~~\n  $c$', 'ul(li(pre(code(echo "$a$b"\n))math[label=inline](c)))'],
     ['![$x$](https://h) [$x$](x.png)', 'p([Image: $x$] span[label=$x$ media=x.png](math[label=inline](x) (x.png)))'],
+    ['1. a ($$) – b\n2. c ($$$)', 'ol(li(a ($$) – b)li(c ($$$)))'],
+    ['- [a](https://h/?b=1): $$\n- c: $$', 'ul(li(a[href=https://h/?b=1 label=a](a (https://h/?b=1)): $$)li(c: $$))'],
+    ['|a|b|\n|-|-|\n|$$|c|\n|$$|d|', 'table(thead(tr(th(a)th(b)))tbody(tr(td($$)td(c))tr(td($$)td(d))))'],
+    ['$$ is the process, so echo $$ and $$x^2$$', 'p($$ is the process, so echo $$ and)math[label=block](x^2)'],
+    ['**a**\n$$\nbest\n\n**c**\n$$', 'p(strong(a)\n$$\nbest)p(strong(c)\n$$)'],
+    ['A $$E[X](t)$$ and $$ – $$', 'p(A)math[label=block](E[X](t))p(and $$ – $$)'],
+    ['a: $$\nb = c\n$$ d', 'p(a:)math[label=block](b = c)p(d)'],
+    ['$$\nthe sum\n- all the rest\n$$', 'math[label=block](the sum\n- all the rest)'],
     ['a <Plugin-Card id="a/b" reason=\'why\'/>', 'p(a)plugin-card[label=a/b](why)'],
     ['<plugin-card catalog_id="a"> why </plugin-card>', 'plugin-card[label=a](why)'],
-    ['<plugin-card id="a..b"/>', ''],
+    ['<plugin-card id="a..b"/>', 'p[html=<plugin-card id="a..b"/>]()'],
     ['```plugin-card\na\n\nb\nc\n```', 'plugin-card[label=a](b c)'],
     ['```plugin-card\n{"catalogId":"a"}\n```', 'plugin-card[label=a]()'],
     ['```plugin-card\n{\n```', 'pre(code[lang=plugin-card]({\n))'],
@@ -130,6 +176,18 @@ test.each([
   ['here', 'src/a.ts', 'src/a.ts'],
 ])('the words %j of a link to %s are followed by %j', (words, destination, suffix) =>
   expect(linkLabelSuffix(words, destination)).toBe(suffix),
+)
+
+test.each([
+  ['docs/%C3%9Cber.md', 'docs/Über.md'],
+  ['a%20b%2Fc%25.md', 'a%20b%2Fc%25.md'],
+  ['https://a.org/%E6%96%87?%D1%8F', 'https://a.org/文?я'],
+  ['https://a.org/%E2%80%AEgnp.%E2%80%8B', 'https://a.org/%E2%80%AEgnp.%E2%80%8B'],
+  ['https://\u0430.org/', 'https://xn--80a.org/'],
+  ['//b%D0%B0nk.com', '//b%D0%B0nk.com'],
+  ['mailto:a@b%D0%B0nk.com', 'mailto:a@b%D0%B0nk.com'],
+])('the destination %s is shown as %s', (destination, shown) =>
+  expect(safeLinkTarget(destination).destination).toBe(shown),
 )
 
 test('a carousel has at most 50 slides, and code is not cut', () => {

@@ -1,5 +1,5 @@
 /** One piece of Markdown on its way to nodes: protect what the parser would spoil, parse, convert, put it back. */
-import type { Root, RootContent } from 'mdast'
+import type { Nodes, Root, RootContent } from 'mdast'
 import type { Locale } from '#core/locales.ts'
 import { convertNode } from './convert.ts'
 import { protectPlaceholders } from './dialect/protect.ts'
@@ -22,10 +22,12 @@ export function parsePart(source: string, context = ''): ParsedPart {
   return { ...part, tree }
 }
 
+const isLiteral = ({ type }: Nodes) => type === 'code' || type === 'inlineCode' || type === 'html'
+
 /** Only the parser knows for sure what is code or an address. A dollar sign in there was never math. */
 function keepLiteral(tree: Root, { slots, prefix }: Protected) {
   walk(tree, (node) => {
-    if (node.type === 'code' || node.type === 'inlineCode') node.value = asWritten(node.value, slots, prefix)
+    if ('value' in node && isLiteral(node)) node.value = asWritten(node.value, slots, prefix)
     if ('url' in node) node.url = asWritten(node.url, slots, prefix)
     if ('alt' in node && node.alt) node.alt = asWritten(node.alt, slots, prefix)
   })

@@ -11,6 +11,7 @@ test.for([
   ['3. one\n   - inner\n4. two', '3. one\n   - inner\n4. two'],
   ['| a | b |\n|---|---|\n| 1 | 2 |', 'a\tb\n1\t2'],
   ['one  \ntwo', 'one\ntwo'],
+  ['a<br>b <i>c</i>\n\n| d |\n|---|\n| e<br>f |', 'a\nb c\n\nd\ne f'],
 ])('%j loses its marks and nothing else', ([markdown, plain]) => {
   expect(plainText(markdown!)).toBe(plain)
 })

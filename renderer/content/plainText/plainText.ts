@@ -33,6 +33,9 @@ function blockText({ tag, children, start = 1 }: MarkdownElement): string {
       return each((element, at) => item(`${start + at}. `, element)).join('\n')
     case 'tr':
       return each(blockText).join('\t')
+    case 'th':
+    case 'td':
+      return blocksText(children, ' ').replaceAll('\n', ' ')
     case 'table':
     case 'thead':
     case 'tbody':

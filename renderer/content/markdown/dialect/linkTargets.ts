@@ -15,6 +15,13 @@ export function percentDecoded(text: string): string | null {
   }
 }
 
+/** Letters of other scripts as they are read. All other signs stay encoded: some can't be seen, or turn the text around. */
+const readable = (address: string): string =>
+  address.replace(/(?:%[89a-f][\da-f])+/gi, (written) => {
+    const decoded = percentDecoded(written)
+    return decoded && /^[\p{L}\p{M}\p{N}]+$/u.test(decoded) ? decoded : written
+  })
+
 export const hasControlCharacter = (text: string): boolean => /[\u0000-\u001f\u007f]/.test(text)
 
 const pluginPlace = /^([a-z0-9][a-z0-9._-]{0,63})(?:\/[\w./?=&%-]{0,120})?$/
@@ -36,8 +43,10 @@ export function safeLinkTarget(written: unknown): LinkTarget {
   if (plugin) return { ...plugin, destination: plugin.href }
   const url = URL.parse(destination)
   // A name before the host passes for the host with whoever reads it.
-  const isSafe = url && (isWeb(url) ? !url.username && !url.password : url.protocol === 'mailto:')
-  return isSafe ? { href: url.href, destination: url.href } : { href: null, destination }
+  // In a safe address the host is never encoded. In any other, a foreign letter might pass for one of a known host.
+  if (url && isWeb(url) && !url.username && !url.password) return { href: url.href, destination: readable(url.href) }
+  if (url?.protocol === 'mailto:') return { href: url.href, destination: url.href }
+  return { href: null, destination: url || destination.startsWith('//') ? destination : readable(destination) }
 }
 
 const withoutLastSlashes = (text: string) => text.replace(/(?<!\/)\/+$/, '')

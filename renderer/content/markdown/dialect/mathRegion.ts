@@ -1,19 +1,40 @@
 import { linesOutsideCode } from '#renderer/content/markdown/lines.ts'
+import { beginsLine, isProse } from './mathSpans.ts'
 
 export type MathOpener = '$$' | '\\['
 
-/** A code span, or what is left of the line when it doesn't close; an escaped character; two dollar signs. */
-const marks = /(`+)(?:.*?\1|.*)|\\.|\$\$/g
+export interface OpenMath {
+  opener: MathOpener
+  /** What has come of it. */
+  tex: string
+  /** Nothing but the marks of quotes and list items stands before it. */
+  isFirst: boolean
+}
+
+/** A code span, or what is left of the line when it doesn't close; an escaped character; dollar signs. */
+const marks = /(`+)(?:.*?\1|.*)|\\.|\$+/g
+const closers = { $$: '$$', '\\[': '\\]' }
 
 /** The display math that a text leaves open. */
-export function openMathRegion(text: string): MathOpener | null {
+export function findOpenMath(text: string): OpenMath | null {
   if (!text.includes('$$') && !text.includes('\\[')) return null
-  let open: MathOpener | null = null
+  let open: OpenMath | null = null
   for (const line of linesOutsideCode(text)) {
-    for (const [mark] of line.matchAll(marks)) {
-      if (open === null && (mark === '$$' || mark === '\\[')) open = mark
-      else if (open !== null && mark === (open === '$$' ? '$$' : '\\]')) open = null
+    let from = 0
+    for (const { 0: mark, index } of line.matchAll(marks)) {
+      if (open) {
+        if (mark !== closers[open.opener]) continue
+        const wasMath = mark === '\\]' || !isProse(open.tex + line.slice(from, index), open.isFirst)
+        open = null
+        if (wasMath) continue
+      }
+      if (mark !== '$$' && mark !== '\\[') continue
+      open = { opener: mark, tex: '', isFirst: beginsLine(line, 0, index) }
+      from = index + mark.length
     }
+    if (open) open.tex += `${line.slice(from)}\n`
   }
-  return open
+  return open && !(open.opener === '$$' && isProse(open.tex, open.isFirst)) ? open : null
 }
+
+export const openMathRegion = (text: string): MathOpener | null => findOpenMath(text)?.opener ?? null

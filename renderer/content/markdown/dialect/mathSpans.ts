@@ -23,6 +23,31 @@ export function search(text: string, from: number, limit: number, stops: (at: nu
 
 const closers = { $$: '$$', '\\[': '\\]', '\\(': '\\)' }
 
+// Two dollar signs also stand for a price, or for the number of a process. Then words lie between them, and no formula.
+
+/** Signs that every longer formula has, and few words. */
+export const holdsTex = (text: string): boolean => /[\\^_{}=<>]/.test(text)
+
+/** What no formula begins with, or holds. */
+const wordsAlone = /^\s*(?:[),;:?、。，；：？！）]|[.|–—]\s|\*\*)|\*\*\p{L}|:\/\/|`/u
+const wordsInARow = /\p{L}{2}[\s\p{P}|]+\p{L}{2}|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{2}/u
+const loneWord = /^\s+\p{L}{2,}\s+$/u
+const blockBelow = /\n[ \t>]*(?:(?:[-*]|\d{1,9}[.)]|#{1,6})[ \t]|\|)/
+
+/** Whether nothing but the marks of quotes and list items stands before `at` in the line that begins at `lineStart`. */
+export const beginsLine = (text: string, lineStart: number, at: number): boolean =>
+  at - lineStart < 64 && /^[\s>*+-]*(?:\d+[.)]\s+)?$/.test(text.slice(lineStart, at))
+
+/** `isFirst`: the first of the dollar signs begin their line. */
+export function isProse(tex: string, isFirst: boolean): boolean {
+  if (wordsAlone.test(tex)) return true
+  if (isFirst && /^[ \t]*\n/.test(tex)) return false
+  if (!isFirst && (loneWord.test(tex) || blockBelow.test(tex))) return true
+  if (holdsTex(tex)) return false
+  const below = tex.includes('\n') ? tex.slice(tex.indexOf('\n')) : ''
+  return wordsInARow.test(tex) || /\p{L}{2}/u.test(below) || blockBelow.test(tex)
+}
+
 export type PairedOpener = keyof typeof closers
 
 /** For one text, read from its start to its end. */
@@ -30,7 +55,7 @@ export function createPairedMathReader(text: string) {
   const searchedUpTo = { $$: 0, '\\[': 0, '\\(': 0 }
 
   /** `quoteDepth`: so many quote marks begin each of its further lines, and are no part of it. */
-  return (opener: PairedOpener, start: number, quoteDepth: number): Found | null => {
+  return (opener: PairedOpener, start: number, lineStart: number, quoteDepth: number): Found | null => {
     const closer = closers[opener]
     const isInline = opener === '\\('
     const from = Math.max(start + 2, searchedUpTo[opener])
@@ -42,6 +67,7 @@ export function createPairedMathReader(text: string) {
       return null
     }
     const written = text.slice(start + 2, at)
+    if (opener === '$$' && isProse(written, beginsLine(text, lineStart, start))) return null
     const tex = (isInline ? written : withoutQuoteMarks(written, quoteDepth)).trim()
     return tex ? { end: at + 2, content: { kind: isInline ? 'math-inline' : 'math-block', tex } } : null
   }

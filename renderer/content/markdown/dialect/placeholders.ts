@@ -1,4 +1,4 @@
-/** The parser knows neither math nor plugin cards. While it works, a word that it leaves alone stands in for each. */
+/** The parser knows neither math nor plugin cards, nor where some addresses end. A word that it leaves alone stands in. */
 import {
   hasTag,
   isContent,
@@ -9,7 +9,9 @@ import {
 import { type PluginCardFacts, pluginCardNode } from './pluginCards.ts'
 
 export type SlotContent =
-  { kind: 'math-inline' | 'math-block'; tex: string } | ({ kind: 'plugin-card' } & PluginCardFacts)
+  | { kind: 'math-inline' | 'math-block'; tex: string }
+  | { kind: 'address'; href: string }
+  | ({ kind: 'plugin-card' } & PluginCardFacts)
 
 /** `source` is what stood there, with its delimiters. */
 export type PlaceholderSlot = SlotContent & { source: string }
@@ -39,30 +41,37 @@ export function asWritten(text: string, slots: Slots, prefix: string): string {
   return text.replace(placeholders(prefix), (found, index) => slots[Number(index)]?.source ?? found)
 }
 
-export function restorePlaceholders(nodes: MarkdownNodes, slots: Slots, prefix: string): MarkdownNode[] {
+export function restorePlaceholders(
+  nodes: MarkdownNodes,
+  slots: Slots,
+  prefix: string,
+  inLink = false,
+): MarkdownNode[] {
   return nodes.flatMap((node) => {
-    if (typeof node === 'string') return node.includes(prefix) ? restoreText(node, slots, prefix) : node
+    if (typeof node === 'string') return node.includes(prefix) ? restoreText(node, slots, prefix, inLink) : node
     const restored = {
       ...node,
       ...(node.label && { label: asWritten(node.label, slots, prefix) }),
-      children: restorePlaceholders(node.children, slots, prefix),
+      children: restorePlaceholders(node.children, slots, prefix, inLink || node.href !== undefined),
     }
     return node.tag === 'p' && restored.children.some(isBlock) ? cutAtBlocks(restored) : restored
   })
 }
 
-function restoreText(text: string, slots: Slots, prefix: string): MarkdownNode[] {
+function restoreText(text: string, slots: Slots, prefix: string, inLink: boolean): MarkdownNode[] {
   // Every second piece is the number of a slot.
   const pieces = text.split(placeholders(prefix)).map((piece, at) => {
     if (at % 2 === 0) return piece
     const slot = slots[Number(piece)]
-    return slot ? slotNode(slot) : placeholder(prefix, piece)
+    if (!slot) return placeholder(prefix, piece)
+    return inLink && slot.kind === 'address' ? slot.source : slotNode(slot)
   })
   return pieces.filter((piece) => piece !== '')
 }
 
 function slotNode(slot: PlaceholderSlot): MarkdownElement {
   if (slot.kind === 'plugin-card') return pluginCardNode(slot)
+  if (slot.kind === 'address') return { tag: 'a', href: slot.href, label: slot.source, children: [slot.source] }
   return { tag: 'math', label: slot.kind === 'math-block' ? 'block' : 'inline', children: [slot.tex] }
 }
 

@@ -1,4 +1,7 @@
-/** Puts placeholders where math and plugin cards stand. Code, link destinations and bare addresses are passed over. */
+/**
+ * Puts placeholders where math, plugin cards and addresses stand that the parser would read too far. Code, link
+ * destinations and all other addresses are passed over.
+ */
 import {
   beginsListItem,
   closesFence,
@@ -7,13 +10,15 @@ import {
   isIndented,
   openingFence,
 } from '#renderer/content/markdown/lines.ts'
+import { mayHoldEndedAddress, readEndedAddress } from './addresses.ts'
 import { createPairedMathReader, type Found, longestSpan, readDollarMath, search } from './mathSpans.ts'
 import { type PlaceholderSlot, type Protected, placeholder, placeholderPrefix } from './placeholders.ts'
 import { readPluginCardTag } from './pluginCards.ts'
 
 const longestDestination = 2048
 
-export const mayNeedProtection = (text: string): boolean => /\$|\\[([]|<plugin-card/i.test(text)
+export const mayNeedProtection = (text: string): boolean =>
+  /\$|\\[([]|<plugin-card/i.test(text) || mayHoldEndedAddress(text)
 
 export function protectPlaceholders(text: string): Protected {
   if (!mayNeedProtection(text)) return { text, slots: [], prefix: '' }
@@ -34,7 +39,7 @@ function* findSpans(text: string): Generator<Found & { start: number }> {
   const readProse = createProseReader()
   const readPairedMath = createPairedMathReader(text)
   /** What begins something; the characters between them mean nothing here. */
-  const marks = /\n|`+|\]\(|(?<![a-z0-9])https?:\/\/[^ \t\n\r<>()]+|<p|\\[\\$[(]|\$\$?/gi
+  const marks = /\n|`+|\]\(|(?<![a-z0-9])(?:https?:\/\/|www\.)[^ \t\n\r<>()]+|<p|\\[\\$[(]|\$+/gi
 
   let at = 0
   while (at < text.length) {
@@ -49,8 +54,9 @@ function* findSpans(text: string): Generator<Found & { start: number }> {
     const read = (mark: string, start: number): Found | null => {
       if (mark === '$') return readDollarMath(text, start)
       if (mark === '$$' || mark === '\\[' || mark === '\\(') {
-        return readPairedMath(mark, start, start === contentStart ? line.quoteDepth : 0)
+        return readPairedMath(mark, start, at, start === contentStart ? line.quoteDepth : 0)
       }
+      if (/^[hw]/i.test(mark)) return readEndedAddress(text, start)
       const card = mark.startsWith('<') && readPluginCardTag(text, start)
       return card ? { end: card.end, content: { kind: 'plugin-card', id: card.id, reason: card.reason } } : null
     }

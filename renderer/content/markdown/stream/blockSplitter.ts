@@ -1,4 +1,5 @@
 /** Tells, by lines alone, which blocks of a text that still arrives are finished. They are never read again. */
+import { isProse } from '#renderer/content/markdown/dialect/mathSpans.ts'
 import {
   beginsListItem,
   beginsQuote,
@@ -46,7 +47,7 @@ const regions = [
 function awaitedCloser(line: string): string | null {
   const text = line.trimStart()
   const region = regions.find(([opener, closer]) => text.startsWith(opener) && !text.includes(closer, opener.length))
-  return region?.[1] ?? null
+  return region && !(region[0] === '$$' && isProse(`${text.slice(2)}\n`, true)) ? region[1] : null
 }
 
 /** `monotonic`: the caller knows that the text has only grown. */

@@ -2,7 +2,8 @@
  * Markdown that breaks off in the middle, made to look as it most likely will: no asterisks that turn bold a moment
  * later, no half of an address, no row of bars before it is a table.
  */
-import { openMathRegion } from '#renderer/content/markdown/dialect/mathRegion.ts'
+import { findOpenMath, type OpenMath } from '#renderer/content/markdown/dialect/mathRegion.ts'
+import { holdsTex } from '#renderer/content/markdown/dialect/mathSpans.ts'
 import { type Fence, followFences, isBlank } from '#renderer/content/markdown/lines.ts'
 import { completeInline } from './completeInline.ts'
 
@@ -22,13 +23,39 @@ export function completeMarkdown(source: string): string {
 
   const fence = fences.open()
   if (fence) return closeFence(source, fence)
-  if (openMathRegion(source)) return source
-  // A dash below a line would make a heading of it, until it turns out to begin a list.
-  if (/^[ \t]*(?:--?|==?)[ \t]*$/.test(lines.at(-1) ?? '')) lines.pop()
+  const math = findOpenMath(source)
+  if (math && isFormula(math)) return closeMath(source, math)
+  dropLoneMark(lines)
   const words = lines.splice(first)
   if (words.length > 0) lines.push(...completeInline(words.join('\n')).split('\n'))
+  dropLoneMark(lines)
   return withTableRule(lines).join('\n')
 }
+
+const loneMark = /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*(?:[-+*]|--|==?|(\d{1,9}[.)]))[ \t]*$/
+
+/** A dash below a line would make a heading of it, and any other mark a word, until it turns out to begin a list. */
+function dropLoneMark(lines: string[]) {
+  const found = loneMark.exec(lines.at(-1) ?? '')
+  // A number that stands alone may be all that there is to say.
+  if (found && !(found[1] && isBlank(lines.at(-2) ?? ''))) lines.pop()
+}
+
+/** `\[To do] this` and a price in dollar signs aren't closed either, and never will be. */
+const isFormula = ({ tex, isFirst }: OpenMath) =>
+  (holdsTex(tex) || (isFirst && /^[ \t]*\n/.test(tex))) && !/^[^[\\^_{}=<>]*\]/.test(tex)
+
+/** As a formula it keeps its signs and lines, which would mean something else among words. */
+function closeMath(source: string, { opener, tex }: OpenMath): string {
+  if (isBlank(withoutHalfCloser(tex))) return completeMarkdown(source.slice(0, source.lastIndexOf(opener)))
+  return `${withoutHalfCloser(source)}\n${opener === '$$' ? '$$' : '\\]'}`
+}
+
+const withoutHalfCloser = (tex: string) =>
+  tex
+    .trimEnd()
+    .replace(/[\\$]$/, '')
+    .trimEnd()
 
 /** The first backticks of the closing fence are no code. */
 export const withoutHalfFence = (code: string): string => code.replace(/(^|\n)[ \t]*(?:`{1,2}|~{1,2})$/, '$1')

@@ -22,6 +22,22 @@ test.each([
   ['`a [0', '`a [0`'],
   ['- [x]', '- [x]'],
   ['Steps:\n-', 'Steps:'],
+  ['Steps:\n- **', 'Steps:'],
+  ['- a:\n  - [', '- a:'],
+  ['> a\n> 1. *', '> a'],
+  ['In all:\n\n42.', 'In all:\n\n42.'],
+  ['请**注', '请**注**'],
+  ['„*a — **b', '„*a — **b***'],
+  ['and/**or', 'and/**or**'],
+  ['src/**/*.ts and docs/_index', 'src/**/*.ts and docs/_index'],
+  ['a<br', 'a'],
+  ['a <img src="b c', 'a'],
+  ['a <b and c', 'a <b and c'],
+  ['a <c', 'a <c'],
+  ['a\n\n$$\n\\b - c \\', 'a\n\n$$\n\\b - c\n$$'],
+  ['a\n- \\[', 'a'],
+  ['\\[To do] *a = b', '\\[To do] *a = b*'],
+  ['a ($$) *b', 'a ($$) *b*'],
   ['```\na **b\n``', '```\na **b\n```'],
   ['| a | b', '| a | b\n|-|-|'],
   ['| a | b |\n| :', '| a | b |\n|-|-|'],
@@ -56,6 +72,10 @@ const pieces = [
   '> [!NOTE]\n> Mind this.\n> - and\n> - that',
   '$$\na\n- b\n- c\n\nd\n$$',
   '***',
+  '打开http://a.org/b，**注意：**请。',
+  '- a ($$) <br> b\n- c ($$$) <d>\n- e: $$\n- f',
+  '    code\n\n2. a\n3. b',
+  '<plan>\n- a\n- b\n</plan>',
 ]
 
 /** Each piece followed by each other: with a blank line, and without. */
@@ -78,6 +98,20 @@ test.each(texts.map((group, at) => ({ group, step: [1, 7, 40][at % 3]! })))(
     }
   },
 )
+
+test.each([
+  'Here is the plan:\n- **Name**: a\n* *b*\n2. c',
+  '- All:\n  - **a** b\n  - [c](https://d.org)\n\n> All:\n> - `a` **b**',
+  '请**注意：**，见：*一*（**二**）',
+  'So:\n\n$$\na\n- b\n# c\n\n* d\n$$\n\nand \\[\n1. e\n\\]',
+])('no mark shows, and none is misread, while %j arrives', (text) => {
+  const render = createMessageRenderer('en')
+  for (let end = 1; end <= text.length; end++) {
+    const { stable, tail } = render(text.slice(0, end), true, true)
+    const words = written([...stable, ...tail]).replace(/math\[label=block\]\([^)]*\)/g, '')
+    expect(words, text.slice(0, end)).not.toMatch(/h\d\(|\*|-/)
+  }
+})
 
 test('finished items stay the same nodes while their list grows', () => {
   const render = createMessageRenderer('en')

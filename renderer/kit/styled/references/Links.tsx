@@ -1,6 +1,8 @@
 import type { MouseEvent, ReactNode } from 'react'
 import { classes } from '#renderer/kit/styled/classes.ts'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { isPlainLeftClick, safeExternalHref, safeInternalHref } from './addresses.ts'
+import styles from './references.module.css'
 
 /** The person's plain click is the page's affair; with a modifier it stays the browser's. */
 function takeOver(open: (() => void) | undefined) {
@@ -28,7 +30,7 @@ export function ExternalLink({ href, onOpen, label, className, children }: Exter
   if (!safe) {
     return (
       <span className={className}>
-        {label ? <span className={classes.unseen}>{label}</span> : null}
+        {label ? <span className={joinClasses(classes.unseen, styles.label)}>{label}</span> : null}
         <span aria-hidden>{children}</span>
       </span>
     )

@@ -83,6 +83,16 @@ it('shows what leads nowhere as text, under its name alone', async () => {
   expect([open.mock.calls.length, page.getByRole('button').elements().length]).toEqual([1, 1])
 })
 
+it('copies what one sees, and not what a screen reader says', () => {
+  show(
+    <p>
+      See <ExternalLink label="The example">example.org</ExternalLink> first.
+    </p>,
+  )
+  getSelection()!.selectAllChildren(host)
+  expect(getSelection()!.toString().trim()).toBe('See example.org first.')
+})
+
 it('names pull requests, issues and repositories', async () => {
   const href = 'https://example.org/'
   show(
