@@ -131,7 +131,7 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
   }
   switch (tag) {
     case 'math':
-      return <MathElement key={key} latex={markdownText(children)} block={label === 'block'} />
+      return drawMath(markdownText(children), label === 'block', key, flags)
     case 'alert':
       return (
         <MarkdownAlert key={key} kind={alertKindOf(label)} dir={directionOf(children)}>
@@ -157,6 +157,12 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
     default:
       return drawLink(node, key, flags) ?? drawElement(node, key, flags)
   }
+}
+
+/** What a person types between two dollar signs is more often a shell's than a formula. Until one can see that, it stays. */
+function drawMath(latex: string, block: boolean, key: Key | undefined, flags: DrawFlags) {
+  const isTyped = flags.showsHtml && !block && !isFilled(MathElement)
+  return isTyped ? renderMarkdownNode(`$${latex}$`, key, flags) : <MathElement key={key} latex={latex} block={block} />
 }
 
 function drawTypedHtml(tag: string, html: string, key: Key | undefined, flags: DrawFlags) {

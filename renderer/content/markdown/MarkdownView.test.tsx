@@ -103,6 +103,12 @@ test('HTML is text where a person wrote it, and nothing but a line break elsewhe
   expect(element.querySelector('br, b, i')).toBeNull()
 })
 
+test('what a person typed for a shell keeps its dollar signs', () => {
+  const typed = 'A=$(date) B=$A/$USER echo $HOME/$USER'
+  showInWindow(<MarkdownView text={typed} mentions />)
+  expect(texts('p')).toEqual([typed])
+})
+
 test('long code folds when all of the message is there, not before', async () => {
   const code = `\`\`\`\n${'a\n'.repeat(40)}\`\`\``
   const { show } = showInWindow(<MarkdownView text={code} streaming />)
