@@ -158,6 +158,9 @@ test('the first stop of the Tab key leads back to where one writes', async () =>
   await expect.element(page.getByRole('button', { name: 'Skip to the message box' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('textbox', { name: 'Message' })).toHaveFocus()
+  location.hash = '#/nowhere'
+  await expect.element(page.getByRole('heading')).toHaveFocus()
+  expect(document.querySelector('[data-skip-link]'), 'there is no message box').toBeNull()
 })
 
 test('what is said in passing shows, also when it was said before the page was there', async () => {

@@ -2,6 +2,7 @@ import { fill } from '#renderer/foundation/slots.ts'
 import * as foundation from '#renderer/foundation/slots.ts'
 import { useCenterCovered } from './stores/center.ts'
 import { closeCustomize, openCustomize } from './stores/customize.ts'
+import { useLink } from './stores/link.ts'
 import { closePlace } from './stores/place.ts'
 import { revealNeed } from './stores/reveal.ts'
 import { closeRoutines } from './stores/routines.ts'
@@ -19,5 +20,6 @@ fill(foundation.revealNeed, revealNeed)
 fill(foundation.openWorkPane, openWorkPane)
 fill(foundation.useConversationCovered, function useConversationCovered() {
   const isFull = useVuzezView(({ full }) => full)
-  return useCenterCovered() || isFull
+  const isReplaced = useLink(({ sought, isWrong }) => sought !== null || isWrong)
+  return useCenterCovered() || isFull || isReplaced
 })

@@ -75,6 +75,9 @@ test('an item that becomes impossible while the menu is open says why, and swall
   await keys('p')
   await expect.poll(() => isSessionPinned('a')).toBe(true)
   expect(asked).toEqual([])
+  await expect.element(menu('About a')).not.toBeInTheDocument()
+  await openMenuOf(row('a'), 'About a')
+  expect(item('conversation.pin').ariaLabel).toBe('Unpin')
 })
 
 test.for(['ltr', 'rtl'])('a letter opens a submenu, the next one chooses in it (%s)', async (direction) => {

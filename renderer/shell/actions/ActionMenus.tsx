@@ -116,7 +116,7 @@ const markers: Record<string, string> = {
 export function ActionMenuItem({ shown: { action, reason }, context, target }: Subject & { shown: ShownAction }) {
   const reasonId = useId()
   const marker = markers[action.id]
-  const label = actionMenuLabel(action, context)
+  const label = actionMenuLabel(action, context, target)
   const keyNames = actionBindings(action.id).map((binding) => keyBindingKeyNames(binding, isMac))
   // Once the menu is closed and has given the focus back, the action can send it where it wants.
   const run = () => afterTask(() => void action.run?.(context, target))

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { canonicalChord } from '#core/keys/chords.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
@@ -116,6 +117,29 @@ describe('what is asked of the Engine', () => {
     expect([bench.context().app.activeId, bench.said()]).toEqual([opens, says ? [translate(says)] : []])
   })
 
+  const opening = cases.filter(([, , , , , { opens }]) => opens === 'c')
+  test.for(opening)('%s calls nobody back who has gone elsewhere meanwhile', async ([id, target, argument]) => {
+    const bench = await showOpen()
+    const { answer } = bench.world
+    const during = (go: () => void) => {
+      bench.world.answer = (line, request) => {
+        const answered = answer(line, request)
+        return (
+          answered &&
+          Promise.resolve()
+            .then(go)
+            .then(() => answered)
+        )
+      }
+      return bench.run(id, target, argument)
+    }
+    await during(() => bench.context().app.open('b'))
+    expect(bench.context().app.activeId).toBe('b')
+    await bench.open('a')
+    await during(() => bench.goTo('/other'))
+    expect(bench.context().app.activeId).toBeNull()
+  })
+
   test('a refusal is told once, and the person stays where they are', async () => {
     const bench = await showOpen(refusal(409))
     for (const [id, target, argument] of cases) await bench.run(id, target, argument)
@@ -141,6 +165,15 @@ test('a command for a row opens the sidebar, and says so when the conversation h
   expect([asked, said()]).toEqual([['conversation.archive b true'], [translate('actions.open_session_first')]])
 })
 
+test("the Vuzez's own conversation isn't renamed, archived or deleted, and its composer keeps the focus", async () => {
+  const { context, can, field, asked } = await showOpen()
+  context().app.setHome('a')
+  field.focus()
+  expect(['rename', 'archive', 'delete'].map((name) => can(`conversation.${name}`, of('a')))).not.toContain(true)
+  await userEvent.keyboard('{Control>}{Alt>}re{/Alt}{/Control}')
+  expect([asked, document.activeElement]).toEqual([[], field])
+})
+
 test('quotes and copies keep the text whole', async () => {
   const { run, inserted, copied } = await showOpen()
   await run('message.quote', app)
@@ -158,6 +191,12 @@ test('what the host refuses or lacks is said, not thrown', async () => {
   const { run, said } = await showOpen(undefined, { newWindow: refuse, update: refuse })
   for (const id of ['app.new_window', 'workspace.start_without_folder', 'app.update']) await run(id, app)
   expect(said()).toEqual([translate('actions.not_done'), translate('actions.not_done'), translate('update.off')])
+})
+
+test('a home that can’t be made is said', async () => {
+  const { run, said, until } = await showOpen(refusal(500))
+  await run('app.home', app)
+  await until(said).toEqual([translate('actions.not_done')])
 })
 
 describe('exporting', () => {

@@ -2,6 +2,7 @@ import { useContext, useMemo } from 'react'
 import { activeComposer, useComposer } from '#renderer/foundation/kept/composer.ts'
 import {
   AppContext,
+  HostContext,
   LayoutContext,
   useApp,
   useHost,
@@ -11,6 +12,7 @@ import {
 import { readConversation, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
+import { placeOf } from './place.ts'
 import { createServices } from './services.ts'
 import type { CommandContext } from './types.ts'
 
@@ -22,6 +24,7 @@ import type { CommandContext } from './types.ts'
 export function useCommandContext(): CommandContext {
   const api = useHost(({ api }) => api)
   const signedIn = useHost(({ state }) => state.account.signedIn)
+  const host = useContext(HostContext)!
   const app = useContext(AppContext)!
   const layout = useContext(LayoutContext)!
   const registry = useRegistry()
@@ -51,8 +54,11 @@ export function useCommandContext(): CommandContext {
       get composer() {
         return composer ?? activeComposer()
       },
+      get place() {
+        return placeOf(host.getState(), app.getState())
+      },
       s: createServices(() => context, toasts),
     }
     return context
-  }, [api, signedIn, openPane, centerCovered, app, layout, registry, composer, toasts, activeId, turn])
+  }, [api, signedIn, openPane, centerCovered, host, app, layout, registry, composer, toasts, activeId, turn])
 }

@@ -24,10 +24,11 @@ export function isOwnThread(context: CommandContext, target: ActionTarget): bool
   return row !== null && !row.group && !row.agent
 }
 
-/** The person may rename it, put it away and delete it. */
+/** The person may rename it, put it away and delete it. The Vuzez's own is named like the Vuzez, and stays. */
 export function isManageable(context: CommandContext, target: ActionTarget): boolean {
   const row = singleRow(context, target)
-  return row !== null && (!row.group || row.role === 'owner' || (!HOST_CAN.thisComputer && !row.role))
+  if (!row || row.id === context.app.homeId) return false
+  return !row.group || row.role === 'owner' || (!HOST_CAN.thisComputer && !row.role)
 }
 
 export const isBusy = ({ row }: RosterRow): boolean => row.state === 'running' || row.state === 'needs_you'

@@ -42,8 +42,8 @@ export function menuSections(shown: readonly ShownAction[]): MenuEntry[][] {
   return sections
 }
 
-export const actionMenuLabel = (action: Action, { app }: CommandContext): string =>
-  translate(action.label, { name: app.vuzez.name })
+export const actionMenuLabel = (action: Action, { app }: CommandContext, target: ActionTarget): string =>
+  translate(action.menuLabel?.(target) ?? action.label, { name: app.vuzez.name })
 
 /** Its own letter, else that of its shortcut. */
 export function actionMenuLetter(action: Action): string | undefined {

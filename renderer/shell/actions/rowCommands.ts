@@ -9,14 +9,12 @@ export const ROW_ACTIONS: ReadonlySet<string> = new Set([
   'conversation.delete',
 ])
 
-const anyRow = '[data-sidebar] [data-row-id]'
-
-/** The conversation whose row has the focus. */
+/** The conversation whose row has the focus: the row itself, its own button, or the field for its title. */
 export const focusedRowId = (): string | null =>
-  document.activeElement?.closest<HTMLElement>(anyRow)?.dataset.rowId ?? null
+  document.activeElement?.closest<HTMLElement>('[data-sidebar] [data-session-id]')?.dataset.sessionId ?? null
 
 const findRow = (id: string) =>
-  [...document.querySelectorAll<HTMLElement>(anyRow)].find((row) => row.dataset.rowId === id)
+  [...document.querySelectorAll<HTMLElement>('[data-sidebar] [data-row-id]')].find((row) => row.dataset.rowId === id)
 
 const nextFrame = () => new Promise((done) => requestAnimationFrame(done))
 

@@ -94,6 +94,8 @@ export interface Action<Kind extends TargetKind = TargetKind> {
   on: readonly Kind[]
   /** For menus. `{name}` stands for the Vuzez's name. */
   label: TextKey
+  /** In place of the label, when the target's state asks for another word. */
+  menuLabel?(target: ActionTarget<Kind>): TextKey
   /** For where it stands without its target; else the label. */
   title?: TextKey
   /** Chooses it in an open menu. */
@@ -139,6 +141,8 @@ export interface CommandContext {
   /** The one around the caller, else the one that has the person's attention. */
   readonly composer: ComposerHandle | null
   readonly signedIn: boolean
+  /** Another one once the window has gone elsewhere. */
+  readonly place: string
   readonly s: CommandServices
 }
 

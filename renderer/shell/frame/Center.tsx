@@ -9,6 +9,7 @@ import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
 import styles from './frame.module.css'
 import { Region } from './Region.tsx'
+import { WithSought } from './WithSought.tsx'
 
 /** Another number when somebody signs out, or another person in. Signing in for the first time changes nothing. */
 export function useAccountKey(): number {
@@ -30,7 +31,9 @@ export const Center = memo(function Center(): ReactNode {
     <div className={styles.center}>
       <div className={styles.layer} data-covered={covered ? '' : undefined} inert={covered}>
         <Region name="conversation" key={useAccountKey()}>
-          <ConversationSlot />
+          <WithSought>
+            <ConversationSlot />
+          </WithSought>
         </Region>
       </div>
       {covered && (

@@ -11,8 +11,13 @@ import styles from './frame.module.css'
 type Side = 'left' | 'right'
 
 const sides = {
-  left: { label: 'nav.sidebar', preferred: '[aria-current="page"]', opener: '[data-show-sidebar]' },
-  right: { label: 'pane.panel', preferred: '[data-pane-tab][aria-pressed="true"]', opener: '[data-show-panel]' },
+  left: {
+    label: 'nav.sidebar',
+    // Without a current item, the first that leads somewhere: the buttons above it have tooltips, which take the first Escape.
+    preferred: ['[aria-current="page"]', '[data-nav]'],
+    opener: '[data-show-sidebar]',
+  },
+  right: { label: 'pane.panel', preferred: ['[data-pane-tab][aria-pressed="true"]'], opener: '[data-show-panel]' },
 } as const
 
 interface DrawerProps {
@@ -77,7 +82,8 @@ function useDrawerFocus(drawer: RefObject<HTMLElement | null>, side: Side) {
     const frame = requestAnimationFrame(() => {
       const element = drawer.current
       if (!element || element.contains(document.activeElement)) return
-      ;[...all(preferred, element), ...focusableElements(element), element].some((one) => giveFocus(one))
+      const first = preferred.flatMap((selector) => all(selector, element))
+      ;[...first, ...focusableElements(element), element].some((one) => giveFocus(one))
     })
     return () => {
       cancelAnimationFrame(frame)

@@ -42,6 +42,11 @@ export const PanelLayout = memo(function PanelLayout({ hidden, inert }: PanelLay
   const { left, right, drawer, closeDrawer } = usePanels(covered)
   const { wide } = useShownPane()
 
+  // Who comes back from what covers the window comes back to the page, not to a drawer over it.
+  useEffect(() => {
+    if (hidden && drawer) closeDrawer()
+  }, [hidden, drawer, closeDrawer])
+
   // Once drawn, the right panel is only put away: a glance elsewhere must not end its terminals and pages.
   const accountKey = useAccountKey()
   const [drawnFor, setDrawnFor] = useState<number | null>(null)

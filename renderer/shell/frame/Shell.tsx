@@ -12,6 +12,8 @@ import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
 import { CallSlot, FeedbackSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { followAwayTimes } from '#renderer/shell/stores/away.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
+import { useLink } from '#renderer/shell/stores/link.ts'
 import { usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { usePlaceOverlay } from '#renderer/shell/stores/place.ts'
 import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
@@ -21,6 +23,7 @@ import styles from './frame.module.css'
 import { PanelLayout } from './PanelLayout.tsx'
 import { Region } from './Region.tsx'
 import { goHome, routeTitle } from './shellRoute.ts'
+import { WithSought } from './WithSought.tsx'
 
 type Problem = 'web.not_found' | 'web.conversation_missing'
 
@@ -44,7 +47,11 @@ export function Shell({ covered = false }: { covered?: boolean }): ReactNode {
       <PanelLayout hidden={covered || problem !== null} inert={isSettings && !HOST_CAN.desktop} />
       {/* Beside the layout: keys and their hint work on the page of a wrong link too. */}
       <Region name="keyboard" fallback={null}>
-        {!covered && <KeyboardHost />}
+        {!covered && (
+          <WithSought>
+            <KeyboardHost />
+          </WithSought>
+        )}
       </Region>
       {problem && <ProblemPage problem={problem} route={route} />}
       <div className={styles.over}>
@@ -63,7 +70,11 @@ function useTitleRoute(route: HashRoute): HashRoute {
   const showsRoutines = useRoutinesOverlay(({ open }) => open)
   const page = useCustomizeOverlay(({ open, page }) => (open ? page : null))
   const id = useApp(({ activeId }) => activeId)
-  if (route.kind !== 'home') return route
+  const isSought = useLink(({ sought }) => sought !== null)
+  // Until a conversation is found, nobody knows what it is called.
+  if (isSought) return { kind: 'home' }
+  const isToCome = route.kind === 'conversation' && route.id !== id
+  if (route.kind !== 'home' && !isToCome) return route
   if (place) return { kind: 'place', place }
   if (showsRoutines) return { kind: 'routines' }
   if (page) return { kind: 'customize', page }
@@ -97,18 +108,19 @@ function RouteTitle({ route, problem }: { route: HashRoute; problem: Problem | n
 
 function ProblemPage({ problem, route }: { problem: Problem; route: HashRoute }) {
   useLocale()
-  const homeId = useApp(({ homeId }) => homeId)
+  // Back to where one was.
+  const last = useApp(({ activeId, homeId }) => activeId ?? homeId)
   const heading = useRef<HTMLHeadingElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another wrong link is read out like the first
   useEffect(() => heading.current?.focus({ preventScroll: true }), [route])
   const marker = problem === 'web.not_found' ? 'data-route-not-found' : 'data-route-missing'
   return (
-    <main className={`water ${styles.problem}`} {...{ [marker]: '' }}>
+    <main ref={handsFocusOn} className={`water ${styles.problem}`} {...{ [marker]: '' }}>
       <h1 ref={heading} tabIndex={-1}>
         {translate(problem)}
       </h1>
       <p>{translate(`${problem}_hint`)}</p>
-      <Button variant="primary" onClick={() => goHome(homeId)}>
+      <Button variant="primary" onClick={() => goHome(last)}>
         {translate('web.go_home')}
       </Button>
     </main>

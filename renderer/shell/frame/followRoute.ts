@@ -1,7 +1,6 @@
 /** Does what the window's address says: opens the conversation or the place, and finds the way back from the settings. */
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Off } from '#core/signal.ts'
-import { latest } from '#renderer/foundation/latest.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { readHash, subscribeHash, writeHash } from '#renderer/foundation/routes/hash.ts'
 import { registerSettingsClose } from '#renderer/foundation/routes/navigation.ts'
@@ -12,8 +11,10 @@ import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { mainRegion } from '#renderer/shell/stores/focus.ts'
+import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { openPlace } from '#renderer/shell/stores/place.ts'
 import { closeRoutines, getRoutinesOverlay, openRoutines } from '#renderer/shell/stores/routines.ts'
+import { createLookUp } from './lookUp.ts'
 import { readShellRoute } from './shellRoute.ts'
 
 interface RouteNeeds {
@@ -34,7 +35,7 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
   const shown = createStore<ShownRoute>(() => ({ route: readShellRoute(), missing: null }))
   const route = () => shown.getState().route
   const person = () => host.getState().state.account.person?.id ?? null
-  const beginLookUp = latest()
+  const lookUp = createLookUp({ app, host, onMissing: (missing) => set({ missing }) })
 
   let previousKind = route().kind
   /** What had the focus when the settings opened. */
@@ -43,10 +44,17 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
   let lastPlace: { hash: string; account: string | null } | null = null
   let returning: { account: string | null } | null = null
   let focusFrame = 0
-  /** The route that was last acted on: each is obeyed once, so that the person can go elsewhere afterwards. */
+  /** The route whose conversation has opened: each is obeyed once, so that the person can go elsewhere afterwards. */
   let obeyed: HashRoute | null = null
   /** The address is being emptied, which leads nowhere. */
   let isClearing = false
+
+  function set(next: Partial<ShownRoute>) {
+    lookUp.stop()
+    shown.setState(next)
+    const { route, missing } = shown.getState()
+    LinkStore.setState({ isWrong: route.kind === 'unknown' || missing !== null })
+  }
 
   // Conversations --------------------------------------------------------------------------------------------------------
 
@@ -57,27 +65,16 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
 
   function followConversation() {
     const wanted = route()
-    if (wanted.kind !== 'conversation' || app.getState().threads === null) return
-    const hasCome = shown.getState().missing === wanted.id && isListed(wanted.id)
-    if (obeyed === wanted && !hasCome) return
+    if (wanted.kind !== 'conversation' || obeyed === wanted) return
+    const { threads, activeId } = app.getState()
+    if (threads !== null && (activeId === wanted.id || isListed(wanted.id))) arrive(wanted)
+    else if (shown.getState().missing === null) lookUp.seek(wanted.id)
+  }
+
+  function arrive(wanted: ConversationRoute) {
+    const { id, pane } = wanted
     obeyed = wanted
-    if (isListed(wanted.id)) arrive(wanted)
-    else void lookUp(wanted)
-  }
-
-  /** Lists hold the newest conversations and the open one: an older one shows only when it has been opened. */
-  async function lookUp(wanted: ConversationRoute) {
-    const isLatest = beginLookUp()
-    app.getState().open(wanted.id)
-    await app.getState().refresh()
-    if (!isLatest() || route() !== wanted) return
-    // It stays the open one unless it is gone for sure. Its row may come a moment later.
-    if (app.getState().activeId === wanted.id || isListed(wanted.id)) arrive(wanted)
-    else shown.setState({ missing: wanted.id })
-  }
-
-  function arrive({ id, pane }: ConversationRoute) {
-    shown.setState({ missing: null })
+    set({ missing: null })
     if (app.getState().activeId !== id) app.getState().open(id)
     if (pane) openPane(pane)
     // On the desktop the address doesn't follow the open conversation. Emptied, the same link works again.
@@ -92,7 +89,7 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
   function hearHash() {
     const next = readShellRoute()
     if (next.kind === 'settings' && route().kind !== 'settings') invoker = focusedElement()
-    shown.setState({ route: next, missing: null })
+    set({ route: next, missing: null })
     pass()
     followConversation()
   }
@@ -101,16 +98,20 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
     const now = route()
     const before = previousKind
     previousKind = now.kind
+    const here = { hash: readHash() || '#/', account: person() }
+    if (isClearing) {
+      lastPlace = here
+      return
+    }
     cancelAnimationFrame(focusFrame)
     registerSettingsClose(now.kind === 'settings' ? closeSettings : null)
     if (now.kind === 'settings') return
 
-    const here = { hash: readHash() || '#/', account: person() }
     const isBack = before === 'settings' && lastPlace?.hash === here.hash && lastPlace.account === here.account
     const closed = returning
     returning = null
     lastPlace = here
-    if (!isBack && !isClearing) show(now, before === 'conversation' || closed !== null)
+    if (!isBack) show(now, before === 'conversation' || closed !== null)
 
     if (!isBack && closed?.account !== here.account) return
     const origin = isBack ? invoker : null
@@ -147,17 +148,22 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
           if (activeId !== before.activeId && getRoutinesOverlay().keep === 0) closeRoutines({ restoreFocus: false })
           followConversation()
         }),
-        host.subscribe(() => {
-          if (known === person()) return
-          known = person()
-          pass()
+        host.subscribe(({ state }, before) => {
+          if (known !== person()) {
+            known = person()
+            pass()
+          }
+          // Another folder has been opened from the page about a wrong link: that shows now.
+          if (LinkStore.getState().isWrong && state.workspace !== before.state.workspace) writeHash('#/', true)
+          followConversation()
         }),
       ]
       // The address may have changed since the first drawing.
       hearHash()
       return () => {
         for (const end of ends) end()
-        beginLookUp()
+        lookUp.stop()
+        LinkStore.setState({ isWrong: false })
         cancelAnimationFrame(focusFrame)
         registerSettingsClose(null)
       }

@@ -64,6 +64,9 @@ function Sidebar() {
           {id}
         </button>
       ))}
+      <button type="button" data-nav="new">
+        New session
+      </button>
       <button type="button" onClick={() => setLeft(false)}>
         Hide sidebar
       </button>
@@ -140,18 +143,55 @@ describe('a link', () => {
     expect(titles.mock.calls.join()).not.toContain('not found')
   })
 
+  test('waits for an Engine that is away, in the place of the conversation that it leads to', async () => {
+    const { world, tell } = await open()
+    await button('first').click()
+    world.thread('archived', { archived: true })
+    tell(hostState({}, null, 'reconnecting'))
+    writeHash('#/c/archived')
+    await expect.poll(() => [shown(), document.title]).toEqual(['archived', 'Session · Ridavuz'])
+    tell(hostState({}, null, 'unavailable'))
+    await expect.poll(shown).toBe('first')
+    tell(hostState())
+    await expect.element(button('archived')).toBeInTheDocument()
+    expect([shown(), location.hash, find('main[data-route-missing]')]).toEqual(['archived', '#/', null])
+  })
+
   test.each([
     ['#/c/gone', 'data-route-missing'],
     ['#/nowhere', 'data-route-not-found'],
     ['#/automations', 'data-route-not-found'],
   ])('to %s says so, and takes nothing away', async (hash, marker) => {
     await open()
+    await button('first').click()
     writeHash(hash)
     await expect.poll(() => document.activeElement?.closest('main')?.hasAttribute(marker)).toBe(true)
     expect(find('[data-route-announce]')?.textContent).toContain(document.activeElement?.textContent)
+    // The smallest window, as large as it can be zoomed.
+    await page.viewport(180, 120)
     await page.getByRole('button').click()
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    expect([lives, location.hash, shown()]).toEqual([1, '#/', 'first'])
+  })
+
+  test('to nowhere leaves no drawer over the window', async () => {
+    await resize(800)
+    await open()
+    await button('Show sidebar').click()
+    await expect.element(button('New session')).toHaveFocus()
+    writeHash('#/nowhere')
+    await page.getByRole('button').click()
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    expect(find('[data-drawer]')).toBe(null)
+  })
+
+  test('to nowhere is over when another folder is opened', async () => {
+    const { world, tell } = await open()
+    writeHash('#/nowhere')
+    await expect.element(page.getByRole('heading')).toHaveFocus()
+    world.folder = '/other'
+    tell(hostState({ workspace: '/other' }))
     await expect.element(page.getByRole('textbox')).toBeVisible()
-    expect([lives, location.hash]).toEqual([1, '#/'])
   })
 
   test.each([
@@ -178,6 +218,15 @@ describe('the settings', () => {
     await button('Done').click()
     await expect.element(button('Settings')).toHaveFocus()
     expect(location.hash).toBe('#/customize/skills')
+  })
+
+  test('that were there from the start lead to the conversation that is open', async () => {
+    writeHash('#/settings')
+    await open()
+    app.open('first')
+    await button('Done').click()
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    expect([shown(), location.hash]).toEqual(['first', '#/'])
   })
 
   test('that fail can be tried again', async () => {
@@ -234,6 +283,9 @@ describe('the panels', () => {
     await button('Hide sidebar').click()
     await button('Show sidebar').click()
     await expect.poll(width).toBe(chosen)
+    page.getByRole('separator').element().focus()
+    await userEvent.keyboard('{ArrowLeft}')
+    await expect.poll(width).toBeLessThan(chosen)
     await page.getByRole('separator').dblClick()
     await expect.poll(width).toBe(268)
   })

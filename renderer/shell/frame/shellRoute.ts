@@ -7,14 +7,14 @@ import { isOrganizationPage } from '#renderer/foundation/routes/settingsPages.ts
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { CustomizeSlot, PlacesSlot, RoutinesSlot, SettingsSlot } from '#renderer/shell/slots.ts'
+import { CustomizeSlot, PlacesSlot, RightPanelSlot, RoutinesSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 
 function isAvailable(route: HashRoute): boolean {
   switch (route.kind) {
     case 'place':
       return isFilled(PlacesSlot) && isPlaceAvailable(route.place.kind)
     case 'conversation':
-      return route.pane === null || isPaneAvailable(route.pane)
+      return route.pane === null || (isFilled(RightPanelSlot) && isPaneAvailable(route.pane))
     case 'routines':
       return isFilled(RoutinesSlot)
     case 'customize':
@@ -32,8 +32,9 @@ export function readShellRoute(): HashRoute {
   return isAvailable(route) ? route : { kind: 'unknown', path: readHash().slice(1) }
 }
 
-export const goHome = (homeId: string | null): void =>
-  navigateTo(homeId === null ? { kind: 'home' } : { kind: 'conversation', id: homeId, pane: null }, true)
+/** To this conversation, or where there is none to the page on which they begin. */
+export const goHome = (id: string | null): void =>
+  navigateTo(id === null ? { kind: 'home' } : { kind: 'conversation', id, pane: null }, true)
 
 export function routeTitle(route: HashRoute, conversation: string | null): string {
   switch (route.kind) {

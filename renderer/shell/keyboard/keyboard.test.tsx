@@ -4,9 +4,11 @@ import { fill } from '#renderer/foundation/slots.ts'
 import { isSessionPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { registerActionHandler } from '#renderer/shell/actions/handlers.ts'
+import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { setShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { showBench } from '#renderer/shell/actions/testing/bench.tsx'
 import { PaletteSlot, SettingsSlot, ShortcutSheetSlot, SwitcherSlot } from '#renderer/shell/slots.ts'
+import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { getPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { isEditableTarget } from './editable.ts'
 import { createGoChord, GO_CHORD_WINDOW_MS } from './goTo.ts'
@@ -46,6 +48,11 @@ test('numbers and brackets go through the conversations as the list shows them, 
   await until(() => document.querySelector('[data-sidebar]')).toBeNull()
   await ctrl('1')
   await opened().toBe('c')
+  // What is written in one that is being deleted would go with it.
+  const takeBack = scheduleDelete('c', async () => {})
+  onTestFinished(() => void takeBack())
+  await ctrl('1')
+  await opened().toBe('b')
 })
 
 test('a field keeps what writes and erases; chords and F6 still get out of it', async () => {
@@ -66,7 +73,7 @@ test('a field keeps what writes and erases; chords and F6 still get out of it', 
 test('the keys of a row also work in the archive, which only the list knows', async () => {
   const { asked, row } = await showBench(
     <nav data-sidebar>
-      <button type="button" data-row-id="old" />
+      <button type="button" data-row-id="old" data-session-id="old" />
     </nav>,
   )
   row('old').focus()
@@ -144,6 +151,18 @@ test("neither keys nor the host's menu act behind a dialog", async () => {
   document.querySelector<HTMLElement>('[role="dialog"]')!.hidden = true
   for (const action of ['app.new_window', 'conversation.delete', 'constructor']) chooseInHostMenu(action)
   expect(newWindow).toHaveBeenCalledOnce()
+})
+
+test('on the page about a wrong link, keys lead away from it and do nothing below it', async () => {
+  const { context, open, asked, chooseInHostMenu, until } = await showBench()
+  await open('a')
+  LinkStore.setState({ isWrong: true })
+  onTestFinished(() => LinkStore.setState({ isWrong: false }))
+  for (const key of ['b', '{Alt>}e{/Alt}', '{Alt>}p{/Alt}', '{Backspace}']) await ctrl(key)
+  chooseInHostMenu('app.sidebar')
+  expect([context().layout.leftOpen, asked, isSessionPinned('a')]).toEqual([true, [], false])
+  await ctrl('1')
+  await until(() => context().app.activeId).toBe('b')
 })
 
 test('C begins a conversation, unless a pull request is selected', async () => {

@@ -20,7 +20,7 @@ import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { getPaletteOverlay, setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { isEditableTarget, TERMINAL } from './editable.ts'
 import { chordStep, type GoChord, goToTargetByKey } from './goTo.ts'
-import { findKeyAction, keyActionTarget } from './keyActions.ts'
+import { actsUnseen, findKeyAction, keyActionTarget } from './keyActions.ts'
 import { isGoChordStart, isNewSessionKey, isShortcutSheetKey, pressedLetter } from './keyTests.ts'
 import { searchCommands, showSwitcher } from './searchCommands.ts'
 import { isSyntheticKeyPress } from './syntheticPress.ts'
@@ -75,6 +75,7 @@ function effectOf(event: KeyboardEvent, scene: KeyScene): Effect {
   // Looking for overlays lays the page out, which a letter in the composer shouldn't cost.
   if ((!action && typing) || isOverlayOpen(OPEN_TO_KEYS)) return null
   if (!action) return bareKeyEffect(event, scene)
+  if (actsUnseen(action)) return () => {}
   const effect = actionEffect(action, scene)
   return effect && event.repeat && !repeating.has(action.id) ? () => {} : effect
 }
@@ -128,7 +129,7 @@ function bareKeyEffect(event: KeyboardEvent, { context, chord }: KeyScene): Effe
 /** From the application menu or the tray. As with keys, nothing happens behind a dialog. */
 export function runHostAction(id: string, { context, host }: KeyScene): void {
   const action = findAction(id)
-  if (!action?.on.includes('app') || !isActionOffered(action)) return
+  if (!action?.on.includes('app') || !isActionOffered(action) || actsUnseen(action)) return
   if (isOverlayOpen(`${OPEN_TO_KEYS}, [data-thread-switcher]`)) return
   // Its key only opens it: pressed again, that moves the selection inside.
   if (id === 'app.switcher') showSwitcher(!getPaletteOverlay().switcher)

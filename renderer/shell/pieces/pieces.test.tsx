@@ -2,6 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { routeHash } from '#renderer/foundation/routes/routes.ts'
 import { fill } from '#renderer/foundation/slots.ts'
+import { SegmentedControl } from '#renderer/kit/button/SegmentedControl.tsx'
+import { Switch } from '#renderer/kit/choice/Switch.tsx'
+import { Select } from '#renderer/kit/pickers/select/Select.tsx'
+import { Slider, SliderThumb } from '#renderer/kit/slider/Slider.tsx'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MeasuredList } from './MeasuredList.tsx'
 import { ClipPlayer, ImageThumbnail } from './media.tsx'
@@ -49,13 +53,37 @@ test.each([
   expect([onCommit.mock.calls.flat(), onProblem.mock.lastCall?.[0] !== null]).toEqual([commits, hasProblem])
 })
 
-test('what an organization has set can’t be reached', () => {
-  const { element } = showInWindow(<SettingRow id="x" label="X" locked="Northlight" control={<input />} />)
-  element.querySelector('input')!.focus()
-  expect([document.activeElement, element.querySelector('[data-set-by]')?.textContent]).toEqual([
-    document.body,
-    'Set by Northlight',
-  ])
+test('what an organization has set can be read, and takes no input', async () => {
+  const change = vi.fn()
+  const options = ['On', 'Off'].map((value) => ({ value, label: value }))
+  const controls = (
+    <>
+      <input aria-label="Plain" defaultValue="1" onChange={change} />
+      <Switch aria-label="Switch" checked onCheckedChange={change} />
+      <Slider value={5} onValueChange={change}>
+        <SliderThumb aria-label="Slider" />
+      </Slider>
+      <Select label="Select" value="On" options={options} onValueChange={change} />
+      <SegmentedControl aria-label="Segments" value="On" options={options} onValueChange={change} />
+    </>
+  )
+  const { element } = showInWindow(<SettingRow id="x" label="X" locked="Northlight" control={controls} />)
+  expect(element.querySelector('[data-set-by]')?.textContent).toBe('Set by Northlight')
+  const shown = [
+    page.getByRole('textbox', { name: 'Plain', disabled: true }),
+    page.getByRole('switch', { name: 'Switch', disabled: true, checked: true }),
+    page.getByRole('slider', { name: 'Slider', disabled: true }),
+    page.getByRole('combobox', { name: 'Select', disabled: true }),
+    page.getByRole('button', { name: 'On', disabled: true, pressed: true }),
+    page.getByRole('button', { name: 'Off', disabled: true, pressed: false }),
+  ]
+  for (const control of shown) {
+    const found = control.element() as HTMLElement
+    found.focus()
+    found.click()
+  }
+  await userEvent.keyboard('{Tab} {Enter}')
+  expect([document.activeElement, change.mock.calls]).toEqual([document.body, []])
 })
 
 test.each([true, false])('the link to a setting is copied (%s), or else followed', async (isCopied) => {

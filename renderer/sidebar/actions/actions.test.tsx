@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { systemClock } from '#core/clock.ts'
 import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope, flushDraft } from '#renderer/foundation/kept/drafts.ts'
+import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { fill, requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
@@ -93,6 +94,52 @@ describe('renaming', () => {
     await userEvent.keyboard(' done{Enter}')
     expect(patches(world)).toEqual([{ title: 'Half done' }])
   })
+})
+
+describe('a key', () => {
+  const archive = () => userEvent.keyboard('{Control>}{Alt>}e{/Alt}{/Control}')
+
+  it('means the row whose button has the focus, and not the open conversation', async () => {
+    const world = await showThree()
+    await userEvent.click(row('a'))
+    row('b').focus()
+    await userEvent.tab()
+    await expect.element(button('More for b')).toHaveFocus()
+    await archive()
+    await expect.poll(rowIds).toEqual(['a', 'c'])
+    expect([patches(world), activeId()]).toEqual([[{ archived: true }], 'a'])
+  })
+
+  it('means the row whose title is being written, and keeps what is written', async () => {
+    const world = await showThree()
+    await userEvent.click(row('a'))
+    command('rename', 'b')
+    await page.getByRole('textbox').fill('Half')
+    await archive()
+    await expect.poll(rowIds).toEqual(['a', 'c'])
+    expect(patches(world)).toEqual([{ title: 'Half' }, { archived: true }])
+    expect(document.activeElement).toBe(row('c'))
+  })
+
+  it('counts the row whose title is being written', async () => {
+    await showThree()
+    command('rename', 'a')
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    await userEvent.keyboard('{Control>}1{/Control}')
+    await expect.poll(activeId).toBe('a')
+  })
+})
+
+it('stops a conversation, and nothing that waits behind its turn is sent', async () => {
+  const world = await showThree()
+  const queue = queueStore(draftScope(null, 'b'))
+  enqueue(queue, { id: 'vl-waiting', text: 'later', images: [] })
+  await tellLive(world, 'b', 'turn.started', { turn: { id: 'turn', thread_id: 'b', status: 'in_progress' } })
+  await expect.element(page.getByRole('img', { name: 'Running' })).toBeVisible()
+  await userEvent.click(row('b'), { button: 'right' })
+  await choose('Stop')
+  await expect.poll(() => world.fake.asked('POST /v1/threads/b/turns/turn/interrupt')).toHaveLength(1)
+  expect(queue.getState()).toMatchObject({ items: [{ text: 'later' }], paused: true })
 })
 
 describe('archiving', () => {

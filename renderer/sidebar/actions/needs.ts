@@ -14,6 +14,10 @@ export interface ActionNeeds {
   toasts: ToastManager
   marks: MarksStore
   person(): string | null
+  /** Stops the turn of a conversation, and what waits behind it. Answers whether it will end. */
+  stopTurn(id: string): Promise<boolean>
+  /** Another one once the window has gone elsewhere. */
+  place(): string
   /** Before the list opens something. */
   onNavigate(): void
 }

@@ -3,16 +3,17 @@ import { pause, systemClock } from '#core/clock.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { forgetConversation } from '#renderer/foundation/kept/records.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { keepReturned } from '#renderer/foundation/state/conversations/returned.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import * as threads from '#renderer/foundation/threadActions/changes.ts'
 import type { ThreadTarget } from '#renderer/foundation/threadActions/requests.ts'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
+import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { focusedRowId } from '#renderer/shell/actions/rowCommands.ts'
 import { setSessionHidden } from '#renderer/sidebar/list/hidden.ts'
 import { mark } from './marks.ts'
 import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
-import { scheduleDelete } from './pendingDeletes.ts'
 import { offerUndo } from './undo.ts'
 import { offerWorktreeCleanup, warnOfMissingFolder } from './worktreeCleanup.ts'
 
@@ -39,8 +40,6 @@ export function createSessionActions(needs: ActionNeeds) {
   function open(id: string) {
     needs.onNavigate()
     app.getState().open(id)
-    // One from the archive is listed only while it is open.
-    if (!rowOf(id)) void app.getState().refresh()
   }
 
   /** An empty title gives it back the one that its first message makes. */
@@ -72,6 +71,7 @@ export function createSessionActions(needs: ActionNeeds) {
 
     marks.setState({ archived: new Map(marks.getState().archived).set(id, archived) })
     if (target === 'platform') mark(marks, 'platformArchived', [id], archived)
+    else if (!archived) keepReturned([id])
     // In the composer the key for undo would belong to the text.
     if (archived && isActive(id)) app.getState().startNew({ keepsFocus: focusedRowId() !== null })
     let isUndone = false
@@ -145,13 +145,16 @@ export function createSessionActions(needs: ActionNeeds) {
   }
 
   async function stop(id: string) {
-    if (await threads.stopThread(api, id)) await reloadLists(needs)
-    else notDone()
+    if (await needs.stopTurn(id)) await reloadLists(needs)
+    // The open conversation says why.
+    else if (!isActive(id)) notDone()
   }
 
   async function makeRoom(id: string) {
+    const place = needs.place()
     if (!(await threads.makeRoom(api, id))) notDone()
-    else if (!isActive(id)) open(id)
+    // Whoever has gone elsewhere meanwhile isn't called back.
+    else if (!isActive(id) && needs.place() === place) open(id)
   }
 
   return {

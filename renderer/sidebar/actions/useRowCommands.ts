@@ -52,7 +52,12 @@ export function useRowCommands(
     actions.askDelete(session.id)
   }
 
-  const toggleArchived = ({ id, archived }: Session) => void actions.archiveSession(id, !archived)
+  function toggleArchived({ id, archived }: Session) {
+    // Its title is being written: leaving the field keeps that, and lets the row go.
+    const focused = document.activeElement
+    if (focused instanceof HTMLInputElement && focusedRowId() === id) focused.blur()
+    void actions.archiveSession(id, !archived)
+  }
 
   useActionHandler('conversation.rename', withSession(rename))
   useActionHandler('conversation.archive', withSession(toggleArchived))

@@ -1,6 +1,8 @@
 import { createContext, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { stopConversation } from '#renderer/composer/sending/outboxes.ts'
 import { AppContext, HostContext, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { placeOf } from '#renderer/shell/actions/place.ts'
 import { createMarks } from './marks.ts'
 import { createSessionActions, type SessionActions } from './sessionActions.ts'
 import { withdrawUndoOfOthers } from './undo.ts'
@@ -22,7 +24,10 @@ export function useListActions(onNavigate: () => void) {
 
   const actions = useMemo(() => {
     const person = () => host.getState().state.account.person?.id ?? null
-    return createSessionActions({ api, app, registry, toasts, marks, person, onNavigate: () => navigate.current() })
+    const place = () => placeOf(host.getState(), app.getState())
+    const onNavigate = () => navigate.current()
+    const stopTurn = (id: string) => stopConversation(registry, host, id)
+    return createSessionActions({ api, app, registry, toasts, marks, person, stopTurn, place, onNavigate })
   }, [api, host, app, registry, toasts, marks])
   return { marks, actions }
 }

@@ -7,9 +7,9 @@ import {
   findLinkedWorktreeForThread,
   hasOtherActiveThreadInWorktree,
 } from '#renderer/foundation/threadActions/worktrees.ts'
+import { pendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { settleWorktreeCleanup } from '#renderer/sidebar/slots.ts'
 import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
-import { pendingDeletes } from './pendingDeletes.ts'
 
 /** `linkThreadId` is null when the conversation no longer exists. */
 export async function offerWorktreeCleanup(

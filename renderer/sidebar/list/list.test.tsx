@@ -24,6 +24,23 @@ it('folds a long section, and never the open conversation away', async () => {
   expect(JSON.parse(readPref('sessions.shut')!)).toMatchObject({ pinned: true, 'status:idle': true })
 })
 
+it('has a conversation from the archive again, however many are newer', async () => {
+  const newer = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`n${at}`, {}]))
+  await showSidebar({ world: worldOf({ old: { archived: true }, ...newer }) })
+  const showArchive = async () => {
+    await button('Organize sessions').click()
+    await choose('Archived sessions')
+  }
+  await showArchive()
+  await expect.poll(rowIds).toEqual(['old'])
+  await userEvent.click(row('old'), { button: 'right' })
+  await choose('Move out of archive')
+  await expect.poll(rowIds).toEqual([])
+  await showArchive()
+  await button('Show all 13').click()
+  expect(rowIds()).toContain('old')
+})
+
 it('is one stop for Tab, with arrows between the rows', async () => {
   await showSidebar({ world: three() })
   await expect.poll(rowIds).toHaveLength(3)

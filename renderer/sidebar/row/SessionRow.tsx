@@ -75,6 +75,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
       {...(editing ? undefined : order?.handlersOf(id))}
       onFocus={hearFocus}
       onBlur={hearBlur}
+      data-session-id={id}
       data-flip-id={archived ? undefined : id}
       data-density={props.density}
       data-drop={props.dropPosition}

@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { createWorld, type World } from '#renderer/foundation/state/testing/world.ts'
+import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { Sidebar } from '#renderer/sidebar/frame/Sidebar.tsx'
 
@@ -30,6 +31,7 @@ export async function showSidebar(options: Parameters<typeof showInWindow>[1]) {
     <div style={{ width: 268, height: 700 }}>
       <Sidebar />
       <Active />
+      <KeyboardHost />
     </div>,
     options,
   )

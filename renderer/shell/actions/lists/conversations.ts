@@ -51,6 +51,7 @@ export const conversationActions: Action<'conversation'>[] = [
     id: 'conversation.pin',
     on,
     label: 'actions.pin',
+    menuLabel: ({ ids }) => (ids.every(isSessionPinned) ? 'actions.unpin' : 'actions.pin'),
     title: 'actions.pin_conversation',
     keys: chordBinding('Alt+Mod+P'),
     group: 10,
@@ -97,8 +98,7 @@ export const conversationActions: Action<'conversation'>[] = [
     slash: ['fork'],
     parent: 'fork',
     when: isOwnThread,
-    run: async (context, target) =>
-      openForked(context, await context.s.threads.forkThread(context.api, theOne(target))),
+    run: (context, target) => openForked(context, context.s.threads.forkThread(context.api, theOne(target))),
   },
   {
     id: 'conversation.fork_fresh',
@@ -109,8 +109,7 @@ export const conversationActions: Action<'conversation'>[] = [
     group: 11,
     parent: 'fork',
     when: isOwnThread,
-    run: async (context, target) =>
-      openForked(context, await context.s.threads.freshStart(context.api, theOne(target))),
+    run: (context, target) => openForked(context, context.s.threads.freshStart(context.api, theOne(target))),
   },
   {
     id: 'conversation.compact',

@@ -29,9 +29,10 @@ export async function renameConversation(context: CommandContext, row: RosterRow
 export async function compactConversation(context: CommandContext, id: string, argument = ''): Promise<void> {
   const reason = argument.trim()
   const body = reason ? { reason } : {}
+  const { place } = context
   const answer = await askEngine(context.api, { method: 'POST', path: `${threadPath(id)}/compact`, body })
   if (!succeeded(answer)) sayNotDone(context)
-  else if (id !== context.app.activeId) context.app.open(id)
+  else if (id !== context.app.activeId && context.place === place) context.app.open(id)
 }
 
 /** A few words end the goal or let it rest; anything else is the new one. */

@@ -7,18 +7,20 @@ import { turnOfEntry } from '#renderer/shell/actions/facts.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { sayNotDone } from './outcomes.ts'
 
-/** What the person had written there waits in its composer. */
-export async function openForked(context: CommandContext, made: NewThreadRef | null): Promise<void> {
+/** Opens it unless the window has gone elsewhere meanwhile. What the person had written waits in its composer. */
+export async function openForked(context: CommandContext, making: Promise<NewThreadRef | null>): Promise<void> {
+  const { place } = context
+  const made = await making
   if (!made) return sayNotDone(context)
   await context.app.refresh()
-  context.app.open(made.id)
+  if (context.place === place) context.app.open(made.id)
   context.s.threads.fillComposerWhenOpen(made.id, made.text)
 }
 
 /** Here the message is in the new conversation already, and mustn't be offered for sending again. */
-async function openAnswered(context: CommandContext, request: EngineRequest) {
-  const made = readNewThread(await askEngine(context.api, request))
-  await openForked(context, made && { ...made, text: null })
+async function makeWithoutText({ api }: CommandContext, request: EngineRequest): Promise<NewThreadRef | null> {
+  const made = readNewThread(await askEngine(api, request))
+  return made && { ...made, text: null }
 }
 
 export async function forkAtTurn(context: CommandContext, entryId: string | undefined): Promise<void> {
@@ -27,18 +29,20 @@ export async function forkAtTurn(context: CommandContext, entryId: string | unde
   if (!threadId || !turnId) return sayNotDone(context)
   const operationKey = newOperationKey()
   const body = { turn_id: turnId, operation_key: operationKey }
-  await openAnswered(context, { method: 'POST', path: `${threadPath(threadId)}/fork-at-turn`, body, operationKey })
+  const path = `${threadPath(threadId)}/fork-at-turn`
+  await openForked(context, makeWithoutText(context, { method: 'POST', path, body, operationKey }))
 }
 
 export async function editMessageFrom(context: CommandContext, entryId: string | undefined): Promise<void> {
   const threadId = context.conversation?.state.threadId
   const turnId = turnOfEntry(context, entryId)
   if (!threadId || !turnId) return sayNotDone(context)
-  await openForked(context, await context.s.threads.editFrom(context.api, threadId, turnId))
+  await openForked(context, context.s.threads.editFrom(context.api, threadId, turnId))
 }
 
 export async function retryLastReply(context: CommandContext): Promise<void> {
   const threadId = context.conversation?.state.threadId
   if (!threadId) return
-  await openAnswered(context, { method: 'POST', path: `${threadPath(threadId)}/retry`, body: { depth: 0 } })
+  const request = { method: 'POST', path: `${threadPath(threadId)}/retry`, body: { depth: 0 } } as const
+  await openForked(context, makeWithoutText(context, request))
 }

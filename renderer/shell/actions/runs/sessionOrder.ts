@@ -1,10 +1,11 @@
 /** Going from conversation to conversation in the order in which the person sees them. */
+import { offeredConversations } from '#renderer/shell/actions/offered.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 
 function sessionOrder({ app }: CommandContext): string[] {
-  const rows = document.querySelectorAll<HTMLElement>('[data-sessions] :is([data-session-id], [data-row-id])')
-  const shown = new Set([...rows].map(({ dataset }) => dataset.sessionId ?? dataset.rowId!))
-  return shown.size > 0 ? [...shown] : app.conversations.map(({ id }) => id).filter((id) => id !== app.homeId)
+  const rows = document.querySelectorAll<HTMLElement>('[data-sessions] [data-session-id]')
+  const shown = new Set([...rows].map(({ dataset }) => dataset.sessionId!))
+  return shown.size > 0 ? [...shown] : offeredConversations(app).map(({ id }) => id)
 }
 
 function openForWriting({ app, s }: CommandContext, id: string | undefined) {

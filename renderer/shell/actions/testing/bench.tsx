@@ -6,7 +6,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { createSignal } from '#core/signal.ts'
 import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
-import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, hostState, message } from '#renderer/foundation/state/testing/world.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { useCommandContext } from '#renderer/shell/actions/commandContext.ts'
@@ -86,7 +86,8 @@ export async function showBench(children?: ReactNode, host: Partial<HostApi> = {
     context = drawn
   }
   await page.viewport(1280, 800)
-  showInWindow(<Frame {...{ asked, onDraw, children }} />, { world, host: { onRunAction: menu.on, ...host } })
+  const options = { world, host: { onRunAction: menu.on, ...host } }
+  const { tell } = showInWindow(<Frame {...{ asked, onDraw, children }} />, options)
 
   const field = document.querySelector('textarea')!
   setActiveComposer({ focus: () => field.focus(), insert: (text) => inserted.push(text) })
@@ -112,6 +113,11 @@ export async function showBench(children?: ReactNode, host: Partial<HostApi> = {
     context: () => context,
     said: () => toasts.mock.calls.map(([{ title }]) => title),
     chooseInHostMenu: menu.tell,
+    /** The host shows another folder in the window. */
+    goTo(folder: string) {
+      world.folder = folder
+      tell(hostState({ workspace: folder }))
+    },
     row: (id: string) => document.querySelector<HTMLElement>(`[data-row-id="${id}"]`)!,
     async open(id: string) {
       context.app.open(id)
