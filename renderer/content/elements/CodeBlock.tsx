@@ -36,6 +36,13 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
   const header = useRef<HTMLDivElement>(null)
   const body = useRef<HTMLPreElement>(null)
 
+  // What somebody reads above the end of a transcript doesn't fold under them when the message ends.
+  const [wasStreaming, noteStreaming] = useState(streaming)
+  if (wasStreaming !== streaming) {
+    noteStreaming(streaming)
+    if (!streaming && header.current?.closest('[data-ocean-channel]:not([data-following])')) setExpanded(true)
+  }
+
   const text = code.endsWith('\n') ? code.slice(0, -1) : code
   const highlighted = useHighlight(text, resolveLanguage(lang), streaming)
   const lines = text.split('\n')

@@ -6,7 +6,7 @@ import { type ElementProps, renderElement } from '#renderer/kit/core/react/eleme
 import type { Loose } from '#renderer/kit/core/types.ts'
 import buttons from './buttons.module.css'
 import styles from './toolbar.module.css'
-import { ToolbarButton, ToolbarRoot, type ToolbarRootProps } from './toolbarParts.tsx'
+import { ToolbarButton, ToolbarInput, ToolbarRoot, type ToolbarRootProps } from './toolbarParts.tsx'
 import { type TooltipSide, withTooltip } from './withTooltip.tsx'
 
 export interface StyledToolbarProps extends ToolbarRootProps {
@@ -92,7 +92,10 @@ interface PreferredStopToolbarProps extends ToolbarRootProps {
   hasPreferredStop?: boolean
 }
 
-/** Tab comes in at the button that the page prefers; once somebody has been inside, where the focus was last. */
+/**
+ * Tab comes in at the control that the page prefers; once somebody has been inside, where the focus was last. Who was only
+ * led to the toolbar itself, by a key, hasn't been inside.
+ */
 export function PreferredStopToolbar({
   hasPreferredStop = false,
   onFocus,
@@ -100,7 +103,7 @@ export function PreferredStopToolbar({
 }: PreferredStopToolbarProps): ReactNode {
   const [wasInside, setWasInside] = useState(false)
   const hearFocus = (event: FocusEvent<HTMLDivElement>) => {
-    setWasInside(true)
+    if (event.target !== event.currentTarget) setWasInside(true)
     onFocus?.(event)
   }
   return (
@@ -110,13 +113,28 @@ export function PreferredStopToolbar({
   )
 }
 
-export function PreferredStopButton({
+type Preferable<Props> = Props & { initialFocus?: boolean }
+
+/** How a control is drawn while the page still says which of them Tab reaches. */
+function usePreferredStop(tag: 'button' | 'input', initialFocus: boolean, render: ToolbarButtonProps['render']) {
+  const isPreferring = useContext(PreferredStop)
+  const draw = (element: ElementProps, state: Loose) =>
+    renderElement(tag, { ...element, tabIndex: initialFocus ? 0 : -1 }, render, state)
+  return isPreferring ? draw : render
+}
+
+export const PreferredStopButton = ({
   initialFocus = false,
   render,
   ...props
-}: ToolbarButtonProps & { initialFocus?: boolean }): ReactNode {
-  const isPreferring = useContext(PreferredStop)
-  const draw = (element: ElementProps, state: Loose) =>
-    renderElement('button', { ...element, tabIndex: initialFocus ? 0 : -1 }, render, state)
-  return <ToolbarButton {...props} render={isPreferring ? draw : render} />
-}
+}: Preferable<ToolbarButtonProps>): ReactNode => (
+  <ToolbarButton {...props} render={usePreferredStop('button', initialFocus, render)} />
+)
+
+export const PreferredStopInput = ({
+  initialFocus = false,
+  render,
+  ...props
+}: Preferable<ComponentProps<typeof ToolbarInput>>): ReactNode => (
+  <ToolbarInput {...props} render={usePreferredStop('input', initialFocus, render)} />
+)

@@ -7,6 +7,7 @@ import { SearchIcon } from '#renderer/kit/icons/icons.ts'
 import { SegmentedControl } from './SegmentedControl.tsx'
 import {
   PreferredStopButton,
+  PreferredStopInput,
   PreferredStopToolbar,
   StyledToolbar,
   ToolbarItem,
@@ -307,5 +308,18 @@ describe('a toolbar', () => {
       -1, 0, -1,
     ])
     expect(await press('Tab ArrowLeft Tab Shift>}{Tab}{/Shift')).toBe('Two One After One')
+  })
+
+  it('also for who was led to the toolbar itself, be it to a text field', async () => {
+    show(
+      <PreferredStopToolbar hasPreferredStop tabIndex={-1}>
+        <PreferredStopButton>One</PreferredStopButton>
+        <PreferredStopInput initialFocus aria-label="Two" />
+      </PreferredStopToolbar>,
+    )
+    await settled()
+    document.querySelector<HTMLElement>('[role="toolbar"]')!.focus()
+    await userEvent.keyboard('{Tab}')
+    expect(document.activeElement?.ariaLabel).toBe('Two')
   })
 })

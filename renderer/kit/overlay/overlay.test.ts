@@ -119,8 +119,8 @@ describe('shortcuts', () => {
   })
 })
 
-it('one key takes back what was done last, but not while one writes', () => {
-  document.body.innerHTML = '<input>'
+it('one key takes back what was written in the field, and then what was done last', () => {
+  document.body.innerHTML = '<input><input>'
   const undone: string[] = []
   const press = () =>
     (document.activeElement ?? document.body).dispatchEvent(
@@ -130,12 +130,23 @@ it('one key takes back what was done last, but not while one writes', () => {
   const withdraw = offerUndo(() => undone.push('withdrawn'))
   offerUndo(() => undone.push('last'))
   withdraw()
-  el('input').focus()
+  const [field, other] = [...document.querySelectorAll('input')] as [HTMLInputElement, HTMLInputElement]
+  const write = (where: HTMLInputElement, text: string) => {
+    where.focus()
+    document.execCommand('insertText', false, text)
+  }
+  write(other, 'elsewhere')
+  write(field, 'sent')
+  field.value = ''
+  write(field, 'here')
   press()
-  expect(undone).toEqual([])
-  el('input').blur()
-  for (let times = 0; times < 3; times++) press()
-  expect(undone).toEqual(['last', 'first'])
+  expect([field.value, undone]).toEqual(['', []])
+  // What is left on the browser's list has gone from the field already, or stands in another one.
+  press()
+  press()
+  expect([undone, other.value, document.activeElement]).toEqual([['last', 'first'], 'elsewhere', field])
+  press()
+  expect(undone).toHaveLength(2)
 })
 
 describe('gestures', () => {

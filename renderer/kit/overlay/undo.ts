@@ -4,17 +4,34 @@ import type { Cleanup } from '#renderer/kit/core/types.ts'
 import { isTypingTarget, registerShortcut, type ShortcutOptions } from './shortcuts.ts'
 
 /**
- * The last offer that still stands gets the key, once. In a text field the key belongs to the text.
+ * Takes back what was last written in a field, as the browser would for the same key. False when nothing was: words that
+ * left the field by themselves are still on the browser's list, and so are those of other fields.
+ */
+function undoWriting(field: HTMLElement): boolean {
+  const textOf = () => ('value' in field ? field.value : field.textContent)
+  const before = textOf()
+  document.execCommand('undo')
+  if (activeElementDeep(document) === field) return textOf() !== before
+  document.execCommand('redo')
+  field.focus()
+  return false
+}
+
+/**
+ * The last offer that still stands gets the key, once. In a text field the key belongs to the text, for as long as there is
+ * something to take back in it.
  * `layer`: an element of the dialog that the offer belongs to.
  */
 export function offerUndo(undo: () => void, { layer }: Pick<ShortcutOptions, 'layer'> = {}): Cleanup {
   const withdraw = registerShortcut(
     'mod+z',
     () => {
+      const focused = activeElementDeep(document)
+      if (focused instanceof HTMLElement && isTypingTarget(focused) && undoWriting(focused)) return
       withdraw()
       undo()
     },
-    { layer, when: () => !isTypingTarget(activeElementDeep(document)) },
+    { layer },
   )
   return withdraw
 }

@@ -242,9 +242,9 @@ describe('on a page', () => {
     expect(undone).toEqual(['Three', 'One'])
     await vi.waitFor(() => expect(titles()).toEqual([]))
     offer('Four')
-    await userEvent.click(page.getByLabelText('Message'))
+    await userEvent.type(page.getByLabelText('Message'), 'words')
     await undoKey()
-    expect(undone).toHaveLength(2)
+    expect(undone, 'the key belongs to the text').toHaveLength(2)
   })
 })
 

@@ -22,6 +22,7 @@ import {
   useDetails,
 } from './pieces.tsx'
 import { useAltKeys } from './useAltKeys.ts'
+import { useWasCut } from './useWasCut.ts'
 import {
   type ApprovalCommands,
   type ApprovalDecision,
@@ -44,7 +45,9 @@ const keysOf = (choice: KeyedChoice) => ({
 export function ApprovalBand({ approval, commands, from, switcher }: ApprovalBandProps): ReactNode {
   const band = useRef<HTMLElement>(null)
   const decision = useApprovalDecision(approval, commands, true, BAND_ARMING_MS)
-  const details = useDetails(approval)
+  const line = useRef<HTMLElement>(null)
+  // Nobody should allow what they can't see.
+  const details = useDetails(approval, useWasCut(line))
   const [scopesOpen, setScopesOpen] = useState(false)
   useFocusOnward(band, approval.sending)
   useAltKeys(band, (choice) => {
@@ -93,7 +96,7 @@ export function ApprovalBand({ approval, commands, from, switcher }: ApprovalBan
           <span className={styles.subject}>
             <strong data-outside={approval.outsideWorkspace ? '' : undefined}>{bandVerb(approval)}</strong>
             {subject ? (
-              <code className="cut" title={subject}>
+              <code ref={line} className="cut" title={subject}>
                 {subject.replace(/[\r\n]+/g, ' ↵ ')}
               </code>
             ) : (

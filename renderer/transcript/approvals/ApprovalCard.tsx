@@ -7,9 +7,8 @@ import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { PreferredStopToolbar } from '#renderer/kit/button/StyledToolbar.tsx'
 import { BlockedIcon, CheckIcon, ShieldIcon, TerminalIcon, WarningIcon } from '#renderer/kit/icons/icons.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
-import { shownText } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import styles from './approvals.module.css'
-import { approvalCommand, approvalSubject, outsideText, savedRuleText } from './approvalTexts.ts'
+import { approvalCommand, approvalSubject, approvalWords, outsideText, savedRuleText } from './approvalTexts.ts'
 import { choiceLabels, choiceNumbers, choiceOfKey, offeredChoices } from './choices.ts'
 import { focusDeny, useFocusOnward } from './focusOnward.ts'
 import {
@@ -136,12 +135,12 @@ function Request({ approval }: { approval: ApprovalView }): ReactNode {
       )}
       {!command && path && (
         <code className={styles.command} data-approval-path="">
-          {shownText(path)}
+          {approvalWords(path, approval)}
         </code>
       )}
       {purpose && (
         <p dir="auto" className={styles.purpose}>
-          {shownText(purpose)}
+          {approvalWords(purpose, approval)}
         </p>
       )}
     </>

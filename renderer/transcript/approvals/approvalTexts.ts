@@ -4,7 +4,7 @@ import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
-import { parametersText, shownText } from '#renderer/transcript/toolFacts/toolFacts.ts'
+import { parametersText } from '#renderer/transcript/toolFacts/toolFacts.ts'
 
 /** Until it is decided, nothing that would run may pass for a secret. */
 export const withoutSecrets = (command: string, { state }: ApprovalView): string =>
@@ -13,28 +13,47 @@ export const withoutSecrets = (command: string, { state }: ApprovalView): string
 export const approvalCommand = (approval: ApprovalView): string =>
   spelledOut(withoutSecrets(approval.command ?? '', approval).trim())
 
-/** Tools of other programs run commands too, under a name of their choice. */
+/**
+ * Without a command, the person decides by these words: where something is written, and what. A file can run later and is
+ * read in ways that nobody here knows, so until then they stand there whole. A secret on one's own screen is the lesser
+ * harm.
+ */
+export const approvalWords = (words: string, { state, command }: ApprovalView): string =>
+  spelledOut(state === 'waiting' && !command ? words : redactCredentials(words))
+
+/** Tools of other programs run commands and write files too, under names of their choice. */
 function inputText(approval: ApprovalView, input: object): string {
-  const hide = (name: string, value: string) =>
-    /command|cmd|script/i.test(name) ? withoutSecrets(value, approval) : redactNamedValue(name, value)
+  const hide = (name: string, value: string) => {
+    if (/command|cmd|script/i.test(name)) return withoutSecrets(value, approval)
+    return approval.state === 'waiting' ? redactNamedValue(name, '') || value : redactNamedValue(name, value)
+  }
   return spelledOut(parametersText(input, hide))
 }
 
 export const approvalSubject = (approval: ApprovalView): string | null =>
-  approvalCommand(approval) || shownText(approval.path || approval.summary || approval.intent || '') || null
+  approvalCommand(approval) ||
+  approvalWords(approval.path || approval.summary || approval.intent || '', approval) ||
+  null
+
+/** "Run npm test" says no more than the command below it, and of a long one it would push the end out of sight. */
+const onlyNames = (summary: string | null, command: string) => summary?.trim().replace(/^\S+\s+/, '') === command
 
 /** What the call was given stands at the end, where nothing else tells it. */
 export function approvalDetailsText(approval: ApprovalView): string | null {
-  const { summary, diff, intent, input } = approval
-  const shown = (part: string | null) => shownText(part?.trim() ?? '')
-  const command = approvalCommand(approval)
-  const parts = [shown(summary), command && `$ ${command}`, shown(diff), shown(intent)]
+  const { summary, path, diff, intent, input } = approval
+  const command = approval.command?.trim()
+  const shown = (part: string | null) => approvalWords(part?.trim() ?? '', approval)
+  const parts = command
+    ? [onlyNames(summary, command) ? '' : shown(summary), `$ ${approvalCommand(approval)}`]
+    : [shown(summary), path && !summary?.includes(path) && shown(path)]
+  // Behind the text of a file, anything else would read as its last line.
+  parts.push(shown(intent), shown(diff))
   if (input && Object.keys(input).length) parts.push(inputText(approval, input))
   return [...new Set(parts.filter(Boolean))].join('\n') || null
 }
 
-export const hasApprovalDetails = ({ summary, command, diff, intent, input }: ApprovalView): boolean =>
-  [summary, command, diff, intent].some((part) => part?.trim()) || Object.keys(input ?? {}).length > 0
+export const hasApprovalDetails = ({ summary, command, path, diff, intent, input }: ApprovalView): boolean =>
+  [summary, command, path, diff, intent].some((part) => part?.trim()) || Object.keys(input ?? {}).length > 0
 
 export function outsideText({ outsideWorkspace, workspaceName: repo }: ApprovalView): string | null {
   if (!outsideWorkspace) return null
@@ -45,9 +64,9 @@ export const bandVerb = (approval: ApprovalView): string =>
   (approval.category === 'file' && outsideText(approval)) || translate(`approval.verb.${approval.category}`)
 
 /** The rule that "always" would save. */
-export const savedRuleText = ({ canSaveRule, rulePreview }: ApprovalView): string | null =>
-  canSaveRule && rulePreview
-    ? translate('approval.scope.repo_saves', { rule: spelledOut(redactCommand(rulePreview)) })
+export const savedRuleText = ({ canSaveRule, rulePreview: rule, command }: ApprovalView): string | null =>
+  canSaveRule && rule
+    ? translate('approval.scope.repo_saves', { rule: spelledOut(command ? redactCommand(rule) : rule) })
     : null
 
 /** What "always" would save, or why it can't be chosen. */

@@ -19,9 +19,11 @@ export interface Details {
   toggle: (() => void) | null
 }
 
-export function useDetails(approval: ApprovalView): Details {
-  const [open, setOpen] = useState(false)
-  return { open, toggle: hasApprovalDetails(approval) ? () => setOpen(!open) : null }
+/** `unasked`: they are open until the person says otherwise. */
+export function useDetails(approval: ApprovalView, unasked = false): Details {
+  const [choice, choose] = useState<boolean | null>(null)
+  const open = choice ?? unasked
+  return { open, toggle: hasApprovalDetails(approval) ? () => choose(!open) : null }
 }
 
 export function DetailsToggle({ details, worded = false }: { details: Details; worded?: boolean }): ReactNode {

@@ -68,6 +68,11 @@ test.each([
   ['run ask allow ask allow', '[run1✓] allowed'],
   ['fail ask deny reply', 'denied reply1'],
   ['think think read reply think', '[read1] think2+reply1 think3'],
+  ['think read start you reply', '[read1] think1 you1 reply1'],
+  ['think attempt', 'think1 trying(1, limited)'],
+  ['think attempt you reply', 'you1 think1+reply1'],
+  ['exhaustion think', 'gaveUp(1, null) think1'],
+  ['think limited error start you', 'think1 limited(1) [error1] you1'],
   ['spawn', '[spawn1]'],
   ['spawn agent', 'dispatch'],
   ['question', '?call_question1'],
@@ -99,10 +104,13 @@ test.each<[string, Partial<TranscriptInputs>, string]>([
   [
     'you think',
     { stoppedAfter: new Map([['think1', stop]]), hidden: new Set(['think1']) },
-    'you1 stopped:think1 think1',
+    'you1 think1 stopped:think1',
   ],
   ['you status', { hidden: new Set(['status1']) }, 'you1'],
   ['read running ask', { bandApprovalId: 'ask1' }, '[read1] waiting'],
+  ['run ask allow', { stoppedAfter: new Map([['run1', stop]]) }, '[run1✓] stopped:run1'],
+  ['think fail ask deny start you', { stoppedAfter: new Map([['fail1', stop]]) }, 'denied think1 stopped:fail1 you1'],
+  ['spawn agent room', { stoppedAfter: new Map([['spawn1', stop]]) }, 'dispatch stopped:spawn1 [room1]'],
 ])('"%s" with %o is drawn as "%s"', (words, given, cells) => expect(cellsOf(words, given)).toBe(cells))
 
 test('each day is named once, before its first message that has a time', () => {

@@ -127,7 +127,7 @@ export function buildTranscriptModel(previous: TranscriptModel | null, inputs: T
 
   const { entries, ...kept } = inputs
   const { rows, stoppedAfter, hidden, finished, opened, verbose, at, bandApprovalId } = inputs
-  const grouped = groupTranscriptCells(rows, stoppedAfter, hidden)
+  const grouped = groupTranscriptCells(rows, entries, stoppedAfter, hidden)
   const folded = foldFinishedTurns(
     grouped,
     finished,

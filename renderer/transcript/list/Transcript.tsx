@@ -22,6 +22,7 @@ import { isMessageCell } from '#renderer/transcript/cells/model.ts'
 import { FindBar, type FindMarks, SelectionQuote, TurnMinimap } from '#renderer/transcript/slots.ts'
 import { CellView } from './CellView.tsx'
 import { useCellSetting } from './cellSetting.ts'
+import { mayGoDown } from './follow.ts'
 import { createFollower } from './follower.ts'
 import { isEndKeyForTranscript, MESSAGE } from './keys.ts'
 import { LiveLine } from './LiveLine.tsx'
@@ -50,6 +51,7 @@ function CellList(props: TranscriptProps): ReactNode {
 
   const [follower] = useState(createFollower)
   const detached = useStore(follower.store, ({ following }) => !following)
+  const offersWayDown = useStore(follower.store, mayGoDown)
   useLayoutEffect(() => follower.attach(scroller.current!, column.current!), [follower])
 
   const activeTurnId = useThreadField('activeTurnId')
@@ -105,6 +107,7 @@ function CellList(props: TranscriptProps): ReactNode {
                   data-cell-id={cell.id}
                   data-kind={cell.kind}
                   data-after={cells[index - 1]?.kind}
+                  data-thought={flag(cell.kind === 'thinking' || (cell.kind === 'reply' && cell.thought !== null))}
                   data-find-match={flag(found.matches.has(cell.id))}
                   data-find-active={flag(found.active === cell.id)}
                   data-minimap-target={flag(markedId === cell.id)}
@@ -141,7 +144,7 @@ function CellList(props: TranscriptProps): ReactNode {
           onJump={() => jumpToCell(model.order.lastIndexOf(latestPrompt.id))}
         />
       )}
-      {detached && cells.length > 0 && (
+      {offersWayDown && cells.length > 0 && (
         <JumpPill model={model} live={activeTurnId !== null} onJump={() => toBottom(true)} />
       )}
       <SelectionQuote root={root} scroller={scroller} />

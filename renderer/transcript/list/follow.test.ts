@@ -4,7 +4,8 @@ import { FOLLOWING, type FollowState, nextFollowState } from './follow.ts'
 import { cellsToDraw } from './useCellList.ts'
 
 const now = 1000
-const away = { following: false }
+const away = { following: false, lastClientHeight: 500 }
+const far = { ...away, above: 300 }
 const gesture = { userUntil: now }
 
 // Distances are from the bottom.
@@ -17,8 +18,13 @@ test.each<[string, Partial<FollowState>, from: number, to: number, following: bo
   ['left behind during a gesture', gesture, 25, 25, false],
   ['the same while gliding', { ...gesture, smoothUntil: now }, 90, 25, true],
   ['back at the bottom', away, 2, 2, true],
-  ['nearly back, on the way down', away, 30, 24, true],
+  ['nearly back, on the way down', { ...away, lastDistance: 30 }, 30, 24, true],
   ['near, but resting', away, 24, 24, false],
+  ['the content ends at their place', far, -300, 0, false],
+  ['and they stay there', far, 0, 0, false],
+  ['something grows above them there', far, 40, 0, false],
+  ['back at the bottom from afar', { ...far, lastDistance: 300 }, 300, 0, true],
+  ['the view grows down to the bottom', { ...far, lastClientHeight: 200 }, 0, 0, true],
   ['back too soon', { ...away, upwardUntil: now }, 30, 0, false],
 ])('%s', (_what, state, from, to, following) => {
   const before = { ...FOLLOWING, ...state, lastScrollTop: 1000 - from }

@@ -13,6 +13,7 @@ import {
   nextFollowState,
   SMOOTH_MS,
   userAway,
+  userBack,
   userGesture,
   WORTH_GLIDING,
 } from './follow.ts'
@@ -24,6 +25,10 @@ const touchSlack = 2
 
 const upKeys = new Set(['ArrowUp', 'PageUp', 'Home'])
 const downKeys = new Set(['ArrowDown', 'PageDown', ' '])
+
+/** What has a menu opens it elsewhere. */
+const openers = 'button:is([aria-expanded="false"]:not([aria-haspopup]), [data-code-expand-footer])'
+const growingThought = '[data-kind="thinking"] button:has(> [data-state="running"])'
 
 const now = () => performance.now()
 
@@ -57,7 +62,7 @@ export function createFollower() {
     if (!scroller || !state().following) return
     if (now() <= state().smoothUntil && distanceFromBottom(scroller) > WORTH_GLIDING) return
     scroller.scrollTop = scroller.scrollHeight
-    store.setState({ lastScrollTop: scroller.scrollTop })
+    store.setState({ above: 0, lastDistance: 0, lastScrollTop: scroller.scrollTop })
   }
 
   function follow(wantsSmooth = false) {
@@ -85,8 +90,12 @@ export function createFollower() {
 
     /** Below zero is towards the top. */
     function move(way: number) {
-      if (way > 0) gesture()
-      else if (way < 0 && !hasNothingToScroll(element)) leave()
+      if (way > 0) {
+        gesture()
+        // Where the content has ended at their place, nothing moves that would tell.
+        set(userBack(state()))
+        if (!state().following) look()
+      } else if (way < 0 && !hasNothingToScroll(element)) leave()
     }
 
     let fingerY = 0
@@ -118,16 +127,23 @@ export function createFollower() {
       }
     }
 
-    /** What the person opens stays under their pointer. */
+    /** What the person opens stays under their pointer. What they close may bring the bottom to them. */
     function hearClick({ target }: MouseEvent) {
-      if (target instanceof Element && target.closest('[data-tools-card] button[aria-expanded]')) leave()
+      const opener = target instanceof Element && target.closest(openers)
+      if (!opener) return set(userBack(state()))
+      const { following, lastDistance } = state()
+      set({ ...userAway(state(), now()), lastDistance })
+      // They open a thought that still grows to see it grow, for as long as its beginning stays in view too.
+      if (following && opener.matches(growingThought)) {
+        requestAnimationFrame(() => hasRoomBelow(opener) && follow())
+      }
     }
 
+    const hasRoomBelow = (opener: Element) =>
+      distanceFromBottom(element) < opener.getBoundingClientRect().top - element.getBoundingClientRect().top
+
     // It reports after the layout and before the picture, so the newest line never leaves its place.
-    const sizes = new ResizeObserver(() => {
-      if (state().following) pin()
-      else if (hasNothingToScroll(element)) look()
-    })
+    const sizes = new ResizeObserver(() => (state().following ? pin() : look()))
     sizes.observe(element)
     sizes.observe(content)
 

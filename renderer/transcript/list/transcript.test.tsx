@@ -154,6 +154,44 @@ test('who turns the wheel down at the bottom still follows when something grows 
   expect([distance(), pill()]).toEqual([0, null])
 })
 
+test('content that gets shorter leaves a reader above, until they come down themselves', async () => {
+  const { play, add } = await open(50)
+  play('start writing')
+  cell('a-says49')!.style.paddingBottom = '2000px'
+  await rest()
+  await scrollBy(-1000)
+  cell('a-says49')!.style.paddingBottom = ''
+  await expect.poll(() => [distance(), pill()]).toEqual([0, null])
+  await rest()
+  const { scrollTop } = scroller()
+  add('More.\n\n'.repeat(10))
+  await expect.poll(distance).toBeGreaterThan(200)
+  expect([scroller().scrollTop, pill()?.textContent]).toEqual([scrollTop, 'Live'])
+  await scrollBy(1000)
+  await expect.poll(pill).toBeNull()
+})
+
+test.each([
+  ['think', 'A thought.\n\n'.repeat(100), 'Thinking', 'Thinking'],
+  ['reply', `\`\`\`\n${'code\n'.repeat(100)}\`\`\``, /^Show all 100$/, 'Show less'],
+])(
+  'what one opens at the end stays under the pointer; closed again, the end is followed: %s',
+  async (word, detail, opener, closer) => {
+    const { item, play } = await open(20)
+    item(word, { detail })
+    if (word === 'think') play('reply')
+    await rest()
+    const place = () => cell('reply1')!.querySelector('article button, pre')!.getBoundingClientRect().top
+    const before = place()
+    await page.getByRole('button', { name: opener }).last().click()
+    await expect.poll(distance).toBeGreaterThan(1000)
+    await rest()
+    expect([place(), pill()?.isConnected]).toEqual([before, true])
+    await page.getByRole('button', { name: closer }).click()
+    await expect.poll(() => [distance(), pill()]).toEqual([0, null])
+  },
+)
+
 test('what one reads keeps its place while many cells above it come and go', async () => {
   const { play } = await open(20)
   play(`start you ${'edit '.repeat(40)} end start ${'you reply '.repeat(30)} end`)
@@ -235,6 +273,28 @@ test('a card that waits far away is fetched and takes the focus', async () => {
   await expect.element(one('[data-approval]')).toBeInViewport()
 })
 
+test.each([
+  ['the details of a step', 'dialog', () => page.getByRole('button', { name: 'Show details' }).click()],
+  ['the menu of a step', 'menu', () => userEvent.click(cell('fail1')!.querySelector('button')!, { button: 'right' })],
+] as const)('%s stay open while the agent goes on and the step leaves the view', async (_, role, show) => {
+  const { play } = await open(20)
+  play('start fail')
+  await rest()
+  await show()
+  const popup = page.getByRole(role)
+  await expect.element(popup).toBeVisible()
+  for (let at = 0; at < 30; at++) {
+    play('reply')
+    await frame()
+  }
+  play('end start reply')
+  await rest()
+  expect([distance(), cell('reply1')]).toEqual([0, null])
+  await expect.element(popup).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(popup).not.toBeInTheDocument()
+})
+
 test('another conversation opens at its end, whatever was going on in the one before', async () => {
   const { switchTo, world } = await open(100)
   await scrollBy(-3000)
@@ -278,10 +338,38 @@ test('a thought opens, folds when it runs away, and stands above its reply in th
   await expect
     .poll(() => one('[data-find-section="thought"]')?.textContent)
     .toMatch(/^Last whole one\.Show detailsStill/)
-  await page.getByRole('button', { name: /Last whole one/ }).click()
+  const fold = page.getByRole('button', { name: /Last whole one/ })
+  await fold.click()
   await expect.element(page.getByText('First.')).toBeInTheDocument()
+  await fold.click()
+  await expect.poll(() => scroller().dataset.following).toBe('')
 
   play('reply')
   await expect.poll(() => cell('reply1')?.querySelector('button')?.ariaExpanded).toBe('false')
   expect([cell('thinking1'), document.activeElement]).toEqual([null, scroller()])
+})
+
+test('who reads above in an open thought goes on reading when it ends and its reply begins', async () => {
+  const { play, add, world } = await open(20)
+  play('start read thinking')
+  add('First.\n\n')
+  await rest()
+  await userEvent.click(cell('thinking1')!.querySelector('button')!)
+  await rest()
+  add(`${'Between.\n\n'.repeat(30)}Last whole one.\n\n${'- And then\n'.repeat(100)}`)
+  await expect.element(page.getByRole('button', { name: /Last whole one/ })).toBeInTheDocument()
+  await scrollBy(-150)
+  const top = () => page.getByText('And then').nth(80).element().getBoundingClientRect().top
+  const before = top()
+
+  const ended = { id: 'thinking1', turn_id: 'turn1', kind: 'agent_reasoning', status: 'completed' }
+  world.tell('a', 'item.completed', { item: ended }, { turn_id: 'turn1', item_id: 'thinking1' })
+  await rest()
+  expect(top()).toBe(before)
+  play('reply')
+  await expect.poll(() => cell('reply1')?.querySelector('button')?.ariaExpanded).toBe('true')
+  // A line about the work comes in above.
+  play('end')
+  await rest()
+  expect([top(), cell('thinking1')]).toEqual([before, null])
 })

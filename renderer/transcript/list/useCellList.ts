@@ -87,8 +87,14 @@ export function cellsToDraw(range: Range, cells: readonly TranscriptCell[], hasS
   return focused < 0 || indexes.includes(focused) ? indexes : [...indexes, focused].sort((a, b) => a - b)
 }
 
+const popup = '[role="dialog"], [role="alertdialog"], [role="menu"]'
+const opener = ':is([aria-haspopup], [data-slot$="context-trigger"])[data-open]'
+
+/** Who is in a dialog or menu is still in the cell that it was opened from: it would close as soon as that is gone. */
 function focusedIndex(scroller: HTMLElement | null, order: readonly string[]): number {
-  const cell = document.activeElement?.closest<HTMLElement>('[data-cell-id]')
+  const focused = document.activeElement
+  const place = focused?.closest(popup) ? scroller?.querySelector(opener) : focused
+  const cell = place?.closest<HTMLElement>('[data-cell-id]')
   if (!cell || !scroller?.contains(cell)) return -1
   const { cellId = '', index } = cell.dataset
   return order[Number(index)] === cellId ? Number(index) : order.indexOf(cellId)

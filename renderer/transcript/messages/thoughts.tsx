@@ -13,12 +13,21 @@ import { useCurrentThreadId, useLiveClock, useThreadScopedState } from './rowSta
 import styles from './thoughts.module.css'
 
 /** As the setting says, until the person chooses. */
-function useThoughtOpen() {
+function useThoughtOpen(unasked = false) {
   const [choice, choose] = useThreadScopedState<boolean | null>(useCurrentThreadId(), null)
   const { thoughts } = useToolDetails()
-  const open = choice ?? thoughts
+  const open = choice ?? (unasked || thoughts)
   return [open, () => choose(!open)] as const
 }
+
+interface Fold {
+  point: ReadingPoint | null
+  /** The person wants to see all of it nevertheless. */
+  full: boolean
+}
+
+/** Open thoughts while somebody reads above the end of the transcript. When the reply to one begins, it stays as it is. */
+const inReading = new Map<string, Fold>()
 
 const ThoughtText = ({ row: { text, streaming } }: { row: ReasoningRow }) => (
   <div className={styles.text} data-find-section="thought">
@@ -27,7 +36,8 @@ const ThoughtText = ({ row: { text, streaming } }: { row: ReasoningRow }) => (
 )
 
 export const ReplyThought = memo(function ReplyThought({ row }: { row: ReasoningRow }) {
-  const [open, toggle] = useThoughtOpen()
+  const [kept] = useState(() => inReading.get(row.id))
+  const [open, toggle] = useThoughtOpen(kept !== undefined)
   if (!row.text.trim()) return <p className={styles.byline}>{row.label}</p>
   return (
     <div>
@@ -35,7 +45,12 @@ export const ReplyThought = memo(function ReplyThought({ row }: { row: Reasoning
         {row.label}
         <ChevronDownIcon size={14} />
       </button>
-      {open && <ThoughtText row={row} />}
+      {open &&
+        (kept ? (
+          <StreamingThought {...row} streaming={false} following={false} kept={kept} />
+        ) : (
+          <ThoughtText row={row} />
+        ))}
     </div>
   )
 })
@@ -61,16 +76,32 @@ export const ThoughtRow = memo(function ThoughtRow({ row, following = true }: Th
   return (
     <div>
       <StatusLineButton {...line} className={styles.status} open={open} onClick={toggle} />
-      {open &&
-        (streaming ? <StreamingThought key={id} text={text} following={following} /> : <ThoughtText row={row} />)}
+      {open && <StreamingThought key={id} {...row} following={following} />}
     </div>
   )
 })
 
-export function StreamingThought({ text, following }: { text: string; following: boolean }): ReactNode {
+interface StreamingThoughtProps extends Pick<ReasoningRow, 'id' | 'text' | 'streaming'> {
+  following: boolean
+  /** As it was folded where it stood before. */
+  kept?: Fold
+}
+
+/** One that has ended too, for as long as somebody may be in the middle of it. */
+export function StreamingThought({ id, text, streaming, following, kept }: StreamingThoughtProps): ReactNode {
   const block = useRef<HTMLDivElement>(null)
   const measure = useViewMeasure(block)
-  const { point, full, setFull } = useReadingCheckpoint(text, following, measure)
+  const { point, full, setFull } = useReadingCheckpoint(text, following, measure, streaming, kept)
+  useLayoutEffect(() => {
+    if (following || kept) return
+    inReading.set(id, { point, full })
+    return () => void inReading.delete(id)
+  }, [id, following, kept, point, full])
+  useLayoutEffect(() => {
+    const view = kept && viewOf(block.current)
+    if (view) holdOnAnew(view)
+  }, [kept])
+
   return (
     <div ref={block} className={styles.text} data-find-section="thought">
       {point && (
@@ -82,12 +113,22 @@ export function StreamingThought({ text, following }: { text: string; following:
           <small>{translate(full ? 'action.hide_details' : 'action.show_details')}</small>
         </button>
       )}
-      <MarkdownView text={point && !full ? text.slice(point.end) : text} streaming />
+      <MarkdownView text={point && !full ? text.slice(point.end) : text} streaming={streaming} />
     </div>
   )
 }
 
 const viewOf = (block: HTMLElement | null) => block?.closest('[data-ocean-channel]')
+
+/**
+ * The browser keeps a reader's place by an element in view. Having to choose one just when all in view is drawn anew, it takes
+ * a wrong one, and stays with that until something scrolls.
+ */
+function holdOnAnew(view: Element) {
+  const { scrollTop } = view
+  view.scrollTop = scrollTop - 1
+  view.scrollTop = scrollTop
+}
 
 /** Measuring makes the browser lay out the page, so it is done when the view has another size, not for every word. */
 function useViewMeasure(block: RefObject<HTMLElement | null>): () => Measure {
@@ -111,15 +152,23 @@ function measureView(block: HTMLElement | null): Measure {
   }
 }
 
-export function useReadingCheckpoint(text: string, following: boolean, measure: () => Measure) {
+export function useReadingCheckpoint(
+  text: string,
+  following: boolean,
+  measure: () => Measure,
+  streaming = true,
+  kept?: Fold,
+) {
   const [checkpoint] = useState(() => new ReadingCheckpoint())
-  const [point, setPoint] = useState<ReadingPoint | null>(null)
-  const [full, setFull] = useState(false)
+  const [point, setPoint] = useState(kept?.point ?? null)
+  const [full, setFull] = useState(kept?.full ?? false)
   // Before the picture, so that what is folded never flashes.
   useLayoutEffect(() => {
-    const next = checkpoint.observe(text, performance.now(), measure(), following && !full)
+    // All of it is shown in the end, but not to who reads it just then.
+    if (!streaming && !following) return
+    const next = streaming ? checkpoint.observe(text, performance.now(), measure(), following && !full) : null
     setPoint(next)
     if (!next) setFull(false)
-  }, [checkpoint, text, following, measure, full])
+  }, [checkpoint, text, streaming, following, measure, full])
   return { point, full, setFull }
 }

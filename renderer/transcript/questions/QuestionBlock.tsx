@@ -4,8 +4,7 @@ import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { QuestionOption, UserQuestion } from '#renderer/foundation/thread/types.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { PreferredStopButton } from '#renderer/kit/button/StyledToolbar.tsx'
-import { ToolbarInput } from '#renderer/kit/button/toolbarParts.tsx'
+import { PreferredStopButton, PreferredStopInput } from '#renderer/kit/button/StyledToolbar.tsx'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { chosenTexts } from './answerTexts.ts'
@@ -130,8 +129,9 @@ function OwnAnswer({ question, form }: BlockProps): ReactNode {
       data-disabled={form.canAnswer ? undefined : ''}
     >
       <KeyCap>{digitOf(question.options.length)}</KeyCap>
-      <ToolbarInput
+      <PreferredStopInput
         id={fieldId}
+        initialFocus={!question.options.length && question === form.questions[0]}
         dir={other ? 'auto' : undefined}
         autoComplete="off"
         disabled={!form.canAnswer}

@@ -1,6 +1,7 @@
 /** The agent's questions: a form while they wait, a few quiet lines afterwards. */
 import { type FocusEvent, type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
 import type { Moment } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -12,6 +13,7 @@ import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { focusNextNeed } from '#renderer/transcript/approvals/focusOnward.ts'
 import { ProblemLine } from '#renderer/transcript/notices/ProblemLine.tsx'
 import { questionStatusText } from './answerTexts.ts'
+import { answerKey } from './picksCache.ts'
 import { QuestionBlock, questionTitle } from './QuestionBlock.tsx'
 import { questionKeyAction, skipQuestion } from './questionKeys.ts'
 import styles from './questions.module.css'
@@ -28,7 +30,8 @@ export interface QuestionCardProps {
 }
 
 export const QuestionCard = memo(function QuestionCard(props: QuestionCardProps): ReactNode {
-  const key = `${props.threadId}/${props.anchor}`
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const key = answerKey(person, props.threadId ?? '', props.anchor)
   return <Questions key={key} cacheKey={key} {...props} />
 })
 
@@ -54,7 +57,7 @@ function Questions({ cacheKey, anchor, ask, at, commands, canAnswer }: QuestionC
     <PreferredStopToolbar
       ref={card}
       orientation="vertical"
-      hasPreferredStop={Boolean(questions[0]?.options.length)}
+      hasPreferredStop={Boolean(questions[0]?.options.length || questions[0]?.other)}
       aria-label={(lone && questionTitle(lone)) || status}
       tabIndex={form.canAnswer ? -1 : 0}
       className={isOpen ? joinClasses('raised', styles.card) : styles.over}

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { readRecord, writeRecord } from '#renderer/foundation/kept/records.ts'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { one, showCards, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
+import { answerKey } from './picksCache.ts'
 import { QuestionCard } from './QuestionCard.tsx'
 
 const options = [{ label: 'Red (Recommended)' }, { label: 'Blue' }]
@@ -10,8 +12,7 @@ const sizes = { id: 'sizes', question: 'Which sizes?', multi_select: true, optio
 const card = () => one('[data-question]')!
 const focused = () => document.activeElement as HTMLElement
 
-async function ask(questions: object[], canAnswer = true) {
-  const threadId = crypto.randomUUID()
+async function ask(questions: unknown[], canAnswer = true, threadId: string = crypto.randomUUID()) {
   const talk = showCards(({ transcript }, commands) => (
     <main tabIndex={-1} style={{ padding: 24 }}>
       {transcript.map(
@@ -61,6 +62,63 @@ test('an own answer keeps its digits, survives scrolling away, and goes with Ent
   await page.getByRole('textbox', { name: 'Your own answer' }).click()
   await userEvent.keyboard('{Enter}')
   expect(answers()).toEqual(['Green 2'])
+})
+
+test('what was written outlives the page until the question is answered or gone', async () => {
+  const threadId = crypto.randomUUID()
+  const key = answerKey(null, threadId, 'q')
+  const written = () => readRecord(key)
+  // As a page that is gone has left it.
+  await writeRecord(key, [{ id: 'colour', choices: [], other: 'Gre', skipped: false }])
+  const { again, tell } = await ask([colour], true, threadId)
+  const field = page.getByRole('textbox', { name: 'Your own answer' })
+  await expect.element(field).toHaveValue('Gre')
+  await field.click()
+  await userEvent.keyboard('{End}en')
+  await expect.poll(written).toMatchObject([{ other: 'Green' }])
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect.poll(() => card().textContent).toBe('You chose Green · 10:42')
+  await expect.poll(written).toBeUndefined()
+
+  again({ delivery_error: 'The agent was gone.' })
+  await expect.poll(written).toMatchObject([{ other: 'Green' }])
+  tell('user_input.canceled', { input_id: 'q' })
+  await expect.poll(written).toBeUndefined()
+})
+
+test('of a question that ended while no page was there, nothing is left', async () => {
+  const threadId = crypto.randomUUID()
+  const key = answerKey(null, threadId, 'q')
+  await writeRecord(key, [{ id: 'colour', choices: [], other: 'Gre', skipped: false }])
+  const { tell } = await ask([colour], false, threadId)
+  expect(await readRecord(key)).toBeDefined()
+  tell('user_input.canceled', { input_id: 'q' })
+  await expect.poll(() => readRecord(key)).toBeUndefined()
+})
+
+test.each([
+  ['its first option', colour, 'Red (Recommended)'],
+  ['the field for an own answer', { ...colour, options: [] }, 'Your own answer'],
+])('Tab leads from a lone question to %s, and not to Skip', async (_, question, name) => {
+  const { answers } = await ask([question])
+  await userEvent.keyboard('{Tab}')
+  expect(focused().dataset.option ?? focused().ariaLabel).toBe(name)
+  expect(answers()).toEqual([])
+})
+
+test.each([
+  ['options that are texts', [{ ...colour, options: ['Red', 'Blue'] }], ['Red', 'Blue'], 'colour'],
+  ['what can’t be read', [{ question: 7 }], [], 'q'],
+])('%s can be answered', async (_, questions, labels, id) => {
+  const { bodies } = await ask(questions)
+  expect([...document.querySelectorAll<HTMLElement>('[data-option]')].map(({ dataset }) => dataset.option)).toEqual(
+    labels,
+  )
+  expect([one('[data-ask] h3')?.textContent !== '', one('[data-submit]')]).toEqual([true, null])
+  await page.getByRole('textbox', { name: 'Your own answer' }).click()
+  await userEvent.keyboard('Green{Enter}')
+  await expect.poll(() => card().textContent).toBe('You chose Green · 10:42')
+  expect(bodies()).toEqual([{ answers: [{ id, kind: 'custom', label: '', value: 'Green' }] }])
 })
 
 test('skipping the only question takes two presses of Escape, not one that is held', async () => {

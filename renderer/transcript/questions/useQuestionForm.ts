@@ -1,6 +1,8 @@
 /** A set of questions on its way to an answer: what is picked, whether it can be sent, and what came of it. */
 import { useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
 import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import {
   buildAnswers,
   EMPTY_DRAFT,
@@ -15,25 +17,43 @@ import type {
   ThreadCommands,
   UserQuestion,
 } from '#renderer/foundation/thread/types.ts'
-import { type Answering, followAnswer, keepPicks, keptPicks, type Picks, shareAnswer } from './picksCache.ts'
+import { answeringOf, closeAnswer, openAnswer, type Picks, shareAnswer } from './picksCache.ts'
 
 export type QuestionCommands = Pick<ThreadCommands, 'answerQuestion'>
 export type QuestionForm = ReturnType<typeof useQuestionForm>
 
 const SKIPPED: AnswerDraft = { choices: [], other: null, skipped: true }
 
+/** Stands for questions that can't be read. The person can still say something, or skip. */
+const unreadQuestion = (id: string): UserQuestion => ({
+  id,
+  header: null,
+  text: translate('question.needs'),
+  detail: null,
+  approve: null,
+  options: [],
+  multi: false,
+  other: true,
+})
+
+function questionsOf({ questions, inputId, state }: QuestionAsk, known: readonly UserQuestion[]) {
+  if (questions.length) return questions
+  return known.length || state !== 'waiting' || inputId === null ? known : [unreadQuestion(inputId)]
+}
+
 export function useQuestionForm(key: string, ask: QuestionAsk, commands: QuestionCommands, mayAnswer: boolean) {
   const { inputId, round } = ask
-  const [answering, setAnswering] = useState<Answering>(() => keptPicks(key))
+  const [store] = useState(() => answeringOf(key))
   const [sending, setSending] = useState(false)
   // What was said about one round doesn't hold for the next.
   const [said, setSaid] = useState<{ round: number; outcome: CommandOutcome } | null>(null)
   const isUnderWay = useRef(false)
 
-  const { picks, sentRound, delivered } = answering
-  const questions = ask.questions.length ? ask.questions : keptPicks(key).questions
-  useEffect(() => keepPicks(key, { ...answering, questions }))
-  useEffect(() => followAnswer(key, setAnswering), [key])
+  const { picks, sentRound, delivered, questions: known } = useStore(store)
+  const questions = questionsOf(ask, known)
+  useEffect(() => {
+    if (questions !== known) store.setState({ questions })
+  }, [store, questions, known])
 
   const isWaiting = ask.state === 'waiting'
   const isSent = sentRound !== null && (!ask.problem || round === sentRound)
@@ -42,6 +62,11 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
   const canAnswer = isOpen && mayAnswer && inputId !== null
   const isSingle = questions.length === 1 && !questions[0]?.multi
   const outcome = said?.round === round ? said.outcome : null
+
+  useEffect(() => {
+    if (canAnswer) openAnswer(key)
+    else if (!isOpen) void closeAnswer(key)
+  }, [key, canAnswer, isOpen])
 
   const pickOf = (question: UserQuestion) => picks.get(question.id) ?? EMPTY_DRAFT
   const areAnswered = (all: Picks) =>
@@ -58,11 +83,10 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
     })
     if (outcome.kind !== 'sent') setSaid({ round, outcome })
     if (outcome.kind !== 'sent' && outcome.kind !== 'already') return
-    const taken = { sentRound: round, delivered: outcome.kind === 'sent' }
-    setAnswering((before) => ({ ...before, ...taken }))
-    // The card may have scrolled out of view meanwhile.
-    keepPicks(key, { ...keptPicks(key), ...taken })
-    if (taken.delivered) shareAnswer(key)
+    const isDelivered = outcome.kind === 'sent'
+    // The card may have scrolled out of view meanwhile, and not be there to close it.
+    store.setState({ sentRound: round, delivered: isDelivered, isOpen: false })
+    if (isDelivered) shareAnswer(key)
   }
 
   function submit(all = picks) {
@@ -72,8 +96,8 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
   /** Answers all picks as they then are; null when nothing may change. */
   function pick(question: UserQuestion, draft: AnswerDraft): Picks | null {
     if (!canAnswer || isUnderWay.current) return null
-    const next = new Map(picks).set(question.id, draft)
-    setAnswering((before) => ({ ...before, picks: next }))
+    const next = new Map(store.getState().picks).set(question.id, draft)
+    store.setState({ picks: next })
     // Trying again would send what was picked before.
     setSaid(null)
     return next

@@ -4,6 +4,7 @@ import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
+import { isDenied } from '#renderer/foundation/thread/receipts-failure.ts'
 import { isLive, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
 import type { ToolRow } from '#renderer/foundation/thread/types.ts'
 import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
@@ -34,7 +35,9 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
   const { item, receipt, card, blocks, autoReviewBlock } = row
   const shows = expanded || running
   const vuzezCard = isFilled(VuzezCard) && vuzezCardOf(item)
-  const errorLine = !shows && detail && execState(item).state === 'failed' && firstOutputLine(detail)
+  // That the person said no is no error, and its line says so already.
+  const hasFailed = execState(item).state === 'failed' && !isDenied(item)
+  const errorLine = !shows && detail && hasFailed && firstOutputLine(detail)
   return (
     <div className={styles.under}>
       {shows && command && (

@@ -5,6 +5,7 @@ import { formatDuration, formatNumber } from '#renderer/foundation/texts/formats
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
+import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import { isLive, itemApprovalState, toolCategory } from '#renderer/foundation/thread/tools.ts'
 import type { ApprovalView, ToolRow as Row } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
@@ -117,7 +118,8 @@ interface EndingProps extends Pick<ToolRowProps, 'asking' | 'decision'> {
 function Ending({ item, asking, decision, running }: EndingProps): ReactNode {
   const now = useLiveClock(running)
   const elapsed = (running ? now : Date.parse(item.ended_at ?? '')) - Date.parse(item.started_at ?? '')
-  const duration = elapsed >= 1000 ? formatDuration(elapsed) : null
+  // What never ran took only the person's time.
+  const duration = elapsed >= 1000 && !isToolRefused(item) ? formatDuration(elapsed) : null
   const state = asking ?? toolStateWord(item)
   const exitCode = asking ? null : failedExitCode(item)
   const isAllowed = itemApprovalState(item) === 'allowed'

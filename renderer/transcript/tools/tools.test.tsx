@@ -71,6 +71,13 @@ test('a failure is open during its turn and one line afterwards; nothing of it s
   expect(document.body.innerHTML).not.toContain('ghp_')
 })
 
+test('a call that the person denied, long ago, took no time and is no error', () => {
+  const summary = "Tool 'exec_shell' denied by user — Run make"
+  const run = call('exec_shell', { command: 'make' }, { status: 'failed', summary, detail: summary, ...twoSeconds })
+  showInWindow(cardOf([run], { settled: true }))
+  expect(one('[data-tool-row]')?.textContent).toBe("make · Not approvedDidn't run")
+})
+
 test('a call leads only to panes that the window has', async () => {
   const items = [
     call('read_file', { path: '/work/src/upload/a.ts' }),
