@@ -6,6 +6,7 @@ import { chmod, chown, mkdir, open, rename, unlink } from 'node:fs/promises'
 import { basename, dirname, sep } from 'node:path'
 import { hold, type Inside, PathRefused, type Place } from './paths.ts'
 import { createRevisions } from './revisions.ts'
+import type { createTurns } from './turns.ts'
 
 export interface FileContent {
   path: string
@@ -43,7 +44,8 @@ export const mostBytes = 4 * 1024 * 1024
 
 export type Files = ReturnType<typeof createFiles>
 
-export function createFiles() {
+/** `alone` has each Engine wait until no other works on the same file. */
+export function createFiles(alone: ReturnType<typeof createTurns>) {
   const revisions = createRevisions()
   const busy = new Map<string, Promise<unknown>>()
 
@@ -98,7 +100,7 @@ export function createFiles() {
     if ([place.real.slice(inside.root.length), place.path].some(isOfGit)) {
       throw new PathRefused('closed', `${path} belongs to git, which alone writes there.`)
     }
-    return inTurn(place.real, async () => {
+    const written = await inTurn(place.real, async () => {
       const before = await revisionOf(inside, place)
       if (before && expected === null) throw new FileConflict('exists', `${path} exists already.`)
       if (!before && expected !== null) throw new FileConflict('changed', `${path} is gone.`)
@@ -106,11 +108,14 @@ export function createFiles() {
       await replace(place, content, before?.stats)
       return { path, revision: (await revisionOf(inside, place))?.revision ?? '' }
     })
+    if (written === 'busy') throw new FileConflict('changed', `${path} is being written by somebody else.`)
+    return written
   }
 
   /** One after the other for each file, from looking at it to replacing it. */
-  async function inTurn<T>(real: string, work: () => Promise<T>): Promise<T> {
-    const turn = (busy.get(real) ?? Promise.resolve()).then(work, work)
+  async function inTurn<T>(real: string, work: () => Promise<T>) {
+    const begin = () => alone(real, work)
+    const turn = (busy.get(real) ?? Promise.resolve()).then(begin, begin)
     busy.set(real, turn)
     try {
       return await turn

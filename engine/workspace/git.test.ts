@@ -94,6 +94,50 @@ describe('a folder that somebody else has prepared', () => {
     expect(existsSync(marker())).toBe(false)
   })
 
+  const filter = (name: string) =>
+    `[filter "${name}"]\n  clean = "${mark('clean')}"\n  process = "${mark('process')}"\n`
+  it.each<[string, (write: (to: string, text: string | Uint8Array) => void) => void]>([
+    [
+      'behind more settings than anybody reads',
+      (write) => write('project/.git/config', `[filter "a"]\n${'clean=\n'.repeat(80_000)}${filter('trap')}`),
+    ],
+    [
+      'under a name that is no text',
+      (write) => {
+        write('project/.gitattributes', Buffer.from('*.txt filter=tr\xffap\n', 'latin1'))
+        write('project/.git/config', Buffer.from(filter('tr\xffap'), 'latin1'))
+      },
+    ],
+    ['in the settings of the person, changed by a command', (write) => write('.gitconfig', filter('trap'))],
+    [
+      'in the name of a list of what to ignore',
+      (write) => {
+        const name = `x"\n${filter('trap')}`.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')
+        write('.gitconfig', `[core]\n  excludesFile = "${name}"\n${filter('trap')}`)
+      },
+    ],
+    [
+      'in the settings of a worktree',
+      (write) => {
+        write('project/.git/config', '[core]\nrepositoryformatversion = 1\n[extensions]\nworktreeConfig = true\n')
+        write('project/.git/config.worktree', filter('trap'))
+      },
+    ],
+  ])('runs no filter that is hidden %s', async (_, hide) => {
+    at.write('.gitattributes', '*.txt filter=trap\n')
+    hide((to, text) => appendFileSync(join(at.home, to), text))
+    at.write('a.txt', 'one\n2!!\n')
+    expect(await changes()).toMatchObject({
+      status: { kind: 'known', branch: 'main' },
+      diff: { kind: 'known', files: [{ path: 'a.txt', added: 1, deleted: 1 }] },
+    })
+    await at.workspaces.git.files(at.folder)
+    await at.workspaces.git.worktrees(at.folder)
+    expect(existsSync(marker())).toBe(false)
+    await at.git('status').catch(() => {})
+    expect(existsSync(marker()), 'git by itself steps into it').toBe(true)
+  })
+
   it('cannot put its own git in the way', async () => {
     const file = join(at.folder, 'git')
     writeFileSync(file, `#!/bin/sh\n${mark('git')}\n`)
@@ -109,6 +153,81 @@ describe('a folder that somebody else has prepared', () => {
       other.remove()
     }
     expect(existsSync(marker())).toBe(false)
+  })
+})
+
+describe('before and after the person trusts a folder', () => {
+  it.each<[string, () => Promise<string | void>]>([
+    [
+      'a branch that is checked out elsewhere',
+      async () => {
+        await at.git('worktree', 'add', '--quiet', '-b', 'other', '../other')
+        return join(at.home, 'other')
+      },
+    ],
+    [
+      'a repository that shares what another has',
+      async () => {
+        await at.git('clone', '--quiet', '--shared', '.', '../clone')
+        writeFileSync(join(at.home, 'clone/.git/objects/info/alternates'), '../../../project/.git/objects\n')
+        return join(at.home, 'clone')
+      },
+    ],
+    [
+      'a module',
+      async () => {
+        await at.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', at.folder, 'module')
+        await at.git('-C', 'module', 'commit', '--quiet', '--allow-empty', '-m', 'Ahead')
+        return join(at.folder, 'module')
+      },
+    ],
+    [
+      'the folder around a module that has moved on',
+      async () => {
+        await at.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', at.folder, 'module')
+        await at.git('commit', '--quiet', '-m', 'Module')
+        await at.git('-C', 'module', 'commit', '--quiet', '--allow-empty', '-m', 'Ahead')
+      },
+    ],
+    [
+      'longer names for what is stored',
+      async () => {
+        await at.git('init', '--quiet', '--object-format=sha256', '../long')
+        writeFileSync(join(at.home, 'long/a.txt'), 'one\n')
+        await at.git('-C', '../long', 'add', '.')
+        await at.git('-C', '../long', 'commit', '--quiet', '-m', 'First')
+        return join(at.home, 'long')
+      },
+    ],
+    ['branches in one file', async () => void (await at.git('pack-refs', '--all', '--prune'))],
+    ['an index in two parts', async () => void (await at.git('update-index', '--split-index'))],
+    ['only some folders checked out', async () => void (await at.git('sparse-checkout', 'set', '--sparse-index', 'x'))],
+    [
+      'settings of the person and lists of what to ignore',
+      async () => {
+        writeFileSync(join(at.home, '.gitconfig'), '[core]\n  autocrlf = true\n  excludesFile = "~/my \\"list\\""\n')
+        writeFileSync(join(at.home, 'my "list"'), 'mine\n')
+        writeFileSync(join(at.folder, '.git/info/exclude'), 'its\n')
+        for (const name of ['mine', 'its']) at.write(name, '')
+        at.write('deep/b é.txt', 'b\r\n')
+      },
+    ],
+  ])('%s looks the same', async (_, prepare) => {
+    const folder = (await prepare()) ?? at.folder
+    appendFileSync(join(folder, 'a.txt'), 'more\n')
+    writeFileSync(join(folder, 'new.txt'), 'new\n')
+    const look = async () => {
+      const { git } = at.workspaces
+      return [await git.status(folder), await git.diff(folder, 1e6, null), await git.files(folder)]
+    }
+    const before = await look()
+    expect(before).toMatchObject([
+      { files: expect.arrayContaining([{ path: 'a.txt', status: 'modified' }]) },
+      { files: expect.arrayContaining([{ path: 'a.txt', added: 1, deleted: 0 }]) },
+      expect.arrayContaining(['a.txt', 'new.txt']),
+    ])
+    await at.workspaces.trust.set(folder, true)
+    expect(await look()).toEqual(before)
   })
 })
 
@@ -197,6 +316,7 @@ it('asks git once for all who wait, and anew for who asks later', async () => {
   const { run } = at.workspaces
   const { createGit } = await import('./git.ts')
   const git = createGit({
+    settings: join(at.home, 'settings'),
     isTrusted: async () => true,
     run: {
       ...run,

@@ -1,9 +1,21 @@
 /** What git says of a folder. Looking never changes anything, and never runs what the folder names. */
 import { stat } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
-import { gitDiffOptions, gitEnvironment, gitListFilters, gitOptions, gitWithoutTrust } from '#core/git/options.ts'
+import {
+  gitDiffOptions,
+  gitEnvironment,
+  gitFind,
+  gitHeedsUs,
+  gitListSettings,
+  gitOptions,
+  gitReadOptions,
+  gitSettings,
+  gitWithoutFetching,
+  gitWithoutSettings,
+} from '#core/git/options.ts'
 import type { Run } from '#engine/run/run.ts'
 import { createFreshly } from './freshly.ts'
+import { createOwnSettings } from './ownSettings.ts'
 
 export interface GitStatus {
   /** None while no branch is checked out. */
@@ -37,8 +49,17 @@ export type Git = ReturnType<typeof createGit>
 
 const timeLimit = 30_000
 
-export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: string): Promise<boolean> }) {
+export interface GitNeeds {
+  run: Run
+  isTrusted(folder: string): Promise<boolean>
+  /** A folder for settings of our own, which no command and no tool of the agent reaches. */
+  settings: string
+}
+
+export function createGit({ run, isTrusted, settings }: GitNeeds) {
   const freshly = createFreshly()
+  const withSettings = createOwnSettings(settings)
+  let heedsUs = false
 
   interface Asked {
     ok: boolean
@@ -53,7 +74,7 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
     { environment = {}, sandboxed = false, outputLimit = 1024 * 1024 } = {},
   ): Promise<Asked> {
     const file = await run.find('git')
-    if (!file) return { ok: false, output: Buffer.alloc(0), truncated: false, problem: 'Git is not installed.' }
+    if (!file) return failed('Git is not installed.')
     const ended = await run.program({
       file,
       args: [...gitOptions, ...args],
@@ -68,17 +89,30 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
     return { ok: how === 'limit' || exitCode === 0, output, truncated, problem }
   }
 
-  /** Asks what git has written down itself. */
-  const ask = (folder: string, args: readonly string[], outputLimit?: number) =>
-    start(folder, args, { environment: gitWithoutTrust('').environment, outputLimit })
+  const failed = (problem: string): Asked => ({ ok: false, output: Buffer.alloc(0), truncated: false, problem })
 
-  /** Has git look at the files of the folder. `more` are options that it takes while the folder isn't trusted. */
-  async function look(folder: string, args: (more: readonly string[]) => readonly string[], outputLimit?: number) {
+  /** Asks for what git only reads out, by the folder's own settings. */
+  const read = (folder: string, args: readonly string[]) => start(folder, args, { environment: gitWithoutFetching })
+
+  /** Asks git about the folder and its files. `more` are options that `status` and `diff` take without trust. */
+  async function ask(folder: string, args: (more: readonly string[]) => readonly string[], outputLimit?: number) {
     // A trusted folder's filters run, but like any command of the folder: where they can do no harm.
     if (await isTrusted(folder)) return start(folder, args([]), { sandboxed: true, outputLimit })
-    const filters = await ask(folder, gitListFilters)
-    const { options, readOptions, environment } = gitWithoutTrust(filters.output.toString())
-    return start(folder, [...options, ...args(readOptions)], { environment, outputLimit })
+    return askWithoutTrust(folder, args(gitReadOptions), outputLimit)
+  }
+
+  async function askWithoutTrust(folder: string, args: readonly string[], outputLimit?: number): Promise<Asked> {
+    heedsUs ||= gitHeedsUs((await read(folder, ['version'])).output.toString())
+    const [found, listed] = await Promise.all([read(folder, gitFind), read(folder, gitListSettings)])
+    const [own, shared, files, ...more] = found.output.toString().split('\n').slice(0, -1)
+    if (!own || !shared) return failed(found.problem)
+    if (more.length) return failed('The name of this folder has more than one line.')
+    if (!heedsUs) return failed('This git is too old to look into a folder that is not trusted.')
+    return withSettings(shared, gitSettings(listed.output.toString()), (common) => {
+      const place = { GIT_DIR: own, GIT_COMMON_DIR: common, ...(files ? { GIT_WORK_TREE: files } : {}) }
+      const environment = { ...gitWithoutFetching, ...gitWithoutSettings, ...place }
+      return start(folder, args, { environment, outputLimit })
+    }).catch((error: Error) => failed(error.message))
   }
 
   async function answer<T extends object>(
@@ -95,15 +129,15 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
   const status = (folder: string) =>
     freshly(`status ${folder}`, () =>
       answer<GitStatus>(folder, async (top) => {
-        const read = (untracked: string) =>
-          look(
+        const list = (untracked: string) =>
+          ask(
             folder,
             (more) => ['status', '--porcelain=v2', '--branch', '-z', untracked, ...more, '--', '.'],
             8 * 1024 * 1024,
           )
-        let said = await read('--untracked-files=all')
+        let said = await list('--untracked-files=all')
         // Somebody unpacked a whole disk here: then new folders stand for what is in them.
-        if (said.truncated) said = await read('--untracked-files=normal')
+        if (said.truncated) said = await list('--untracked-files=normal')
         return said.ok ? readStatus(said.output.toString(), prefixOf(folder, top)) : said.problem
       }),
     )
@@ -118,7 +152,7 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
         if (said.ok) return readDiff(said.output, limit, said.truncated)
         if (base !== null || !/ambiguous argument 'HEAD'|bad revision 'HEAD'/.test(said.problem)) return said.problem
         // Nothing was ever committed: all that is staged is new.
-        const empty = await ask(folder, ['hash-object', '-t', 'tree', '/dev/null'])
+        const empty = await ask(folder, () => ['hash-object', '-t', 'tree', '/dev/null'])
         const first = await compare(folder, empty.output.toString().trim(), limit)
         return first.ok ? readDiff(first.output, limit, first.truncated) : first.problem
       }),
@@ -127,7 +161,7 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
   const compare = (folder: string, from: string, limit: number) => {
     const format = ['-c', 'core.quotePath=false', '-c', 'diff.noprefix=false', '-c', 'diff.mnemonicPrefix=false']
     const shape = ['--unified=3', '--find-renames', '--relative', '--numstat', '--patch', '-z']
-    return look(
+    return ask(
       folder,
       (more) => [...format, 'diff', ...gitDiffOptions, ...shape, ...more, from, '--'],
       // The list of files comes first and doesn't count.
@@ -137,9 +171,9 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
 
   /** The last commit that this branch and another have in common. */
   async function leaving(folder: string, base: string): Promise<string | { problem: string }> {
-    const other = await ask(folder, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${base}^{commit}`])
+    const other = await ask(folder, () => ['rev-parse', '--verify', '--quiet', '--end-of-options', `${base}^{commit}`])
     if (!other.ok) return { problem: other.problem || `There is no branch ${base}.` }
-    const common = await ask(folder, ['merge-base', 'HEAD', other.output.toString().trim()])
+    const common = await ask(folder, () => ['merge-base', 'HEAD', other.output.toString().trim()])
     if (common.ok) return common.output.toString().trim()
     return { problem: common.problem || `${base} has nothing in common with this branch.` }
   }
@@ -149,7 +183,7 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
     freshly(`files ${folder}`, async (): Promise<string[] | null> => {
       if (!(await repositoryOf(folder))) return null
       const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
-      const said = await ask(folder, list, 16 * 1024 * 1024)
+      const said = await ask(folder, () => list, 16 * 1024 * 1024)
       if (!said.ok) return null
       // What ends with "/" is another repository.
       return [...new Set(said.output.toString().split('\0'))].filter((path) => path && !path.endsWith('/'))
@@ -157,7 +191,7 @@ export function createGit({ run, isTrusted }: { run: Run; isTrusted(folder: stri
 
   /** The folders in which branches of the same repository are checked out. */
   async function worktrees(folder: string): Promise<string[]> {
-    const said = await ask(folder, ['worktree', 'list', '--porcelain'])
+    const said = await read(folder, ['worktree', 'list', '--porcelain'])
     return said.output
       .toString()
       .split('\n')

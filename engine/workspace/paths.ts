@@ -5,7 +5,7 @@
  * Closed above all is the folder of the store: when a process closes any file of it, the system drops all locks that
  * the process holds there. One careless read, and other Engines write into the middle of a commit.
  */
-import { constants, type Stats } from 'node:fs'
+import { constants, readdirSync, type Stats, statSync } from 'node:fs'
 import { type FileHandle, lstat, open, readdir, readlink, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { isInside } from '#engine/run/sandbox.ts'
@@ -40,15 +40,7 @@ export interface PathsNeeds {
 }
 
 export function createPaths({ store, closed }: PathsNeeds) {
-  let storeFiles: { until: number; names: Promise<Set<string>> } | undefined
-
-  /** A second name of a file leads to the same locks. */
-  function isStoreFile({ dev, ino }: Stats) {
-    if (!storeFiles || storeFiles.until < performance.now()) {
-      storeFiles = { until: performance.now() + 1000, names: inodes(store) }
-    }
-    return storeFiles.names.then((names) => names.has(`${dev}:${ino}`))
-  }
+  const isStoreFile = createFileFinder(store)
 
   /** Begins to work in a folder. Everything after goes by what it and the closed places are at this moment. */
   async function enter(folder: string) {
@@ -75,7 +67,7 @@ export function createPaths({ store, closed }: PathsNeeds) {
       try {
         const stats = await held.file.stat()
         if (!stats.isFile()) throw new PathRefused('not_a_file', `${place.path || 'This'} is not a file.`)
-        if (stats.nlink > 1 && (await isStoreFile(stats))) throw closedOff(place.path)
+        if (isStoreFile(stats)) throw closedOff(place.path)
         return { file: await open(held.way, constants.O_RDONLY), stats }
       } catch (error) {
         throw failed(error as NodeJS.ErrnoException, place.path)
@@ -123,13 +115,17 @@ export async function hold(
   if (process.platform !== 'linux') {
     return { file: { stat: () => lstat(place.real), close: async () => {} }, way: place.real }
   }
-  const file = await open(place.real, O_PATH).catch((error) => {
-    throw failed(error, place.path)
-  })
-  const way = `/proc/self/fd/${file.fd}`
-  if ((await readlink(way)) === place.real) return { file, way }
-  await file.close()
-  throw escapes(place.path)
+  for (let tries = 1; ; tries++) {
+    const file = await open(place.real, O_PATH).catch((error) => {
+      throw failed(error, place.path)
+    })
+    const way = `/proc/self/fd/${file.fd}`
+    const real = await readlink(way)
+    if (real === place.real) return { file, way }
+    await file.close()
+    // Somebody has put a new file in its place in between, as every careful writer does.
+    if (real !== `${place.real} (deleted)` || tries === 10) throw escapes(place.path)
+  }
 }
 
 /** A handle that is no open file, so that closing it drops no lock. Node has no name for it. */
@@ -153,10 +149,57 @@ async function follow(path: string, mayBeNew: boolean): Promise<string> {
   }
 }
 
-async function inodes(folder: string) {
-  const names = await readdir(folder, { recursive: true }).catch(() => [])
-  const all = await Promise.all(names.map((name) => stat(join(folder, name)).catch(() => null)))
-  return new Set(all.flatMap((one) => (one ? [`${one.dev}:${one.ino}`] : [])))
+/**
+ * Tells whether a file is one of a folder's, by what it is: a second name, or a second way to the folder, leads to the
+ * same locks. It opens none of them, and looks at them anew whenever one has come or gone.
+ */
+function createFileFinder(folder: string) {
+  let files = new Set<string>()
+  let folders = new Map<string, number | undefined>()
+  let lookedAt = 0
+
+  /** What changes right after a look may still bear the time from before it. */
+  const isCurrent = () =>
+    folders.size > 0 &&
+    [...folders].every(([path, time = lookedAt]) => glance(path)?.mtimeMs === time && lookedAt - time > 100)
+
+  function look(path: string) {
+    folders.set(path, glance(path)?.mtimeMs)
+    for (const entry of entriesOf(path)) {
+      const inner = join(path, entry.name)
+      if (entry.isDirectory()) look(inner)
+      else files.add(identity(glance(inner)))
+    }
+  }
+
+  return (stats: Stats) => {
+    if (!isCurrent()) {
+      files = new Set()
+      folders = new Map()
+      lookedAt = Date.now()
+      look(folder)
+    }
+    return files.has(identity(stats))
+  }
+}
+
+const identity = (stats: Stats | undefined) => `${stats?.dev}:${stats?.ino}`
+
+/** What can't be reached holds no lock of this process. */
+function glance(path: string) {
+  try {
+    return statSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+function entriesOf(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
 }
 
 function failed(error: NodeJS.ErrnoException, path: string): Error {

@@ -109,6 +109,20 @@ describe('writing a file', () => {
     expect(both.map(({ status }) => status).sort()).toEqual([200, 409])
   })
 
+  it('shows readers the old file or the new one, at every moment', async () => {
+    at.write('a.txt', '0')
+    let writing = true
+    const seen = new Set<number>()
+    const reading = Array.from({ length: 4 }, async () => {
+      while (writing) seen.add((await read('a.txt')).status)
+    })
+    for (let n = 0; n < 100; n++) await put('a.txt', String(n + 1), sha(String(n)))
+    writing = false
+    await Promise.all(reading)
+    expect([...seen]).toEqual([200])
+    expect((await read('a.txt')).content).toBe('100')
+  })
+
   it('writes through a link, and keeps what the file is', async () => {
     at.write('run.sh', 'old')
     chmodSync(join(at.folder, 'run.sh'), 0o755)

@@ -1,11 +1,13 @@
 /** Everything that works in folders: their files, git, the person's trust, and the programs that run there. */
-import { homedir } from 'node:os'
+import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createRun } from '#engine/run/run.ts'
 import { createFiles } from './files.ts'
 import { createGit } from './git.ts'
+import { homeFolder, ownFolder } from './own.ts'
 import { createPaths } from './paths.ts'
 import { createTrust } from './trust.ts'
+import { createTurns } from './turns.ts'
 
 export interface WorkspacesNeeds {
   /** The Engine's own environment, without its keys. */
@@ -19,19 +21,28 @@ export interface WorkspacesNeeds {
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
 export function createWorkspaces({ environment, keys, runtime }: WorkspacesNeeds) {
-  const home = environment.HOME?.trim() || homedir()
-  const own = environment.RIDAVUZ_HOME?.trim() || join(home, '.ridavuz')
+  const home = homeFolder(environment)
+  const own = ownFolder(environment)
   const trusted = join(own, 'trusted-folders')
+  const settings = join(own, 'git')
+  /** Made by the host, for conversations without a project. */
+  const scratch = join(own, 'scratch', 'default')
   const data = dataFolders(environment, home)
   const run = createRun({ environment, keys: Object.values(keys), hidden: [own, runtime, ...data] })
   const trust = createTrust(trusted)
   return {
     run,
     trust,
-    files: createFiles(),
-    git: createGit({ run, isTrusted: trust.isTrusted }),
+    /**
+     * Whether the agent may be given more rights in a folder than to ask. About the scratch folder nobody is asked:
+     * what lies there came by the person and their agent. Git needs no such exception, and goes by `trust` alone.
+     */
+    isTrusted: async (folder: string) =>
+      folder === (await realpath(scratch).catch(() => null)) || trust.isTrusted(folder),
+    files: createFiles(createTurns(join(runtime, 'writing'))),
+    git: createGit({ run, isTrusted: trust.isTrusted, settings }),
     // Of our own folder only this much is closed to files: conversations without a project work in there.
-    ...createPaths({ store: runtime, closed: [trusted, ...data] }),
+    ...createPaths({ store: runtime, closed: [trusted, settings, ...data] }),
   }
 }
 

@@ -1,6 +1,6 @@
 /** Which folder a window opens on, and how a person chooses another. */
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
 import type { Shell } from '#desktop/shell.ts'
 import type { Environment } from '#main/run/run.ts'
@@ -33,8 +33,10 @@ export interface FoldersNeeds {
 const mostOffered = 10
 
 /** Where the application keeps what belongs to the person and to no folder. */
-export const ridavuzHome = (environment: Environment, home: string) =>
-  environment.RIDAVUZ_HOME?.trim() || join(home, '.ridavuz')
+export function ridavuzHome(environment: Environment, home: string): string {
+  const named = environment.RIDAVUZ_HOME?.trim().replace(/^~(?=$|[/\\])/, () => home)
+  return named && isAbsolute(named) ? named : join(home, '.ridavuz')
+}
 
 export function createFolders({ shell, environment, home, history, replay, switchWindowFolder }: FoldersNeeds) {
   const { canonicalFolder } = history

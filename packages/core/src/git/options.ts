@@ -6,6 +6,7 @@
 
 /** Stand before the command, always. */
 export const gitOptions: readonly string[] = [
+  '--no-pager',
   ...['-c', 'core.fsmonitor=false'],
   ...['-c', 'core.hooksPath=/dev/null'],
   ...['-c', 'protocol.ext.allow=never'],
@@ -43,48 +44,91 @@ export const gitDiffOptions: readonly string[] = [
   '--submodule=short',
 ]
 
-/** Lists the settings that `gitWithoutTrust` has to know. */
-export const gitListFilters: readonly string[] = [
-  'config',
-  '--includes',
-  '--name-only',
-  '-z',
-  '--get-regexp',
-  '^filter\\.',
+/**
+ * A repository's settings can name programs in more places than anybody can list, and so can the person's, which a
+ * command that works in the home folder could have changed. So none of them count until the folder is trusted: git gets
+ * a folder of ours in place of the one that holds them, with settings made by `gitSettings` and links to all else.
+ */
+export const gitParts = {
+  folders: ['objects', 'refs', 'reftable', 'info', 'logs'],
+  files: ['packed-refs', 'shallow'],
+} as const
+
+/** Writes, in lines, where a repository lies, where its settings do, and its files, if it has any. Runs nothing. */
+export const gitFind: readonly string[] = [
+  'rev-parse',
+  '--path-format=absolute',
+  '--git-dir',
+  '--git-common-dir',
+  '--show-toplevel',
 ]
 
-/**
- * What comes on top while the person has not said that they trust the folder. Files that a filter keeps in another form
- * may then show as changed. `filters` is what `gitListFilters` wrote; it ends with code 1 when there are none.
- */
-export function gitWithoutTrust(filters: string) {
-  const options: string[] = []
-  for (const name of new Set(filters.split('\0').map((setting) => setting.slice(0, setting.lastIndexOf('.'))))) {
-    if (!name.startsWith('filter.')) continue
-    for (const [member, value] of filterMembers) {
-      // `-c` takes the first "=" for the end of the name, so that a filter called "a=b" would go on working.
-      if (name.includes('='))
-        options.push(`--config-env=${name}.${member}=${value ? 'GIT_FILTER_NO' : 'GIT_FILTER_NONE'}`)
-      else options.push('-c', `${name}.${member}=${value}`)
-    }
+/** Each takes one plain word, which says how files are to be compared. */
+const words = [
+  'core.autocrlf',
+  'core.bare',
+  'core.checkstat',
+  'core.eol',
+  'core.filemode',
+  'core.ignorecase',
+  'core.longpaths',
+  'core.precomposeunicode',
+  'core.sparsecheckout',
+  'core.sparsecheckoutcone',
+  'core.symlinks',
+  'core.trustctime',
+  'diff.algorithm',
+  'extensions.objectformat',
+  'extensions.refstorage',
+]
+
+/** Files with patterns. Only the person names them. */
+const patternFiles = ['core.attributesfile', 'core.excludesfile']
+
+/** Lists what `gitSettings` takes over. Runs nothing. */
+export const gitListSettings: readonly string[] = [
+  'config',
+  '--includes',
+  '--show-scope',
+  '-z',
+  '--get-regexp',
+  `^(${[...words, ...patternFiles].join('|').replaceAll('.', '\\.')})$`,
+]
+
+/** A file of settings that can't start anything, whatever `listed` holds and whether or not it is whole. */
+export function gitSettings(listed: string): string {
+  const settings = new Map([['diff.autorefreshindex', 'false']])
+  const parts = listed.split('\0')
+  for (let at = 0; at + 1 < parts.length; at += 2) {
+    const [scope, setting] = [parts[at]!, parts[at + 1]!]
+    const [name = '', value = 'true'] = setting.split(/\n(.*)/s)
+    if (words.includes(name) && /^[\w-]*$/.test(value)) settings.set(name, value)
+    if (patternFiles.includes(name) && /^(system|global)$/.test(scope)) settings.set(name, value)
   }
-  return {
-    options,
-    /** For `status` and `diff`. */
-    readOptions: ['--ignore-submodules=dirty'],
-    environment: {
-      GIT_FILTER_NONE: '',
-      GIT_FILTER_NO: 'false',
-      // A repository can say that it is incomplete, and by which program the rest is fetched.
-      GIT_ALLOW_PROTOCOL: '',
-      GIT_NO_LAZY_FETCH: '1',
-    },
-  }
+  const extended = [...settings.keys()].some((name) => name.startsWith('extensions.'))
+  settings.set('core.repositoryformatversion', extended ? '1' : '0')
+  return [...settings].map(([name, value]) => `[${name.replace('.', ']\n')} = ${quoted(value)}\n`).join('')
 }
 
-const filterMembers = [
-  ['clean', ''],
-  ['smudge', ''],
-  ['process', ''],
-  ['required', 'false'],
-] as const
+const quoted = (value: string) => `"${value.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`
+
+/** Joins the environment wherever our settings are to be the only ones. */
+export const gitWithoutSettings: Readonly<Record<string, string>> = {
+  GIT_CONFIG_NOSYSTEM: '1',
+  GIT_CONFIG_GLOBAL: '/dev/null',
+}
+
+/** Whether git heeds `gitWithoutSettings`, by what `git version` writes. */
+export function gitHeedsUs(version: string): boolean {
+  const [, major, minor] = /(\d+)\.(\d+)/.exec(version) ?? []
+  return Number(major) > 2 || (Number(major) === 2 && Number(minor) >= 32)
+}
+
+/** Joins the environment where nothing may be fetched, though a repository says that it is incomplete. */
+export const gitWithoutFetching: Readonly<Record<string, string>> = {
+  GIT_ALLOW_PROTOCOL: '',
+  GIT_NO_LAZY_FETCH: '1',
+}
+
+/** For `status` and `diff` without trust: a module would be asked for its changes by its own settings. */
+export const gitReadOptions: readonly string[] = ['--ignore-submodules=dirty']
