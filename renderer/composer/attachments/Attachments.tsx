@@ -1,7 +1,7 @@
 /** The images, files and pasted texts of a draft, each with the button that takes it out. */
 import type { KeyboardEvent } from 'react'
 import { useStore } from 'zustand'
-import type { Box } from '#renderer/composer/box/box.ts'
+import { type Box, inSight, isLeaving } from '#renderer/composer/box/box.ts'
 import { hasWords } from '#renderer/composer/box/message.ts'
 import { type AttachmentItem, attachmentLabel, type FileItem } from '#renderer/foundation/attachments/items.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -15,10 +15,10 @@ import styles from './tray.module.css'
 
 export function Attachments({ box, disabled }: { box: Box; disabled: boolean }) {
   useLocale()
-  const items = useStore(box.draft, ({ items }) => items)
-  const sending = useStore(box.draft, ({ sending }) => sending)
+  const items = useStore(box.draft, (draft) => inSight(draft).items)
+  const leaving = useStore(box.draft, isLeaving)
   const isAutomation = useStore(box.automation)
-  const needsWords = useStore(box.draft, (draft) => !draft.problem && !hasWords(draft, isAutomation))
+  const needsWords = useStore(box.draft, (draft) => !draft.problem && !hasWords(inSight(draft), isAutomation))
 
   /** The keyboard goes on to the neighbour, so that several go with as many presses; the pointer, back to writing. */
   function remove({ id }: AttachmentItem, entry: Element | null, byKey: boolean) {
@@ -32,7 +32,7 @@ export function Attachments({ box, disabled }: { box: Box; disabled: boolean }) 
     const { key, currentTarget: entry, target, repeat } = event
     // Keys in the dialog that an entry has opened come by here too.
     const isInEntry = target instanceof Node && entry.contains(target)
-    if ((key !== 'Backspace' && key !== 'Delete') || !isInEntry || sending) return
+    if ((key !== 'Backspace' && key !== 'Delete') || !isInEntry || leaving) return
     event.preventDefault()
     if (!repeat) remove(item, entry, true)
   }
@@ -50,14 +50,14 @@ export function Attachments({ box, disabled }: { box: Box; disabled: boolean }) 
             {item.kind === 'image' && <ImageThumbnail src={item.url} name={attachmentLabel(item)} compact />}
             {item.kind === 'file' && <FileName item={item} />}
             {item.kind === 'pasted' && (
-              <PastedChip item={item} locked={sending || disabled} onInsert={() => unfoldPasted(box, item)} />
+              <PastedChip item={item} locked={leaving || disabled} onInsert={() => unfoldPasted(box, item)} />
             )}
             <button
               type="button"
               className={styles.remove}
               data-remove=""
               aria-label={translate('composer.image_remove', { name: item.name })}
-              disabled={sending}
+              disabled={leaving}
               onClick={({ currentTarget, detail }) => remove(item, currentTarget.parentElement, detail === 0)}
             >
               <CloseIcon size={12} />

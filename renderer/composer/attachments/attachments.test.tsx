@@ -1,8 +1,17 @@
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Composer } from '#renderer/composer/box/Composer.tsx'
-import { all, one, picture, problemText, showComposer, transferOf } from '#renderer/composer/box/testing/composer.tsx'
+import {
+  all,
+  later,
+  one,
+  picture,
+  problemText,
+  showComposer,
+  transferOf,
+} from '#renderer/composer/box/testing/composer.tsx'
 import { imagePayloads } from '#renderer/foundation/attachments/items.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
@@ -108,6 +117,25 @@ it('gives dropped files to the composer under the pointer, else to the newest', 
     .poll(() => [older, newer].map((it) => it.querySelector('[data-tray] .cut')?.textContent))
     .toEqual(['a', 'b'])
   expect(all('[data-dropping]')).toEqual([])
+})
+
+it.each(['a message is on its way', 'nothing can be sent yet'])('takes a pasted picture while %s', async (when) => {
+  const isEarly = when === 'nothing can be sent yet'
+  const { type, paste, send, draft, redraw, rest } = showComposer(
+    isEarly ? { disabled: true, allowDraftWhileDisabled: true } : {},
+  )
+  const answer = later<ComposerResult>()
+  send.mockReturnValueOnce(answer.promise)
+  if (!isEarly) await type('first{Enter}')
+  expect(paste([await picture()])).toBe(true)
+  await draft.getState().preparing
+  await expect.poll(kinds).toEqual(['image'])
+  answer.give({ kind: 'ok' })
+  redraw({ disabled: false })
+  await rest()
+  await type('look{Enter}')
+  await rest()
+  expect(send.mock.lastCall?.slice(0, 2)).toMatchObject(['look', [{ mime: 'image/png' }]])
 })
 
 it('takes no files where none may be attached, and still keeps the browser from opening them', async () => {

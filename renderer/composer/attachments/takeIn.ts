@@ -1,6 +1,6 @@
 /** How files and long pastes get into a draft, and out of it again. */
 import type { ClipboardEvent } from 'react'
-import { type Box, editDraft, isLocked, showProblem } from '#renderer/composer/box/box.ts'
+import { type Box, editDraft, isWritable, showProblem, wordsIn } from '#renderer/composer/box/box.ts'
 import { selectionOf, writeDraft } from '#renderer/composer/box/edits.ts'
 import { ingestFiles } from '#renderer/foundation/attachments/ingest.ts'
 import type { PastedItem } from '#renderer/foundation/attachments/items.ts'
@@ -12,7 +12,7 @@ import {
 } from '#renderer/foundation/attachments/pastes.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
-export const takesFiles = (box: Box): boolean => box.facts.attach && !isLocked(box)
+export const takesFiles = (box: Box): boolean => box.facts.attach && isWritable(box)
 
 /** One batch after the other, so that each sees what the limits have left for it. */
 export function takeFiles(box: Box, files: readonly File[]): void {
@@ -29,11 +29,10 @@ export function takeFiles(box: Box, files: readonly File[]): void {
 }
 
 async function ingest(box: Box, files: readonly File[]) {
-  const { draft, facts } = box
-  const pathOf = (file: File) => facts.api.pathForFile(file)
-  const { added, refused } = await ingestFiles(files, draft.getState().items, pathOf, facts.cloud)
+  const { api, cloud } = box.facts
+  const { added, refused } = await ingestFiles(files, wordsIn(box).items, (file) => api.pathForFile(file), cloud)
   const [refusal = null] = refused
-  if (added.length > 0) editDraft(box, { items: [...draft.getState().items, ...added] }, refusal)
+  if (added.length > 0) editDraft(box, { items: [...wordsIn(box).items, ...added] }, refusal)
   else if (refusal) showProblem(box, refusal)
 }
 
@@ -47,20 +46,20 @@ export function takePaste(box: Box, event: ClipboardEvent<HTMLTextAreaElement>):
     return
   }
   const text = clipboardData.getData('text/plain')
-  if (isLocked(box) || !isLongPaste(text) || isInsideOpenFence(field.value, field.selectionStart)) return
+  if (!isLongPaste(text) || isInsideOpenFence(field.value, field.selectionStart)) return
   event.preventDefault()
-  const { items } = box.draft.getState()
+  const { items } = wordsIn(box)
   const item = makePastedItem(text, items)
   if (typeof item === 'string') showProblem(box, item)
   else editDraft(box, { items: [...items, item] })
 }
 
 export const removeItem = (box: Box, id: string): void =>
-  editDraft(box, { items: box.draft.getState().items.filter((item) => item.id !== id) })
+  editDraft(box, { items: wordsIn(box).items.filter((item) => item.id !== id) })
 
 /** A pasted text becomes part of what is typed. */
 export function unfoldPasted(box: Box, { id, text: pasted }: PastedItem): void {
-  const { text, caret } = insertAsBlock(box.draft.getState().text, pasted, ...selectionOf(box))
+  const { text, caret } = insertAsBlock(wordsIn(box).text, pasted, ...selectionOf(box))
   writeDraft(box, text, caret)
   removeItem(box, id)
 }

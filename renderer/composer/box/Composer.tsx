@@ -37,7 +37,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   useLocale()
   const root = useRef<HTMLDivElement>(null)
   const [box, facts] = useBox(props)
-  const { api, person, folder, isBlank, cloud, held, attach, disabled, running, stopping, steer, onStop } = facts
+  const { api, person, folder, cloud, held, attach, disabled, running, stopping, steer, onStop } = facts
   const sending = useStore(box.draft, ({ sending }) => sending)
   const isReading = useStore(box.draft, ({ preparing }) => preparing !== null)
   const { dropping, boxEvents } = useDrops(box, root)
@@ -83,7 +83,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
           </div>
         )}
         {isWorking && persona.isAtHome && <ActivityLine conversationId={conversationId} name={persona.name} />}
-        <Tray box={box} disabled={disabled} />
+        <Tray box={box} disabled={disabled && !allowDraftWhileDisabled} />
         <div className={styles.line}>
           <AutomationChip box={box} />
           <Field
@@ -91,7 +91,6 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             placeholder={isWorking && steer ? midTurnHint : props.placeholder}
             cloud={cloud}
             disabled={disabled}
-            isBlank={isBlank}
             writable={allowDraftWhileDisabled}
           />
         </div>

@@ -5,51 +5,52 @@ import { takePaste } from '#renderer/composer/attachments/takeIn.ts'
 import { useFocusReturn } from '#renderer/composer/focus/useFocusReturn.ts'
 import { useMentions } from '#renderer/composer/mentions/useMentions.tsx'
 import { useSlashCommands } from '#renderer/composer/slash/useSlashCommands.tsx'
+import { written } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { isImeComposing, readConversation } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { type Box, editDraft } from './box.ts'
+import { type Box, editDraft, isLeaving } from './box.ts'
 import styles from './composer.module.css'
 import { startAutomation, writeDraft } from './edits.ts'
 import { type FieldKey, takeFieldKey } from './fieldKeys.ts'
 import { readRecentPrompts } from './recentPrompts.ts'
-import { holdKey, holdWords, useIsShut } from './typedAhead.ts'
+import { useSteadyCaret } from './useSteadyCaret.ts'
 
 interface FieldProps {
   box: Box
   placeholder: string
   cloud: boolean
-  isBlank: boolean
   /** Nothing can be sent. */
   disabled: boolean
   /** One can write all the same. */
   writable: boolean
 }
 
-export const Field = memo(function Field({ box, placeholder, cloud, isBlank, disabled, writable }: FieldProps) {
+export const Field = memo(function Field({ box, placeholder, cloud, disabled, writable }: FieldProps) {
   useLocale()
-  const draft = useStore(box.draft, ({ text }) => text)
-  const isShut = useIsShut(box, isBlank)
+  const draft = useStore(box.draft, (state) => written(state).text)
+  const leaving = useStore(box.draft, (state) => (isLeaving(state) ? state.text.trim() : ''))
+  const sending = useStore(box.draft, ({ sending }) => sending)
   const earlierPrompts = useEarlierPrompts(box)
   const { field } = box
+  useSteadyCaret(box, draft)
   useFocusReturn(field, disabled)
   useEmptiedEvent(box, draft === '')
 
   const setDraft = (text: string, caret?: number) => writeDraft(box, text, caret)
   // A menu would take the arrow keys from somebody who is leafing through earlier messages.
-  const menuNeeds = { draft, setDraft, field, disabled: disabled || isShut || box.cursor?.text === draft }
+  const menuNeeds = { draft, setDraft, field, disabled: disabled || box.cursor?.text === draft }
   const mentions = useMentions(menuNeeds)
-  const slash = useSlashCommands({ ...menuNeeds, cloud, onAutomation: (wish) => startAutomation(box, wish) })
+  const slash = useSlashCommands({
+    ...{ ...menuNeeds, cloud, disabled: menuNeeds.disabled || sending },
+    onAutomation: (wish) => startAutomation(box, wish),
+  })
   useImperativeHandle(box.menus, () => ({ claim: slash.claim, syncCaret: mentions.syncCaret }))
 
   function onKeyDown(event: FieldKey) {
     if (isImeComposing(event) || event.defaultPrevented) return
-    const isTaken =
-      (isShut && holdKey(box, event.nativeEvent)) ||
-      mentions.onKeyDown(event) ||
-      slash.onKeyDown(event) ||
-      takeFieldKey(box, event, earlierPrompts)
+    const isTaken = mentions.onKeyDown(event) || slash.onKeyDown(event) || takeFieldKey(box, event, earlierPrompts)
     if (isTaken) event.preventDefault()
   }
 
@@ -61,9 +62,10 @@ export const Field = memo(function Field({ box, placeholder, cloud, isBlank, dis
         rows={1}
         dir="auto"
         aria-label={translate('composer.label')}
-        placeholder={placeholder}
+        // A message on its way stays in sight, and out of the way of the next one.
+        placeholder={leaving || placeholder}
+        data-leaving={leaving ? '' : undefined}
         value={draft}
-        readOnly={isShut}
         disabled={disabled && !writable}
         onChange={({ target }) => {
           box.cursor = null
@@ -72,9 +74,7 @@ export const Field = memo(function Field({ box, placeholder, cloud, isBlank, dis
         }}
         onSelect={mentions.syncCaret}
         onKeyDown={onKeyDown}
-        onPaste={(event) =>
-          isShut ? holdWords(box, event.clipboardData.getData('text/plain')) : takePaste(box, event)
-        }
+        onPaste={(event) => takePaste(box, event)}
       />
       {mentions.popup}
       {slash.popup}

@@ -11,7 +11,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { withTooltip } from '#renderer/kit/button/withTooltip.tsx'
 import { ArrowUpIcon } from '#renderer/kit/icons/icons.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import type { Box } from './box.ts'
+import { type Box, inSight } from './box.ts'
 import styles from './controls.module.css'
 import { sendKeyHints } from './enterKey.ts'
 import { stopTurn } from './fieldKeys.ts'
@@ -36,10 +36,13 @@ export const SendControls = memo(function SendControls(props: SendControlsProps)
   const { box, queueScope, cloud, disabled, held, running, stopping, canSteer, canStop } = props
   useLocale()
   const isAutomation = useStore(box.automation)
-  const hasContent = useStore(box.draft, (draft) => isAutomation || !isEmptyDraft(draft))
-  const fits = useStore(box.draft, ({ items }) => fitsIntoTurn(items, cloud))
+  const hasContent = useStore(box.draft, (draft) => isAutomation || !isEmptyDraft(inSight(draft)))
+  const fits = useStore(box.draft, (draft) => fitsIntoTurn(inSight(draft).items, cloud))
   const isBusy = useStore(box.draft, ({ sending, preparing }) => sending || preparing !== null)
-  const isMessage = useStore(box.draft, (draft) => hasWords(draft, isAutomation) && !isBareSign(draft))
+  const isMessage = useStore(
+    box.draft,
+    (draft) => hasWords(inSight(draft), isAutomation) && !isBareSign(inSight(draft)),
+  )
   const canSend = isMessage && !isBusy && !disabled && !held
   const { primary, alternate } = sendKeyHints(useSendKey(), isMac)
   const steersFirst = useMidTurnEnter() === 'steer'

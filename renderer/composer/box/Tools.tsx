@@ -9,13 +9,14 @@ import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { EngineDefaults } from '#renderer/foundation/state/window/defaults.ts'
+import { isUntrusted } from '#renderer/foundation/state/workspace/untrusted.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { CloudIcon } from '#renderer/kit/icons/icons.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { PaletteSlot } from '#renderer/shell/slots.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
-import type { Box } from './box.ts'
+import { type Box, wordsIn } from './box.ts'
 import { appendDraft, insertAtCaret, isWorthStashing, stashDraft, writeDraft } from './edits.ts'
 import { AddMenu, CloudModelChip, DictationButton, ModelChip, PromptStashButton } from './slots.ts'
 
@@ -33,8 +34,9 @@ interface ToolsProps {
 export const Tools = memo(function Tools({ box, conversationId, cloud, attach, disabled, ...chip }: ToolsProps) {
   useLocale()
   const folder = useHost(({ state }) => state.workspace)
-  const isHomeFolder = useHost(({ state }) => state.homeFolder === true)
-  const isUntrusted = useWorkspaceStatus((workspace) => workspace?.trusted === false)
+  const homeFolder = useHost(({ state }) => state.homeFolder)
+  const scratchFolder = useHost(({ state }) => state.scratchFolder)
+  const mustAsk = useWorkspaceStatus((workspace) => isUntrusted(workspace, { homeFolder, scratchFolder }))
   const isLocked = useStore(box.draft, ({ sending }) => sending || disabled)
   const insert = (text: string) => insertAtCaret(box, text)
 
@@ -58,12 +60,7 @@ export const Tools = memo(function Tools({ box, conversationId, cloud, attach, d
         chip.showModel && <ModelChip model={chip.model} agents={chip.agents} />
       )}
       <span className="space" />
-      <PermissionControl
-        key={folder}
-        disabled={disabled}
-        cloud={cloud}
-        locked={folder !== null && !isHomeFolder && isUntrusted}
-      />
+      <PermissionControl key={folder} disabled={disabled} cloud={cloud} locked={folder !== null && mustAsk} />
       {isFilled(PromptStashButton) && <Stash box={box} folder={folder} disabled={isLocked} />}
       <DictationButton disabled={isLocked} onText={insert} />
     </>
@@ -72,7 +69,7 @@ export const Tools = memo(function Tools({ box, conversationId, cloud, attach, d
 
 /** A slash is a command only at the very beginning, and what is written already isn't given up for it. */
 function showCommands(box: Box) {
-  if (!box.draft.getState().text) writeDraft(box, '/')
+  if (!wordsIn(box).text) writeDraft(box, '/')
   else if (isFilled(PaletteSlot)) setPaletteOverlay({ palette: true, mode: 'all', picker: null })
 }
 

@@ -5,7 +5,15 @@
 import type { RefObject } from 'react'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { composerStore, type Draft, type DraftStore } from '#renderer/foundation/kept/drafts.ts'
+import {
+  composerStore,
+  type Draft,
+  type DraftState,
+  type DraftStore,
+  isEmptyDraft,
+  rewritten,
+  written,
+} from '#renderer/foundation/kept/drafts.ts'
 import type { CurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
 import type { HistoryCursor } from './history.ts'
 import type { ComposerProps } from './types.ts'
@@ -15,6 +23,8 @@ export interface BoxFacts extends Pick<ComposerProps, 'send' | 'steer' | 'onEmpt
   api: HostApi
   person: string | null
   folder: string | null
+  /** Where the agent works that gets the message; null while nobody knows. Files are named from there. */
+  workFolder: string | null
   /** There is no conversation yet: the message begins one. */
   isHome: boolean
   /** Nothing was said here, as far as is known. */
@@ -23,6 +33,8 @@ export interface BoxFacts extends Pick<ComposerProps, 'send' | 'steer' | 'onEmpt
   cloud: boolean
   attach: boolean
   disabled: boolean
+  /** One can write all the same. */
+  writable: boolean
   running: boolean
   stopping: boolean
   /** An update waits for the work to end, and no new work begins. */
@@ -60,14 +72,20 @@ export const createBox = (scope: string | undefined, facts: BoxFacts): Box => ({
   facts,
 })
 
-/** Other words are another message: they go under a new key, and what went wrong before is no longer about them. */
+/** What one sees in the box and changes there. While a message is on its way, that is what was written since. */
+export const wordsIn = ({ draft }: Box): Draft => written(draft.getState())
+
+/** A message on its way stays in sight until something else is written. */
+export const isLeaving = ({ sending, next }: DraftState): boolean => sending && isEmptyDraft(next)
+
+export const inSight = (state: DraftState): Draft => (isLeaving(state) ? state : written(state))
+
+/** `problem`: what is wrong with the change. */
 export function editDraft({ draft }: Box, change: Partial<Draft>, problem: string | null = null): void {
-  draft.setState({
-    ...change,
-    operationKey: null,
-    handedOver: false,
-    problem: problem === null ? null : { kind: 'error', message: problem },
-  })
+  draft.setState((state) => ({
+    ...rewritten(state, change),
+    ...(problem !== null && { problem: { kind: 'error', message: problem } }),
+  }))
 }
 
 export const showProblem = ({ draft }: Box, message: string): void =>
@@ -81,12 +99,12 @@ export function removeAutomation(box: Box): void {
   editDraft(box, {})
 }
 
-/** The box whose message begins a conversation. That shows before the draft has moved in, and must be empty when it does. */
+/** The box whose message begins a conversation. That shows before the message has moved in, and nothing may leave before. */
 export const beginner = createStore<Box | null>(() => null)
 
 /** A message is leaving this box, or about to move into it. */
-export const isShut = ({ draft, facts }: Box): boolean =>
-  draft.getState().sending || (facts.isBlank && beginner.getState() !== null)
+export const isSending = ({ draft, facts }: Box): boolean =>
+  draft.getState().sending || (!facts.isHome && facts.isBlank && beginner.getState() !== null)
 
-/** Nothing may be added to the draft, or taken from it. */
-export const isLocked = (box: Box): boolean => box.facts.disabled || isShut(box)
+/** Whether words and files can be added to the draft. */
+export const isWritable = ({ facts }: Box): boolean => facts.writable || !facts.disabled

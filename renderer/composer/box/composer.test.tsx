@@ -15,6 +15,7 @@ import { stashWithAttachments } from './slots.ts'
 import { later, one, picture, problemText, showComposer, transferOf } from './testing/composer.tsx'
 
 const ok: ComposerResult = { kind: 'ok' }
+const refused = { kind: 'error', message: 'Refused' } as const
 const inOwnFolder = (person: string | null = null) => hostState({ workspace: `/${crypto.randomUUID()}` }, person)
 
 describe('sending', () => {
@@ -61,9 +62,9 @@ describe('sending', () => {
   })
 
   it.each([
-    [ok, null],
-    [{ kind: 'error', message: 'Refused' } as const, 'Refused'],
-  ])('sends once, and keeps words that arrive meanwhile: %j', async (result, problem) => {
+    [ok, '> quoted', null],
+    [refused, 'hi\n> quoted', 'Refused'],
+  ])('sends once, and keeps only what is unsaid: %j', async (result, left, problem) => {
     const { type, send, rest, field, handle } = showComposer()
     const answer = later<ComposerResult>()
     send.mockReturnValue(answer.promise)
@@ -72,23 +73,54 @@ describe('sending', () => {
     handle().insert('> quoted')
     answer.give(result)
     await rest()
-    expect([field().value, problemText(), send.mock.calls.length]).toEqual(['hi\n> quoted', problem, 1])
+    expect([field().value, problemText(), send.mock.calls.length]).toEqual([left, problem, 1])
   })
 
   it.each([
-    [ok, 'and more', null],
-    [{ kind: 'error', message: 'Refused' } as const, 'hi\nand more', 'Refused'],
-  ])('loses no key that is typed while the field is locked: %j', async (result, text, problem) => {
-    const { type, send, field } = showComposer({ conversationId: crypto.randomUUID() })
+    [ok, 'one\ntwo\nthree!', null],
+    [refused, 'hi\none\ntwo\nthree!', 'Refused'],
+  ])('leaves the field to the next message, which is on the disk too: %j', async (result, text, problem) => {
+    const { type, send, field, scope, rest } = showComposer()
     const answer = later<ComposerResult>()
     send.mockReturnValue(answer.promise)
-    await type('hi{Enter}and mx{Backspace}o')
-    expect(field().value).toBe('hi')
+    await type('hi{Enter}')
+    expect([field().value, field().placeholder]).toEqual(['', 'hi'])
+    await type('one{Enter}two{Shift>}{Enter}{/Shift}three')
+    expect(field().value).toBe('one\ntwo\nthree')
+    await flushDraft(scope)
+    expect(await readRecord(`draft:${scope}`)).toMatchObject({ text: 'hi', next: { text: 'one\ntwo\nthree' } })
     answer.give(result)
-    await expect.poll(() => field().readOnly).toBe(false)
-    await expect.poll(problemText).toBe(problem)
-    await type('re')
-    expect(field().value).toBe(text)
+    await rest()
+    await type('!')
+    expect([field().value, problemText()]).toEqual([text, problem])
+  })
+
+  it.each([
+    [ok, ['hi', 'one'], ''],
+    [refused, ['hi'], 'hi\none\n'],
+  ])('lets a message that is finished meanwhile follow the first: %j', async (result, sent, left) => {
+    const { type, send, field, rest } = showComposer()
+    const answer = later<ComposerResult>()
+    send.mockReturnValueOnce(answer.promise)
+    await type('hi{Enter}one{Enter}')
+    answer.give(result)
+    await expect.poll(() => send.mock.calls.map(([text]) => text)).toEqual(sent)
+    await rest()
+    expect(field().value).toBe(left)
+  })
+
+  it('tries a failed message again without what was written since', async () => {
+    const { type, send, field, rest } = showComposer()
+    const answer = later<ComposerResult>()
+    const retry = vi.fn(async () => ok)
+    send.mockReturnValueOnce(answer.promise)
+    await type('hi{Enter}more')
+    answer.give({ ...refused, retry })
+    await rest()
+    expect(field().value).toBe('hi\nmore')
+    await page.getByRole('button', { name: 'Try again' }).click()
+    await rest()
+    expect([retry.mock.calls.length, field().value, problemText()]).toEqual([1, 'more', null])
   })
 
   it('takes what is typed after a first message into its conversation, without being in its way', async () => {
@@ -104,33 +136,36 @@ describe('sending', () => {
     redraw({ conversationId })
     await type('ond')
     created.give()
-    await expect.poll(() => field().value).toBe('second')
-    expect([deliver.mock.calls.length, composerStore(scope).getState().text]).toEqual([1, ''])
+    await expect.poll(() => deliver.mock.calls.length).toBe(1)
+    expect([field().value, composerStore(scope).getState().text]).toEqual(['second', ''])
   })
 
   it.each([
     ['words', 'first{Enter}'],
     ['the chip alone', '/automation x{Enter}{Backspace}{Enter}'],
-  ])('keeps a new conversation empty until its first message has moved in: %s', async (_, keys) => {
+  ])('sends the first message before what gets into its conversation earlier: %s', async (_, keys) => {
     const state = inOwnFolder()
     rememberRecentPrompt(null, state.workspace, 'earlier')
-    const { type, send, scope, redraw, rest } = showComposer({}, { state })
+    const { type, send, scope, redraw, field, draft } = showComposer({}, { state })
     const conversationId = crypto.randomUUID()
+    const thread = composerStore(draftScope(null, conversationId))
     const created = later<void>()
     const deliver = vi.fn(async () => ok)
+    const early = vi.fn(() => ok)
     send.mockImplementation(async (_text, _images, prepared) => {
       await created.promise
       return firstTurn(scope, draftScope(null, conversationId), prepared, deliver)
     })
     await type(keys)
     await expect.poll(() => send.mock.calls.length).toBe(1)
-    redraw({ conversationId })
-    await type('{ArrowUp}x')
+    redraw({ conversationId, send: early })
+    await type('{ArrowUp}x{Enter}')
     document.body.dispatchEvent(new DragEvent('drop', { dataTransfer: transferOf([await picture()]), bubbles: true }))
-    const { text, preparing } = composerStore(draftScope(null, conversationId)).getState()
+    await thread.getState().preparing
     created.give()
-    await rest()
-    expect([text, preparing, deliver.mock.calls.length]).toEqual(['', null, 1])
+    await expect.poll(() => draft.getState().sending).toBe(false)
+    expect([deliver.mock.calls.length, early.mock.calls.length, field().value]).toEqual([1, 0, 'x\n'])
+    expect(thread.getState().items.length).toBe(1)
   })
 
   it('sends the bare words, and not the failed request again, once the automation chip is taken away', async () => {
@@ -150,10 +185,12 @@ describe('sending', () => {
     const answer = later<ComposerResult>()
     onTestFinished(() => answer.give(ok))
     send.mockReturnValue(answer.promise)
-    await type('first{Enter}')
+    await type('first{Enter}then')
+    // It is still to be read.
     redraw({ conversationId: 'older' })
+    await type('he')
     await open('older')
-    await type('here')
+    await type('re')
     expect(field().value).toBe('here')
   })
 
@@ -331,6 +368,27 @@ it('shows how many messages wait, in the pill while there is something to queue'
   await rest()
   expect(send).toHaveBeenCalledOnce()
   await expect.poll(() => document.activeElement?.localName).toBe('textarea')
+})
+
+it('says on the home page, after a look elsewhere, why the last message failed', async () => {
+  const { type, send, show, redraw, rest } = showComposer()
+  send.mockReturnValue({ ...refused, retry: async () => ok })
+  await type('hi{Enter}')
+  await rest()
+  show(null)
+  redraw({})
+  expect(problemText()).toBe('Refused')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(problemText).toBeNull()
+})
+
+it('keeps the caret with its words when others come before them', async () => {
+  const { type, draft, field } = showComposer()
+  await type('see here{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}')
+  draft.setState({ text: 'stored\nsee here' })
+  await expect.poll(() => field().value).toBe('stored\nsee here')
+  await type('it ')
+  expect(field().value).toBe('stored\nsee it here')
 })
 
 it('puts a message that comes back before the draft, with its images even beyond the limit', async () => {

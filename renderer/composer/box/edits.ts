@@ -1,9 +1,9 @@
 /** Changes of the draft that nobody types: words from menus, from other parts of the window, from the stash. */
 import type { MessageImage } from '#core/records/images.ts'
 import { type AttachmentItem, checkImageLimits, imageItemFromData } from '#renderer/foundation/attachments/items.ts'
-import type { DraftState } from '#renderer/foundation/kept/drafts.ts'
+import { type DraftState, written } from '#renderer/foundation/kept/drafts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { type Box, editDraft, isLocked, setAutomation, showProblem } from './box.ts'
+import { type Box, editDraft, isSending, setAutomation, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal, placeCaret } from './caret.ts'
 import { stashWithAttachments } from './slots.ts'
 import type { ComposerApi } from './types.ts'
@@ -11,7 +11,7 @@ import type { ComposerApi } from './types.ts'
 function goOnWriting(box: Box, caret?: number) {
   const field = box.field.current
   focusUnlessModal(field)
-  placeCaret(field, box.draft.getState().text, caret, () => box.menus.current?.syncCaret())
+  placeCaret(field, wordsIn(box).text, caret, () => box.menus.current?.syncCaret())
 }
 
 /** The person goes on at the caret, which is at the end unless it is said. */
@@ -20,14 +20,15 @@ export function writeDraft(box: Box, text: string, caret?: number): void {
   goOnWriting(box, caret)
 }
 
-export function selectionOf({ field, draft }: Box): [start: number, end: number] {
-  const { length } = draft.getState().text
-  return [field.current?.selectionStart ?? length, field.current?.selectionEnd ?? length]
+export function selectionOf(box: Box): [start: number, end: number] {
+  const field = box.field.current
+  const { length } = wordsIn(box).text
+  return [field?.selectionStart ?? length, field?.selectionEnd ?? length]
 }
 
 /** In place of the selection, as a word of its own. */
 export function insertAtCaret(box: Box, words: string): void {
-  const { text } = box.draft.getState()
+  const { text } = wordsIn(box)
   const [start, end] = selectionOf(box)
   const before = text.slice(0, start)
   const written = `${before}${/\S$/.test(before) ? ' ' : ''}${words}`
@@ -36,7 +37,7 @@ export function insertAtCaret(box: Box, words: string): void {
 
 /** As a paragraph of its own after the draft. */
 export function appendDraft(box: Box, words: string, more: readonly AttachmentItem[] = []): void {
-  const { text, items: present } = box.draft.getState()
+  const { text, items: present } = wordsIn(box)
   const added = more.filter(({ id }) => !present.some((item) => item.id === id))
   const items = added.length > 0 ? [...present, ...added] : present
   const joined = text.trim() ? [text, words].filter(Boolean).join('\n\n') : words
@@ -49,17 +50,21 @@ export function startAutomation(box: Box, wish: string): void {
   writeDraft(box, wish || `${translate('composer.automation_draft')} `)
 }
 
-export const isWorthStashing = ({ text, items }: DraftState): boolean => text.trim() !== '' || items.length > 0
+export function isWorthStashing(state: DraftState): boolean {
+  const { text, items } = written(state)
+  return text.trim() !== '' || items.length > 0
+}
 
-export const canStash = (box: Box): boolean => !isLocked(box) && isWorthStashing(box.draft.getState())
+export const canStash = (box: Box): boolean =>
+  !box.facts.disabled && !isSending(box) && isWorthStashing(box.draft.getState())
 
 /** The draft is emptied only once the stash has it, and only when it is still the same. */
 export async function stashDraft(box: Box): Promise<void> {
   if (!canStash(box)) return
-  const { text, items } = box.draft.getState()
+  const { text, items } = wordsIn(box)
   const isKept = await stashWithAttachments(box.facts.person, box.facts.folder, text, items).catch(() => false)
   if (!isKept) return showProblem(box, translate('composer.save_failed'))
-  const now = box.draft.getState()
+  const now = wordsIn(box)
   if (now.text !== text || now.items !== items) return
   editDraft(box, { text: '', items: [] })
   setAutomation(box, false)
@@ -68,16 +73,16 @@ export async function stashDraft(box: Box): Promise<void> {
 }
 
 export const createComposerApi = (box: Box): ComposerApi => ({
-  acceptsLocalTool: () => box.facts.attach && !box.facts.cloud && !isLocked(box),
+  acceptsLocalTool: () => box.facts.attach && !box.facts.cloud && !box.facts.disabled && !isSending(box),
   focus: () => box.field.current?.focus(),
 
   insert(words) {
-    const { text } = box.draft.getState()
+    const { text } = wordsIn(box)
     writeDraft(box, text && !text.endsWith('\n') ? `${text}\n${words}` : text + words)
   },
 
   restore(words: string, images: readonly MessageImage[]) {
-    const { text, items: present } = box.draft.getState()
+    const { text, items: present } = wordsIn(box)
     const items = [...images.map(({ mime, dataBase64 }) => imageItemFromData(mime, dataBase64)), ...present]
     editDraft(box, { text: [words, text].filter(Boolean).join('\n\n'), items }, checkImageLimits(items))
     goOnWriting(box)

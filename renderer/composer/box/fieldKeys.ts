@@ -4,7 +4,7 @@ import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { actionMatchesEvent } from '#renderer/shell/actions/shortcuts/bindings.ts'
-import { type Box, isShut, removeAutomation } from './box.ts'
+import { type Box, isSending, removeAutomation, wordsIn } from './box.ts'
 import { canStash, stashDraft, writeDraft } from './edits.ts'
 import { asksToSteer, enterKeyAction } from './enterKey.ts'
 import { stepHistory } from './history.ts'
@@ -35,7 +35,7 @@ export function takeFieldKey(box: Box, event: FieldKey, earlier: () => readonly 
     if (!event.repeat) void stashDraft(box)
     return true
   }
-  if (key === 'Backspace' && field.selectionEnd === 0 && !field.readOnly && box.automation.getState()) {
+  if (key === 'Backspace' && field.selectionEnd === 0 && !isSending(box) && box.automation.getState()) {
     removeAutomation(box)
     return true
   }
@@ -51,7 +51,7 @@ const isStashKey = ({ altKey, shiftKey, metaKey, ctrlKey, code, key }: FieldKey)
   altKey && shiftKey && !metaKey && !ctrlKey && (code === 'KeyS' || key.toLowerCase() === 's')
 
 function takeArrow(box: Box, event: FieldKey, earlier: () => readonly string[]): boolean {
-  if (hasModifier(event) || isShut(box)) return false
+  if (hasModifier(event) || isSending(box)) return false
   const next = stepHistory(event.key === 'ArrowUp' ? 'up' : 'down', box.cursor, event.currentTarget, earlier)
   if (next && next !== box.cursor) {
     box.cursor = next === 'empty' ? null : next
@@ -69,8 +69,22 @@ function takeEnter(box: Box, { key, shiftKey, altKey, metaKey, ctrlKey, repeat }
   if (action === null || action === 'newline') return false
   // A key that is still down after it has queued a message would go on to push that into the turn.
   if (repeat) return true
-  const isEmpty = isEmptyDraft(box.draft.getState()) && !box.automation.getState()
-  if (isEmpty && onEmptyEnter?.(action === 'send')) return true
-  void sendDraft(box, running && asksToSteer(action, readMidTurnEnter()))
+  const steers = running && asksToSteer(action, readMidTurnEnter())
+  const isEmpty = isEmptyDraft(wordsIn(box))
+  const mustWait = isSending(box) || box.facts.disabled || box.draft.getState().preparing !== null
+  if (mustWait) {
+    if (!isEmpty) sendLater(box, steers)
+  } else if (!isEmpty || box.automation.getState() || !onEmptyEnter?.(action === 'send')) void sendDraft(box, steers)
   return true
+}
+
+/**
+ * Nothing can leave now. Whoever writes on has begun a new line with the key; who doesn't, and only waits for another message
+ * to leave, has this one follow it.
+ */
+function sendLater(box: Box, steers: boolean) {
+  const { text } = wordsIn(box)
+  if (text.trim()) writeDraft(box, `${text.trimEnd()}\n`)
+  if (!box.draft.getState().sending) return
+  box.draft.setState(({ next }) => ({ next: { ...next, leaves: steers ? 'steer' : 'send' } }))
 }

@@ -1,48 +1,56 @@
-/** From the draft to whoever sends it. Only an answer that says ok empties the draft, and only the one that was sent. */
+/**
+ * From the draft to whoever sends it. The field is free for the next message at once; only an answer that says ok takes the
+ * sent one out of the draft.
+ */
+import type { Off } from '#core/signal.ts'
 import { imagePayloads, isImage } from '#renderer/foundation/attachments/items.ts'
 import { cloudPromptText, composePrompt } from '#renderer/foundation/attachments/prompt.ts'
 import { checkCloudTextFiles } from '#renderer/foundation/attachments/textFiles.ts'
 import {
+  type ComposerProblem,
   type ComposerResult,
   type Draft,
+  type DraftState,
+  endSending,
   flushDraft,
   isEmptyDraft,
   prepareDraft,
+  takeOutSent,
 } from '#renderer/foundation/kept/drafts.ts'
 import { playCue } from '#renderer/foundation/notices/sounds.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isOffline } from '#renderer/foundation/thread/stream/online.ts'
 import { closeFocusRequest } from '#renderer/composer/focus/focusReturn.ts'
-import { type Box, setAutomation, showProblem } from './box.ts'
+import { beginner, type Box, type BoxFacts, editDraft, isSending, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal } from './caret.ts'
 import { fitsIntoTurn, hasWords, isBareSign, typedPart } from './message.ts'
 import { rememberRecentPrompt } from './recentPrompts.ts'
-import { beginConversation } from './typedAhead.ts'
 
 const notSent = (): ComposerResult => ({ kind: 'error', message: translate('outcome.not_sent') })
 
 /** `steers`: into the running turn, if the draft can go there. */
 export async function sendDraft(box: Box, steers = false): Promise<void> {
   const { facts, scope } = box
-  const state = box.draft.getState()
-  const { text, items } = state
+  const { text, items } = wordsIn(box)
   const isAutomation = box.automation.getState()
-  if (state.sending || state.preparing || facts.disabled) return
-  if (!hasWords(state, isAutomation)) {
+  if (isSending(box) || box.draft.getState().preparing || facts.disabled) return
+  if (!hasWords({ text, items }, isAutomation)) {
     if (items.length > 0) showProblem(box, translate('composer.images_need_text'))
     return
   }
-  if (isBareSign(state)) return
+  if (isBareSign({ text, items })) return
   const unfit = facts.cloud ? checkCloudTextFiles(items) : null
   if (unfit) return showProblem(box, unfit)
-  if (retryOf(box)) return retrySend(box)
+  const hasGrown = !isEmptyDraft(box.draft.getState().next)
+  if (!hasGrown && retryOf(box)) return retrySend(box)
 
   const typed = typedPart(text, isAutomation)
   if (items.length === 0 && !isAutomation && box.menus.current?.claim(typed)) return
-  const hindrance = hindranceOf(box)
+  const hindrance = hindranceOf(facts, { text, items })
   if (hindrance) return showProblem(box, hindrance)
 
-  const message = facts.cloud ? cloudPromptText(typed, items) : composePrompt(typed, items, facts.folder)
+  const message = facts.cloud ? cloudPromptText(typed, items) : composePrompt(typed, items, facts.workFolder)
+  if (hasGrown) editDraft(box, {})
   box.draft.setState({ problem: null, retryDraft: text, retryItems: items })
   await attempt(box, async () => {
     const prepared = scope === undefined ? null : await prepareDraft(scope, { text, items })
@@ -55,15 +63,14 @@ export async function sendDraft(box: Box, steers = false): Promise<void> {
   })
 }
 
-function hindranceOf({ facts: { model, cloud, held }, draft }: Box): string | null {
-  const hasImages = draft.getState().items.some(isImage)
-  if (hasImages && model?.images === false) return translate('composer.images_model', { name: model.name })
+function hindranceOf({ model, cloud, held }: BoxFacts, { items }: Draft): string | null {
+  if (items.some(isImage) && model?.images === false) return translate('composer.images_model', { name: model.name })
   // The Engine on this computer needs no network.
   if (cloud && isOffline()) return translate('notice.offline')
   return held ? translate('update.holding') : null
 }
 
-/** The way to try the failed send again, while the draft is the very one that failed. */
+/** The way to try the failed send again, while its message is the very one that failed. */
 function retryOf({ draft }: Box) {
   const { problem, text, items, retryDraft, retryItems } = draft.getState()
   return text === retryDraft && items === retryItems ? problem?.retry : undefined
@@ -81,52 +88,61 @@ async function isSamePerson({ facts: { api, person } }: Box): Promise<boolean> {
   return (account.person?.id ?? null) === person
 }
 
-/** Locks the draft while `deliver` runs. That answers null when there is nobody left to tell how it ended. */
+/** `deliver` answers null when there is nobody left to tell how it ended. */
 async function attempt(box: Box, deliver: () => Promise<ComposerResult | null>) {
-  const { text, items } = box.draft.getState()
-  const { person, folder } = box.facts
+  const { draft, facts } = box
+  const { text, items, problem } = draft.getState()
   const typed = typedPart(text, box.automation.getState())
-  const focused = document.activeElement
-  box.draft.setState({ sending: true })
-  const endBeginning = box.facts.isHome ? beginConversation(box) : null
+  const endBeginning = facts.isHome ? beginConversation(box) : null
+  draft.setState({ sending: true })
+  // What is typed from now on is the next message. The button that was pressed may be gone.
+  focusUnlessModal(box.field.current)
   try {
     const result = await deliver().catch(notSent)
     if (result?.kind === 'ok') {
-      rememberRecentPrompt(person, folder, typed)
-      finish(box, { text, items })
+      rememberRecentPrompt(facts.person, facts.folder, typed)
+      finish(box, { text, items }, problem)
     } else if (result && (await isSamePerson(box).catch(() => true))) fail(box, { text, items }, result)
   } finally {
-    box.draft.setState({ sending: false })
+    endSending(draft)
     endBeginning?.()
-    requestAnimationFrame(() => returnFocus(box, focused))
+    if (box.scope !== undefined) void flushDraft(box.scope)
+    requestAnimationFrame(() => returnFocus(box))
   }
 }
 
-const holds = ({ draft }: Box, { text, items }: Draft) =>
-  draft.getState().text === text && draft.getState().items === items
+/** Nothing leaves a blank conversation until the message has moved out of this box, or the returned function is called. */
+function beginConversation(box: Box): Off {
+  const end = () => {
+    stop()
+    if (beginner.getState() === box) beginner.setState(null, true)
+  }
+  const stop = box.draft.subscribe((draft) => !isHere(draft) && end())
+  beginner.setState(box, true)
+  return end
+}
 
-function finish(box: Box, sent: Draft) {
+/** A message that has moved on into a new conversation is no longer known where it was written. */
+const isHere = ({ retryDraft }: Pick<DraftState, 'retryDraft'>) => retryDraft !== null
+
+function finish({ draft, automation }: Box, sent: Draft, solved: ComposerProblem | null) {
   playCue('send')
-  const emptied = holds(box, sent) && { text: '', items: [], uploaded: {}, operationKey: null, handedOver: false }
-  box.draft.setState({ ...emptied, problem: null, retryDraft: null, retryItems: null })
-  if (isEmptyDraft(box.draft.getState())) setAutomation(box, false)
-  if (box.scope !== undefined) void flushDraft(box.scope)
+  if (isHere(draft.getState())) takeOutSent(draft, sent)
+  if (draft.getState().problem === solved) draft.setState({ problem: null })
+  automation.setState(false, true)
 }
 
-/** A failure is told where the words are: they may have moved on into a new conversation, or have got company. */
-function fail(box: Box, sent: Draft, problem: Extract<ComposerResult, { kind: 'error' }>) {
-  const now = box.draft.getState()
-  if (holds(box, sent)) box.draft.setState({ problem })
-  else if (!isEmptyDraft(now) && now.text.includes(sent.text)) {
-    box.draft.setState({ problem: { kind: 'error', message: problem.message } })
-  }
+/** A failure is told where the words are. Without those that it is about there is nothing to try again. */
+function fail({ draft }: Box, sent: Draft, problem: ComposerProblem) {
+  const { text, items, ...state } = draft.getState()
+  if (!isHere(state)) return
+  const isWhole = text === sent.text && items === sent.items
+  draft.setState({ problem: isWhole ? problem : { kind: 'error', message: problem.message } })
 }
 
-/** Whoever has begun to write elsewhere during a slow send keeps the keyboard. */
-function returnFocus({ field }: Box, before: Element | null) {
+/** Whoever has gone elsewhere during a slow send stays there. */
+function returnFocus({ field }: Box) {
   if (!field.current?.isConnected) return
   closeFocusRequest()
-  const focused = document.activeElement
-  const writesElsewhere = focused !== before && focused?.matches('input, textarea, [contenteditable]')
-  if (!writesElsewhere) focusUnlessModal(field.current)
+  if (document.activeElement === document.body) focusUnlessModal(field.current)
 }

@@ -1,31 +1,35 @@
-import { useEffect, useLayoutEffect, useMemo } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { draftScope, holdDraft } from '#renderer/foundation/kept/drafts.ts'
 import { useCurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { type Box, type BoxFacts, createBox } from './box.ts'
 import { loadRecentPrompts } from './recentPrompts.ts'
+import { sendDraft } from './send.ts'
 import type { ComposerProps } from './types.ts'
 
 /** The box of the draft that the props name, and the facts as this drawing has them. */
 export function useBox(props: ComposerProps): [Box, BoxFacts] {
   const { conversationId, draftKey, cloudTarget = false, send, steer, onEmptyEnter, onStop } = props
   const { attach = false, disabled = false, running = false, stopping = false } = props
+  const { allowDraftWhileDisabled: writable = false } = props
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const folder = useHost(({ state }) => state.workspace)
   const isUpdating = useHost(({ state }) => state.update?.phase === 'waiting' || state.update?.phase === 'installing')
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null, conversationId ?? null)
   const isBlank = !useConversationPart(({ state }) => state.entries.all.length > 0, conversationId ?? null)
+  const ownFolder = useConversationPart(({ state }) => state.workspace, conversationId ?? null)
   const model = useCurrentModel()
 
   const isHome = conversationId === undefined
+  const workFolder = isHome ? folder : ownFolder
   const cloud = isHome ? cloudTarget : isShared === true
   // What is written during a turn can still wait in the queue.
   const held = isUpdating && !running
   const facts: BoxFacts = {
-    ...{ api, person, folder, model, isHome, isBlank, cloud, held },
-    ...{ attach, disabled, running, stopping },
+    ...{ api, person, folder, workFolder, model, isHome, isBlank, cloud, held },
+    ...{ attach, disabled, writable, running, stopping },
     ...{ send, steer, onEmptyEnter, onStop },
   }
 
@@ -39,14 +43,27 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
 
   useEffect(() => (scope === undefined ? undefined : holdDraft(scope)), [scope])
   useEffect(() => loadRecentPrompts(person, folder), [person, folder])
-  useEffect(() => arriveAt(box, isHome), [box, isHome])
+  const last = useRef(box)
+  useEffect(() => {
+    const isOther = last.current !== box
+    last.current = box
+    return arriveAt(box, isHome && isOther)
+  }, [box, isHome])
+  useEffect(() => followUp(box), [box])
   return [box, facts]
 }
 
-/** The home page greets nobody with an old failure, but for that of a draft which was just handed back to it. */
-function arriveAt({ draft }: Box, isHome: boolean) {
+/** The message that was finished while another one was on its way leaves after it. */
+const followUp = (box: Box) =>
+  box.draft.subscribe(({ sending, problem }, { sending: wasSending, next: { leaves } }) => {
+    // A moment later: whoever else follows the draft first sees how the send has ended.
+    if (leaves && wasSending && !sending && !problem) queueMicrotask(() => void sendDraft(box, leaves === 'steer'))
+  })
+
+/** Another place of the home page greets nobody with an old failure, unless the draft was just handed back to it. */
+function arriveAt({ draft }: Box, isOther: boolean) {
   const { sending, handedOver } = draft.getState()
-  if (isHome && !sending && !handedOver) draft.setState({ problem: null, retryDraft: null, retryItems: null })
+  if (isOther && !sending && !handedOver) draft.setState({ problem: null, retryDraft: null, retryItems: null })
   const receive = () => {
     if (draft.getState().handedOver) draft.setState({ handedOver: false })
   }

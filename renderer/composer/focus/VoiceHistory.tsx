@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import type { Box } from '#renderer/composer/box/box.ts'
 import { appendDraft } from '#renderer/composer/box/edits.ts'
+import { written } from '#renderer/foundation/kept/drafts.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { currentVuzezName } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -65,7 +66,10 @@ function Call({ box, segments }: { box: Box; segments: readonly VoiceSegmentReco
   const locale = useLocale()
   const began = new Date(segments[0]?.at ?? 0)
   const words = segments.map((segment) => `${speakerOf(segment)}: ${segment.text}`).join('\n')
-  const canAdd = useStore(box.draft, ({ text, sending, preparing }) => !sending && !preparing && !text.includes(words))
+  const canAdd = useStore(
+    box.draft,
+    (draft) => !draft.sending && !draft.preparing && !written(draft).text.includes(words),
+  )
   function remove() {
     box.field.current?.focus()
     void deleteVoiceHistory(segments)

@@ -65,6 +65,16 @@ describe('the focus', () => {
     expect([document.activeElement, field().value]).toEqual([field(), ''])
   })
 
+  it('comes to the end of the draft that was left there', async () => {
+    const { type, show, redraw, field } = showComposer()
+    await type('Please fix the')
+    show(null)
+    redraw({})
+    expect(document.activeElement).toBe(field())
+    await userEvent.keyboard(' bug')
+    expect(field().value).toBe('Please fix the bug')
+  })
+
   it('returns from the stop button to the field when the turn is over', () => {
     const { redraw, field } = showComposer({ running: true, onStop() {} })
     one('[data-stop]')!.focus()

@@ -25,24 +25,27 @@ import { joinPairs, useFolderLabel } from './placeLabel.ts'
 interface ConversationHeaderProps {
   facts: Facts
   title: string
-  /** Where a conversation of this computer works; null for a shared one. */
+  /** Where a conversation of this computer works, unless it says so itself; null for a shared one. */
   workspace: string | null
   /** What waits for the person. */
   needs: ReactNode
 }
 
-export function ConversationHeader({ facts, title, workspace, needs }: ConversationHeaderProps): ReactNode {
+export function ConversationHeader({ facts, title, workspace: shown, needs }: ConversationHeaderProps): ReactNode {
   useLocale()
   const { id, threadId, shared, running, canSend } = facts
   const listed = useConversationFacts(
     ({ meta: { preset, project, computerId }, state, view }) => ({
       ...{ preset, project, computerId },
       environment: state.environmentName,
+      folder: state.workspace,
       branch: view.overview.sections.git?.branch,
     }),
     id,
   )
   const computer = useComputerPlace(listed?.computerId ?? null)
+  // The window doesn't follow the Vuzez's own conversation into its folder.
+  const workspace = shared ? null : listed?.folder || shown
   const folder = useFolderLabel(workspace)
   const showsBranch = useLayoutAllows('branch')
   const canCall = useHost(({ api }) => 'liveVoiceSettings' in api) && isFilled(CallSlot)

@@ -3,26 +3,26 @@ import { MarkStatusChip } from '#renderer/content/display/MarkStatusChip.tsx'
 import { useApp, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useOfferedConversations } from '#renderer/shell/actions/offered.ts'
 import { Creature } from '#renderer/shell/slots.ts'
 import styles from './rows.module.css'
 
 const needsPerson = ({ row }: RosterRow) => row.state === 'needs_you'
 
 /** All that wait for the person, and the newest of the others while there is room. */
-export function recentRows(rows: readonly RosterRow[], homeId: string | null): RosterRow[] {
-  const others = rows.filter(({ id }) => id !== homeId)
-  const waiting = others.filter(needsPerson)
-  return [...waiting, ...others.filter((row) => !needsPerson(row))].slice(0, Math.max(4, waiting.length))
+export function recentRows(rows: readonly RosterRow[]): RosterRow[] {
+  const waiting = rows.filter(needsPerson)
+  return [...waiting, ...rows.filter((row) => !needsPerson(row))].slice(0, Math.max(4, waiting.length))
 }
 
 /** The way back into conversations, for a window whose sidebar is away. */
 export function RecentSessions({ showsRows }: { showsRows: boolean }) {
-  const conversations = useApp(({ conversations }) => conversations)
+  const conversations = useOfferedConversations()
   const homeId = useApp(({ homeId }) => homeId)
   const vuzezName = useVuzezStatus(({ name }) => name)
   const open = useApp(({ open }) => open)
   const headingId = useId()
-  const rows = showsRows ? recentRows(conversations, homeId) : []
+  const rows = showsRows ? recentRows(conversations) : []
   if (homeId === null && rows.length === 0) return null
 
   return (

@@ -7,14 +7,10 @@ import {
   type ComposerProblem,
   type ComposerResult,
   composerOutcome,
-  composerStore,
-  type Draft,
   draftScope,
-  flushDraft,
-  isEmptyDraft,
   type PreparedDraft,
 } from '#renderer/foundation/kept/drafts.ts'
-import { firstTurn } from '#renderer/foundation/kept/handOver.ts'
+import { firstTurn, handBack } from '#renderer/foundation/kept/handOver.ts'
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -94,24 +90,9 @@ export async function undoNewThread(
   if (status === null || status < 200 || status > 299) return
   await moveVoice(api, handover, threadId, handover.draftKey)
 
-  const threadScope = draftScope(handover.person, threadId)
-  const [home, thread] = [composerStore(handover.scope), composerStore(threadScope)]
-  // The person may have gone on writing, in either place.
-  const returned = isEmptyDraft(thread.getState()) ? handover.draft : thread.getState()
-  home.setState({ ...joinDrafts(returned, home.getState()), operationKey: null, problem, handedOver: true })
-  // It is let go there only once it is safe here.
-  if (await flushDraft(handover.scope)) {
-    thread.setState(thread.getInitialState())
-    await flushDraft(threadScope)
-  }
-
+  // The person may have gone on writing, in either place, and may do so at this moment.
   const { activeId, startNew, refresh } = app.getState()
-  if (activeId === threadId) startNew()
+  const goBack = () => activeId === threadId && startNew()
+  await handBack(draftScope(handover.person, threadId), handover.scope, handover.draft, problem, goBack)
   await refresh()
-}
-
-function joinDrafts(first: Draft, second: Draft): Draft {
-  const texts = new Set([first.text, second.text].filter(Boolean))
-  const more = second.items.filter(({ id }) => !first.items.some((item) => item.id === id))
-  return { text: [...texts].join('\n'), items: more.length > 0 ? [...first.items, ...more] : first.items }
 }

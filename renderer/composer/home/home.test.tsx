@@ -1,11 +1,16 @@
+import { flushSync } from 'react-dom'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { writeHash } from '#renderer/foundation/routes/hash.ts'
+import { readMissing } from '#renderer/foundation/state/conversations/missing.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { LinkStore } from '#renderer/shell/stores/link.ts'
+import './register.ts'
 import { held, showHome } from './testing/home.tsx'
 
 const field = () => page.getByRole('textbox', { name: translate('composer.label') })
@@ -163,6 +168,84 @@ describe('the page', () => {
     await expect.poll(home.state).toBe('ready')
     await expect.element(field()).toHaveValue(shown)
     await expect.poll(() => draftAt('new:folder:').getState().text).toBe(left)
+  })
+
+  it('carries words out of the scratch folder, which stands in for none, and out of no other', async () => {
+    const home = showHome({ state: { workspace: '/scratch' } })
+    await field().fill('first words')
+    await home.api.openFolder('/work')
+    await expect.poll(() => draftAt('new:folder:/work').getState().text).toBe('first words')
+    await home.api.openFolder('/other')
+    await expect.element(field()).toHaveValue('')
+    await home.api.openFolder('/work')
+    await expect.element(field()).toHaveValue('first words')
+  })
+
+  it('has the words ready behind the conversation with which the chosen folder opens', async () => {
+    localStorage.setItem('ridavuz.workspace-view.["/other",null].active', 'old')
+    const home = showHome({ state: { workspace: '/scratch' }, prepare: (world) => world.thread('old') })
+    await field().fill('first words')
+    await home.api.openFolder('/other')
+    await expect.poll(() => home.app().activeId).toBe('old')
+    home.app().startNew()
+    await expect.element(field()).toHaveValue('first words')
+  })
+})
+
+describe('words that were written elsewhere', () => {
+  const outOfSight = () => draftAt('new:folder:').getState().text
+
+  it('follow into the chosen folder after a send that was refused', async () => {
+    const home = showHome({
+      state: { workspace: null },
+      answer: (line) => (line === 'GET /v1/config' ? ok({ model: null }) : undefined),
+    })
+    await send('first words')
+    await expect.poll(home.problem).toContain(translate('empty.no_model'))
+    await home.api.openFolder('/other')
+    await expect.element(field()).toHaveValue('first words')
+    await expect.poll(outOfSight).toBe('')
+  })
+
+  it.each(['', 'kept there'])('follow when another folder is chosen during the send, before "%s"', async (there) => {
+    draftAt('new:folder:/other').setState({ text: there })
+    const config = held<RequestResult>()
+    const home = showHome({
+      state: { workspace: null },
+      answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
+    })
+    await send('first words')
+    await expect.poll(() => home.world.folder).toBe('/scratch')
+    await home.api.openFolder('/other')
+    await expect.element(field()).toHaveValue(['first words', there].filter(Boolean).join('\n'))
+    await expect.poll(home.problem).toContain(translate('outcome.not_sent'))
+    config.release(ok({ model: 'tern' }))
+    await expect.poll(home.state).toBe('ready')
+    await expect.poll(outOfSight).toBe('')
+    expect(home.sent('POST /v1/threads')).toEqual([])
+  })
+
+  it('stay one word when the folder opens in its middle', async () => {
+    const home = showHome({ state: { workspace: null } })
+    await field().fill('first wo')
+    flushSync(() => void home.api.openFolder('/other'))
+    await new Promise((next) => setTimeout(next))
+    const other = draftAt('new:folder:/other')
+    other.setState(({ text }) => ({ text: `${text}rds` }))
+    await expect.element(field()).toHaveValue('first words')
+    await expect.poll(outOfSight).toBe('')
+  })
+
+  it('come from a link to a conversation that doesn’t exist, below what stands here', async () => {
+    await ready()
+    await field().fill('mine')
+    const gone = draftAt('gone')
+    gone.setState({ text: 'for nobody' })
+    writeHash('#/c/gone')
+    LinkStore.setState({ isWrong: true })
+    onTestFinished(() => LinkStore.setState({ isWrong: false }))
+    await expect.element(field()).toHaveValue('mine\nfor nobody')
+    await expect.poll(() => [gone.getState().text, readMissing()]).toEqual(['', []])
   })
 })
 

@@ -19,7 +19,7 @@ import {
   undoNewThread,
   type WindowStores,
 } from './firstTurn.ts'
-import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone } from './pageState.ts'
+import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone, isUnplaced } from './pageState.ts'
 import { type HomeProject, startInCloud } from './slots.ts'
 
 export type HomeSend = (prompt: string, images: MessageImage[], draft: PreparedDraft) => Promise<ComposerResult>
@@ -72,7 +72,7 @@ async function sendHere(needs: HomeSendNeeds, page: Page, message: FirstMessage)
   const objection = await agentObjection(needs, handover)
   if (objection) return failure(objection)
   // Who turns the dial and sends at once means the rights that they have just chosen.
-  await permissionChoicesMade()
+  if (!(await permissionChoicesMade(null))) return { kind: 'error', message: null }
   // The folder that was trusted is the one in which the conversation begins.
   if (!(await handover.isSameAccount()) || needs.look().host.workspace !== handover.folder) return failure()
 
@@ -116,11 +116,11 @@ async function sendWithoutFolder(needs: HomeSendNeeds, page: Page, message: Firs
   for (let waited = 0; waited < polls; ) {
     await pause(systemClock, pollMs)
     const now = look()
+    // Whoever has chosen a place meanwhile didn't ask for this message to be sent there.
+    if (!isUnplaced(now.host, now.start, now.project)) return failure(translate('outcome.not_sent'))
     const state = homePageState(now)
     if (state !== 'no_folder' && state !== 'loading') {
-      // Whoever has chosen a real folder meanwhile didn't ask for this message to be sent there.
-      const isAsMeant = now.host.workspace === scratchFolder && (await isSameAccount())
-      return isAsMeant ? homeSend(needs, message) : failure()
+      return (await isSameAccount()) ? homeSend(needs, message) : failure()
     }
     // An Engine that is still starting has a time limit of its own.
     if (state === 'no_folder' || now.host.engine.state !== 'starting') waited++

@@ -67,14 +67,16 @@ function firstName({ person, expired }: HostState['account']): string | null {
   return person.name.trim().split(/\s+/)[0] || null
 }
 
+/** Null for the scratch folder too: it stands in where the person has chosen none. */
+const chosenFolder = ({ workspace, scratchFolder }: HostState) => (workspace === scratchFolder ? null : workspace)
+
 export function homeDraftKey(host: HostState, start: StartPlace, project?: HomeProject): string {
-  const folder = host.workspace === host.scratchFolder ? null : host.workspace
   const place = isCloudPlace(start)
     ? `environment:${start.environment?.id ?? start.place?.slice('cloud:'.length)}|${start.branch ?? ''}`
-    : `folder:${folder ?? ''}`
+    : `folder:${chosenFolder(host) ?? ''}`
   return project ? `new:project:${project.id}:${place}` : `new:${place}`
 }
 
-/** What is written now has no place to run in yet. */
+/** Nobody has chosen yet where what is written now shall run. */
 export const isUnplaced = (host: HostState, start: StartPlace, project?: HomeProject): boolean =>
-  !start.environment && !isPlaceGone(start) && (project !== undefined || host.workspace === null)
+  !start.environment && !isPlaceGone(start) && (project !== undefined || chosenFolder(host) === null)

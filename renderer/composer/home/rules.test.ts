@@ -12,7 +12,7 @@ const usual: HomeFacts = {
   host: hostState(),
   start: { place: 'this-mac', environment: null, branch: null, places: [] },
   config: { model: 'tern', effort: null, permission: null },
-  workspace: { trusted: true, branch: null, repo: false, missing: false },
+  workspace: { folder: '/work', trusted: true, branch: null, repo: false, missing: false },
   trustSkipped: false,
   hasChoice: false,
   isLate: false,
@@ -56,11 +56,11 @@ it('lists a folder once, spelled as the window has it', () => {
 })
 
 it.each([
-  ['H.!....', '2 1 3 4'],
+  ['.!....', '1 0 2 3'],
   ['.!!!!!.', '1 2 3 4 5'],
 ])('lists of %s the rows %s', (marks, ids) => {
   const rows = [...marks].map((mark, at) => ({ id: `${at}`, row: { state: mark === '!' ? 'needs_you' : 'resting' } }))
-  const listed = recentRows(rows as RosterRow[], marks.startsWith('H') ? '0' : null)
+  const listed = recentRows(rows as RosterRow[])
   expect(listed.map(({ id }) => id).join(' ')).toBe(ids)
 })
 

@@ -1,13 +1,14 @@
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { type ModelChoice, modelChoice, useModelChoice } from '#renderer/foundation/engine/modelChoice.ts'
-import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
-import { carryUnplacedDraft } from '#renderer/foundation/kept/handOver.ts'
+import { composerStore } from '#renderer/foundation/kept/drafts.ts'
 import { AppContext, HostContext, useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { type HomeSend, homeSend } from './homeSend.ts'
-import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone, isUnplaced } from './pageState.ts'
+import { type HomeFacts, homeObjection, homePageState } from './pageState.ts'
 import type { HomeProject, StartPlace } from './slots.ts'
+import { useDraftPlace } from './useDraftPlace.ts'
+import { useStrayWords } from './useStrayWords.ts'
 
 const patienceMs = 15_000
 
@@ -24,11 +25,8 @@ export function useHomePage(start: StartPlace, mode: string | undefined, project
   const isWaiting = homePageState({ ...known, isLate: false }) === 'loading' && host.engine.state !== 'starting'
   const facts: HomeFacts = { ...known, isLate: useIsLate(isWaiting ? host.workspace : null) }
 
-  const person = host.account.person?.id ?? null
-  const draftKey = homeDraftKey(host, start, project)
-  const scope = draftScope(person, draftKey)
-  const placing = isUnplaced(host, start, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
-  useDraftCarry(scope, placing, JSON.stringify([person, project?.id]))
+  const { draftKey, scope } = useDraftPlace(host, start, project)
+  useStrayWords(project ? null : scope)
 
   const state = homePageState(facts)
   usePassingObjection(scope, homeObjection(state, facts))
@@ -49,22 +47,6 @@ function useIsLate(awaited: string | null): boolean {
     }
   }, [awaited])
   return awaited !== null && late === awaited
-}
-
-/** A message that was written before a place was chosen follows its writer there. */
-function useDraftCarry(scope: string, placing: 'unplaced' | 'gone' | 'placed', owner: string) {
-  const last = useRef({ scope, placing, owner })
-  useEffect(() => {
-    const before = last.current
-    last.current = { scope, placing, owner }
-    if (before.scope === scope || before.owner !== owner) return
-    if (before.placing !== 'unplaced' || placing !== 'placed') return
-    let isWanted = true
-    void carryUnplacedDraft(before.scope, scope, () => isWanted)
-    return () => {
-      isWanted = false
-    }
-  }, [scope, placing, owner])
 }
 
 /** What the composer says of a send that came too early goes when its reason does. */

@@ -13,6 +13,10 @@ it.each([
   ['me@home|', null],
   ['@a@b|', null],
   ['@"a|', null],
+  ['@"|"', null],
+  ['see @"my docs/a b|" now', 'my docs/a b'],
+  [`@'the "best"/|'`, 'the "best"/'],
+  ['@"a b.txt" and "c|"', null],
   ['@a |', null],
   ['|@a', null],
 ])('finds the query in %j', (marked, query) => {
@@ -62,6 +66,30 @@ it('walks into a folder and inserts a file in the middle of the draft, without s
   expect(field().hasAttribute('aria-controls')).toBe(false)
 })
 
+it('goes on inside a folder with a blank in its name, by keys and by the menu', async () => {
+  const { type, field } = showWithFiles(() => ok({ paths: ['my docs/one.txt'] }))
+  await type('read @my')
+  await expect.poll(offered).toEqual(['my docs', 'my docs/one.txt'])
+  await type('{Enter}')
+  expect(field().value).toBe('read @"my docs/"')
+  await expect.poll(offered).toEqual(['my docs/one.txt'])
+  await type('one')
+  expect(field().value).toBe('read @"my docs/one"')
+  await type('{Enter}now')
+  expect(field().value).toBe('read @"my docs/one.txt" now')
+})
+
+it.each([
+  ['a space', ' now'],
+  ['the quote', '" now'],
+])('leaves a folder in quotes with %s', async (_, keys) => {
+  const { type, field } = showWithFiles(() => ok({ paths: ['my docs/one.txt'] }))
+  await type('list @my')
+  await expect.poll(offered).toContain('my docs')
+  await type(`{Enter}${keys}`)
+  expect(field().value).toBe('list @"my docs/" now')
+})
+
 it('closes with Escape until the next letter, and a click keeps the focus in the field', async () => {
   const { type, field } = showWithFiles(() => ok({ paths: ['abc'] }))
   await type('@a')
@@ -88,4 +116,18 @@ it('stays open while it asks, and ignores an answer that was overtaken', async (
   slow.give(ok({ paths: ['abc-late'] }))
   await world.settle()
   expect(offered()).toEqual(['abcd'])
+})
+
+it.each([
+  ['/work', '@src/a.ts'],
+  ['/scratch', '@/work/src/a.ts'],
+])('names an attached file from where the conversation works: %s', async (workspace, mention) => {
+  const world = createWorld()
+  const conversationId = `thr_${crypto.randomUUID()}`
+  world.thread(conversationId, { workspace })
+  const { draft, type, open, send } = showComposer({ conversationId }, { world })
+  await open(conversationId)
+  draft.setState({ items: [{ id: 'a', kind: 'file', name: 'a.ts', path: '/work/src/a.ts' }] })
+  await type('look{Enter}')
+  await expect.poll(() => send.mock.calls[0]?.[0]).toBe(`look\n\n${mention}`)
 })

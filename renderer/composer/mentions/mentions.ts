@@ -11,7 +11,7 @@ export const MENTION_DELAY = 100
 export interface MentionQuery {
   /** Where the "@" stands. */
   start: number
-  /** The caret. */
+  /** The caret, or behind the quote that follows it. */
   end: number
   query: string
 }
@@ -31,8 +31,14 @@ export interface FileRow {
 
 export type Mention = Participant | FileRow
 
+/** A path in quotes, as far as the caret. */
+const quotedPath = /(?<!\S)@(["'])((?:(?!\1).)+)$/
+
 export function mentionQueryAt(draft: string, caret: number): MentionQuery | null {
   const before = draft.slice(0, caret)
+  const [, quote, path = ''] = quotedPath.exec(before) ?? []
+  // Behind a folder that was chosen the closing quote waits already. Whoever types a quote closes the menu.
+  if (quote && draft[caret] === quote) return { start: caret - path.length - 2, end: caret + 1, query: path }
   const start = before.lastIndexOf('@')
   const query = before.slice(start + 1)
   if (start < 0 || /[\s"]/.test(query) || /\S/.test(before[start - 1] ?? '')) return null
@@ -78,8 +84,21 @@ export function mentionFileRows(query: string, answer: unknown): FileRow[] {
 
 const foldersAbove = (path: string) => [...path.matchAll(/(?<=.)\//g)].map(({ index }) => path.slice(0, index))
 
-/** After a folder comes no space: one types on inside it. */
-export function mentionText(mention: Mention): string {
-  if ('handle' in mention) return `@${mention.handle} `
-  return mention.dir ? fileMention(`${mention.path}/`, null) : `${fileMention(mention.path, null)} `
+/** What is written, before and after the caret. One types on inside a folder, and so before the quote that closes it. */
+export function mentionText(mention: Mention): [before: string, after: string] {
+  if ('handle' in mention) return [`@${mention.handle} `, '']
+  if (!mention.dir) return [`${fileMention(mention.path, null)} `, '']
+  const written = fileMention(`${mention.path}/`, null)
+  const end = written.lastIndexOf('/') + 1
+  return [written.slice(0, end), written.slice(end)]
+}
+
+/**
+ * Whoever means the folder itself writes on as behind any other mention: a space after its slash leads out of the quotes,
+ * as does the quote. Answers what the key adds behind them; null where it is a letter like any other.
+ */
+export function leavingQuotes({ end, query }: MentionQuery, caret: number, key: string, quote?: string): string | null {
+  if (end === caret) return null
+  if (key === quote) return ''
+  return key === ' ' && query.endsWith('/') ? key : null
 }

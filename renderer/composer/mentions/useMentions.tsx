@@ -7,7 +7,14 @@ import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { FileIcon, FolderIcon } from '#renderer/kit/icons/icons.ts'
-import { MENTION_LIMIT, type Mention, mentionParticipants, mentionQueryAt, mentionText } from './mentions.ts'
+import {
+  leavingQuotes,
+  MENTION_LIMIT,
+  type Mention,
+  mentionParticipants,
+  mentionQueryAt,
+  mentionText,
+} from './mentions.ts'
 import { useMentionFiles } from './useMentionFiles.ts'
 
 export interface Mentions {
@@ -36,12 +43,24 @@ export function useMentions({ draft, setDraft, field, disabled }: FieldMenuNeeds
 
   function insert(mention: Mention) {
     if (!at) return
-    const written = draft.slice(0, at.start) + mentionText(mention)
-    setDraft(written + draft.slice(at.end), written.length)
+    const [before, after] = mentionText(mention)
+    const written = draft.slice(0, at.start) + before
+    setDraft(written + after + draft.slice(at.end), written.length)
     setCaret(written.length)
   }
 
+  function leaveQuotes({ key, altKey, ctrlKey, metaKey, currentTarget }: FieldKey): boolean {
+    const { selectionStart, selectionEnd } = currentTarget
+    if (!at || selectionStart !== caret || selectionEnd !== caret || altKey || ctrlKey || metaKey) return false
+    const added = leavingQuotes(at, caret, key, draft[caret])
+    if (added === null) return false
+    setDraft(draft.slice(0, at.end) + added + draft.slice(at.end), at.end + added.length)
+    setCaret(at.end + added.length)
+    return true
+  }
+
   function onKeyDown(event: FieldKey) {
+    if (leaveQuotes(event)) return true
     const row = rows[menu.active]
     const picks = (event.key === 'Enter' && !hasModifier(event)) || (event.key === 'Tab' && !event.shiftKey)
     if (!row || !picks) return menu.takeKey(event)

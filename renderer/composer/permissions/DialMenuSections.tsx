@@ -2,8 +2,9 @@
 import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { permissionRuleSummary, ruleActionLabel } from '#renderer/foundation/permissions/words.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useHost, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { isScratchFolder } from '#renderer/foundation/state/workspace/untrusted.ts'
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
@@ -47,7 +48,9 @@ const revoking = (summary: string) => {
 }
 
 function FolderRules({ answer, remove, removing }: RulesState) {
-  const hasFolder = useHost(({ state }) => state.workspace !== null && !state.homeFolder)
+  const host = useHost(({ state }) => state)
+  const isScratch = useWorkspaceStatus((workspace) => isScratchFolder(workspace, host))
+  const hasFolder = host.workspace !== null && !isScratch
   const rules = answer?.status === 'ok' ? answer.rules : []
   if (answer === undefined || (rules.length === 0 && !hasFolder)) return null
   return (

@@ -46,7 +46,7 @@ const dotted = (...texts: (string | null)[]) => texts.filter(Boolean).join(' · 
 
 export function PermissionDial({ threadId, disabled }: { threadId: string | null; disabled: boolean }): ReactNode {
   const dial = useDial(threadId)
-  const rules = usePermissionRules()
+  const rules = usePermissionRules(threadId)
   const [isOpen, setOpen] = useState(false)
   const keys = useDialKeyNames()
   const detailId = useId()

@@ -10,6 +10,7 @@ import {
   modeLabel,
   type PermissionMode,
   type PermissionPosture,
+  POSTURES,
   parsePermissionMode,
   postureLabel,
   postureSetting,
@@ -24,13 +25,54 @@ export interface Permissions {
   mode: PermissionMode | null
 }
 
+interface Choice {
+  /** Null: for new conversations. */
+  threadId: string | null
+  wanted: RingValue
+  /** Answers where the dial stands afterwards. */
+  make(): Promise<RingValue>
+  /** Where it stands at any later time. */
+  look(): RingValue
+  /** Says once more that it has failed. */
+  tell(): void
+}
+
 let queue: Promise<void> = Promise.resolve()
 
-/** One choice after the other: whoever turns the dial quickly ends where they stopped. */
-export const inTurn = (choice: () => Promise<void>): Promise<void> => (queue = queue.then(choice).catch(reportError))
+/** The last choices that left the agent more rights than were wanted. `isHeard`: words have waited for it already. */
+const failures = new Map<string | null, Choice & { isHeard: boolean }>()
 
-/** Ends when all that was chosen so far holds, or has failed. */
-export const permissionChoicesMade = (): Promise<void> => queue
+/** In order of growing freedom. */
+const freedom: readonly RingValue[] = ['plan', ...POSTURES]
+
+const exceeds = (now: RingValue, { wanted }: Choice) => freedom.indexOf(now) > freedom.indexOf(wanted)
+
+/** One choice after the other: whoever turns the dial quickly ends where they stopped. */
+export function chooseInTurn(choice: Choice): Promise<void> {
+  queue = queue
+    .then(async () => {
+      if (exceeds(await choice.make(), choice)) failures.set(choice.threadId, { ...choice, isHeard: false })
+      else failures.delete(choice.threadId)
+    })
+    .catch(reportError)
+  return queue
+}
+
+/**
+ * Waits until all that was chosen so far holds, or has failed. False when the agent has more rights than the person has
+ * just chosen: their words must not go out as if it hadn't. That was told, so the next ones may.
+ */
+export async function permissionChoicesMade(threadId: string | null): Promise<boolean> {
+  const known = failures.get(threadId)
+  await queue
+  const failed = failures.get(threadId)
+  if (!failed || !exceeds(failed.look(), failed)) return true
+  const isNews = failed !== known
+  if (!isNews && failed.isHeard) return true
+  if (!isNews) failed.tell()
+  failed.isHeard = true
+  return false
+}
 
 /** Says what holds now. Each step takes the place of the one before, and is heard by who doesn't see the dial. */
 function tell(toasts: Toasts, what: 'mode' | 'posture', { mode, posture }: Permissions) {
@@ -43,6 +85,9 @@ function tell(toasts: Toasts, what: 'mode' | 'posture', { mode, posture }: Permi
 
 const PatchedThread = record({ mode: wordsOrNone, permission_posture: wordsOrNone })
 
+export const tellFailure = (toasts: Toasts): unknown =>
+  toasts.add({ id: 'permissions', title: translateLive('permission.failed') })
+
 /** Answers what holds in the conversation now; null when nothing was changed. */
 export async function chooseForThread(
   api: EngineHost,
@@ -53,7 +98,7 @@ export async function chooseForThread(
   const body = value === 'plan' ? { mode: 'plan' } : { mode: 'agent', permission_posture: value }
   const answer = await patchThreadSettings(api, threadId, body)
   if (!answer) {
-    toasts.add({ id: 'permissions', title: translateLive('permission.failed') })
+    tellFailure(toasts)
     return null
   }
   // The Engine may have made something else of it.

@@ -88,6 +88,19 @@ describe('for new conversations', () => {
     await expect.poll(() => home.sent('POST /v1/threads')).toMatchObject([{ mode: 'plan' }])
   })
 
+  it('keeps the words when Plan can’t be saved, and begins as the dial says the next time', async () => {
+    const home = await atHome((line) => (line === 'POST /v1/config' ? refusal(500) : undefined))
+    await choose('Plan')
+    await said(translate('settings.save_unconfirmed'))
+    await field().fill('only think')
+    await userEvent.keyboard('{Enter}')
+    await said(translate('permission.failed'))
+    await expect.element(field()).toHaveValue('only think')
+    expect([home.problem(), home.sent('POST /v1/threads')]).toEqual([undefined, []])
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => home.sent('POST /v1/threads')).toMatchObject([{ mode: 'agent' }])
+  })
+
   it('only plans or works where the posture is set elsewhere', async () => {
     const row = { key: 'permission_posture', value: 'ask', editable: false }
     const home = await atHome((line) => (line.includes('/schema') ? ok({ settings: [row] }) : undefined))
@@ -151,6 +164,46 @@ describe('in a conversation', () => {
     await expect.poll(() => queue.getState().items).toHaveLength(1)
     queue.setState({ items: [] })
   })
+})
+
+it('goes by the folder in which the open conversation works, which may be another than the window’s', async () => {
+  const folders: Record<string, string> = { home: '/scratch', away: '/away' }
+  const trusted = new Set<string>()
+  const home = showHome({
+    prepare: (world) => {
+      world.thread('home', { permission_posture: 'full_access' })
+      world.thread('away', { permission_posture: 'ask' })
+    },
+    answer(line) {
+      const [name, id = ''] = line.split('?thread_id=')
+      const folder = folders[id] ?? '/work'
+      if (line === 'GET /v1/runtime/info') return ok({ capabilities: { thread_scoped_reads: true } })
+      if (name === 'GET /v1/workspace/status') return ok({ workspace: folder, workspace_trusted: trusted.has(folder) })
+      if (name === 'POST /v1/workspace/trust') {
+        trusted.add(folder)
+        return ok({ workspace_trusted: true })
+      }
+      const rule = { tool: 'shell', command: folder, action: 'allow', removal_token: folder }
+      return name?.includes('/permissions/rules') ? ok({ status: 'ok', rules: [rule] }) : undefined
+    },
+  })
+  await expect.poll(home.state).toBe('trust')
+
+  // Nobody is asked about the scratch folder.
+  home.app().open('home')
+  await standsAt('full_access')
+  await dial().click()
+  await page.getByRole('menuitem', { name: 'Remove shell: /scratch' }).click()
+  await expect
+    .poll(() => home.sent('POST /v1/permissions/rules/remove?thread_id=home'))
+    .toMatchObject([{ token: '/scratch' }])
+  await userEvent.keyboard('{Escape}')
+
+  home.app().open('away')
+  await page.getByRole('button', { name: translate('permission.trust_locked') }).click()
+  await page.getByRole('menuitem', { name: /^Trust this folder/ }).click()
+  await standsAt('ask')
+  expect([...trusted]).toEqual(['/away'])
 })
 
 describe('saved rules', () => {

@@ -2,6 +2,7 @@
 import { useCallback, useState } from 'react'
 import { z } from '#core/schema.ts'
 import { askEngine, getEngine } from '#renderer/foundation/engine/requests.ts'
+import { threadScopedPath } from '#renderer/foundation/engine/threadReads.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { HOST_KIND } from '#renderer/foundation/page/host.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -47,7 +48,8 @@ export function parsePermissionRules(body: unknown): PermissionRules | null {
 
 export type RulesState = ReturnType<typeof usePermissionRules>
 
-export function usePermissionRules() {
+/** Those of the folder in which the conversation works; without one, of the window's. */
+export function usePermissionRules(threadId: string | null = null) {
   const api = useHost(({ api }) => api)
   const toasts = useToastManager()
   /** Undefined until it was asked for; null when there was none. */
@@ -57,14 +59,15 @@ export function usePermissionRules() {
 
   const load = useCallback(async () => {
     const isLatest = begin()
-    const found = await getEngine(api, '/v1/permissions/rules')
+    const found = await getEngine(api, await threadScopedPath(api, '/v1/permissions/rules', threadId))
     if (isLatest()) setAnswer(succeeded(found) ? parsePermissionRules(found?.body) : null)
-  }, [api, begin])
+  }, [api, begin, threadId])
 
   const remove = (token: string) =>
     alone(token, async () => {
+      const path = await threadScopedPath(api, '/v1/permissions/rules/remove', threadId)
       const body = { token, client: HOST_KIND }
-      const isRemoved = succeeded(await askEngine(api, { method: 'POST', path: '/v1/permissions/rules/remove', body }))
+      const isRemoved = succeeded(await askEngine(api, { method: 'POST', path, body }))
       if (!isRemoved) return void toasts.add({ title: translateLive('permission.failed') })
       setAnswer((known) =>
         known?.status === 'ok' ? { ...known, rules: known.rules.filter((rule) => rule.removalToken !== token) } : known,

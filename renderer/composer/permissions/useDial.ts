@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { permissionDefaults } from '#renderer/foundation/permissions/defaults.ts'
 import {
   lockPostureOptions,
   nextRingValue,
@@ -7,9 +8,10 @@ import {
   ringState,
   ringValue,
 } from '#renderer/foundation/permissions/options.ts'
+import { parsePermissionMode, parsePosture } from '#renderer/foundation/permissions/words.ts'
 import { useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { chooseForNewThreads, chooseForThread, inTurn } from './choices.ts'
+import { chooseForNewThreads, chooseForThread, chooseInTurn, tellFailure } from './choices.ts'
 import { useThreadPosture } from './useThreadPosture.ts'
 
 /** Where the dial stands, and turning it: for a conversation, or without one for all new ones. */
@@ -28,19 +30,33 @@ export function useDial(threadId: string | null) {
   const options = lockPostureOptions(permissionRingOptions(offered, posture), !editable, posture)
   const current = () => underWay.current?.value ?? value
 
-  async function change(next: RingValue) {
-    if (threadId === null) return chooseForNewThreads(api, toasts, next)
+  /** Where the dial stands by now, whatever was drawn last. */
+  function look(): RingValue {
+    if (threadId === null) {
+      const { mode, posture } = permissionDefaults.getState()
+      return ringValue(mode ?? 'agent', posture)
+    }
+    const state = registry.get(threadId)?.conv.store.getState()
+    return ringValue(parsePermissionMode(state?.mode), parsePosture(state?.permissionPosture))
+  }
+
+  async function make(next: RingValue): Promise<RingValue> {
+    if (threadId === null) {
+      await chooseForNewThreads(api, toasts, next)
+      return look()
+    }
     const now = await chooseForThread(api, toasts, threadId, next)
-    if (!now) return
+    if (!now) return look()
     take(now)
     void registry.get(threadId)?.conv.commands.refreshAutoReviewBlocks()
+    return ringValue(now.mode ?? 'agent', now.posture)
   }
 
   async function apply(next: RingValue) {
     if (next === current()) return
     const own = { value: next }
     underWay.current = own
-    await inTurn(() => change(next))
+    await chooseInTurn({ threadId, wanted: next, make: () => make(next), look, tell: () => tellFailure(toasts) })
     if (underWay.current === own) underWay.current = null
   }
 

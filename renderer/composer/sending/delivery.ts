@@ -18,6 +18,12 @@ export type Delivery = ReturnType<typeof createDelivery>
 
 const unfinished = ['queued', 'in_progress', 'running']
 
+/**
+ * For the words of a draft on their way into a running turn. If that is over they become a message, which has the draft's own
+ * key: no Engine may take the two for one request.
+ */
+export const guidanceKey = (key: OperationKey): OperationKey => `${key}-steer`
+
 export const isTaken = ({ kind }: CommandOutcome): boolean => kind === 'sent' || kind === 'queued'
 
 export const refusal = (key: TextKey): ComposerResult => ({ kind: 'error', message: translate(key) })
@@ -32,11 +38,13 @@ export function createDelivery({ person, session, host, clock, isAgent }: Outbox
   /** The turn that the last message began. */
   let begun: string | null = null
 
-  /** Which turn a key has begun: see `findSentTurn`. */
+  const ask = (key: OperationKey) => findSentTurn({ host: host.getState().api, clock }, threadId, key)
+
+  /** Which turn the words with that key have begun, or gone into: see `findSentTurn`. */
   async function find(key: OperationKey) {
-    const found = await findSentTurn({ host: host.getState().api, clock }, threadId, key)
-    if (typeof found === 'object') begun = found.turnId
-    return found
+    const [message, guidance] = await Promise.all([ask(key), ask(guidanceKey(key))])
+    if (typeof message === 'object') begun = message.turnId
+    return message === 'none' ? guidance : message
   }
 
   async function attempt(run: () => Promise<CommandOutcome>): Promise<CommandOutcome> {

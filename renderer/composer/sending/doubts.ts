@@ -5,7 +5,9 @@
 import type { Off } from '#core/signal.ts'
 import {
   composerStore,
+  type Draft,
   type DraftState,
+  endSending,
   holdDraft,
   isEmptyDraft,
   type PreparedDraft,
@@ -19,25 +21,41 @@ import type { OutboxParts } from './types.ts'
 /** What may become of a draft that is about to leave. */
 export type Verdict = 'send' | 'arrived' | 'shortened' | 'unconfirmed'
 
-export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush }: OutboxParts, delivery: Delivery) {
+/**
+ * What is left of a draft without a message that was sent from it; null when it is another one by now. What was added since
+ * stands behind the message, or before it in paragraphs of its own. The same letters elsewhere are new words.
+ */
+export function withoutSent({ text, items }: Draft, sent: Draft): Draft | null {
+  const words = sent.text.trim()
+  const others = items.filter(({ id }) => !sent.items.some((item) => item.id === id))
+  if (!words) return others.length < items.length ? { text, items: others } : null
+  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
+    const [before, after] = [text.slice(0, at).trimEnd(), text.slice(at + words.length)]
+    const isParagraph = before === '' || text.slice(before.length, at).includes('\n\n')
+    if (isParagraph && !/^\S/.test(after)) {
+      return { text: [before, after.trimStart()].filter(Boolean).join('\n\n'), items: others }
+    }
+  }
+  return null
+}
+
+export function createDoubts({ scope, session, queue, saveQueue, flush }: OutboxParts, delivery: Delivery) {
   const draft = composerStore(scope)
   /** Drafts that were tried, also by an earlier run of the page, and are still there. */
   const tried = new Map<OperationKey, PreparedDraft>()
   /** The draft as it last had a key. Words put into it during a send take the key away. */
   let keyed: PreparedDraft | null = null
-  /** Words for a running turn begin none: that the Engine doesn't know their key proves nothing. */
+  /** Not every Engine knows the keys of words for a running turn: that it finds none proves nothing. */
   let steeredKey: OperationKey | null = null
 
   const isLive = () => session.store.getState().connection.state === 'live'
 
-  function takeOut({ text: sent, items: attached }: PreparedDraft) {
-    const { text, items } = draft.getState()
-    if (!text.includes(sent.trim())) return
-    draft.setState({
-      text: text.replace(sent.trim(), '').trim(),
-      items: items.filter(({ id }) => !attached.some((item) => item.id === id)),
-      ...{ operationKey: null, problem: null, retryDraft: null, retryItems: null },
-    })
+  function takeOut(sent: PreparedDraft) {
+    const left = withoutSent(draft.getState(), sent)
+    if (!left) return
+    draft.setState({ ...left, operationKey: null, problem: null, retryDraft: null, retryItems: null })
+    // What was written since takes its place.
+    if (!draft.getState().sending) endSending(draft)
     void flush(`draft:${scope}`)
   }
 
@@ -62,18 +80,14 @@ export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush 
     return found
   }
 
-  async function settleQueued(id: string) {
-    if (typeof (await delivery.find(id)) === 'object' && dequeue(queue, id)) await saveQueue()
+  async function settleQueued(id: string, key: OperationKey) {
+    if (typeof (await delivery.find(key)) === 'object' && dequeue(queue, id)) await saveQueue()
   }
 
   function settle() {
     if (!isLive()) return
     for (const doubtful of tried.values()) void settleDraft(doubtful)
-    const { items, paused } = queue.getState()
-    for (const [at, { id }] of items.entries()) {
-      // A queue that was read from the disk may begin with what was on its way when the page ended.
-      if (inDoubt.has(id) || (paused && at === 0)) void settleQueued(id)
-    }
+    for (const { id, tried } of queue.getState().items) if (tried) void settleQueued(id, tried)
   }
 
   function hearDraft(state: DraftState, before?: DraftState) {
@@ -94,9 +108,9 @@ export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush 
     },
 
     /** Asked before a draft leaves: does it repeat what may have arrived already? */
-    async judge({ text, operationKey }: PreparedDraft, leavesAtOnce: boolean): Promise<Verdict> {
-      for (const doubtful of [...tried.values()].filter((earlier) => text.includes(earlier.text.trim()))) {
-        const isSame = doubtful.operationKey === operationKey
+    async judge(leaving: PreparedDraft, leavesAtOnce: boolean): Promise<Verdict> {
+      for (const doubtful of [...tried.values()].filter((earlier) => withoutSent(leaving, earlier))) {
+        const isSame = doubtful.operationKey === leaving.operationKey
         const found = await settleDraft(doubtful)
         if (typeof found === 'object') return isSame ? 'arrived' : 'shortened'
         // Only the very same request does no harm: not guidance, and not an item that the queue may give back.
@@ -114,6 +128,7 @@ export function createDoubts({ scope, session, queue, inDoubt, saveQueue, flush 
         }),
       ]
       hearDraft(draft.getState())
+      settle()
       return () => {
         for (const end of ends) end()
       }

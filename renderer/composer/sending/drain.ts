@@ -1,28 +1,40 @@
 /** How queued messages leave: one after each turn, or as guidance into the turn that runs. One thing at a time. */
 import type { HostState } from '#core/records/hostState.ts'
 import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
-import { dequeue, enqueue, hold, type QueueItem, resume } from '#renderer/foundation/kept/queues.ts'
+import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts'
+import { dequeue, enqueue, hold, noteTried, type QueueItem, resume } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { pendingQuestion } from '#renderer/foundation/thread/questions.ts'
-import type { CommandOutcome, ThreadState } from '#renderer/foundation/thread/types.ts'
+import type { CommandOutcome, OperationKey, ThreadState } from '#renderer/foundation/thread/types.ts'
 import { type Delivery, isTaken, isUnconfirmed, refusal } from './delivery.ts'
 import type { OutboxParts } from './types.ts'
 
 type Attempt = () => Promise<CommandOutcome>
 
+/** Queued messages on their way into the running turn, all under one key. */
+interface Guidance {
+  ids: readonly string[]
+  key: OperationKey
+  run: Attempt
+}
+
 /** What is noted on an item that stopped the queue. Both repeat the very request that failed. */
 interface Held extends QueueItem {
   retry?: Attempt
   /** With all the items whose words it carries. */
-  retrySteer?: { ids: readonly string[]; run: Attempt }
+  retrySteer?: Guidance
 }
+
+/** It stays where it is, and the person knows why. */
+const heldBack: CommandOutcome = { kind: 'cancelled', message: null }
 
 export type Drain = ReturnType<typeof createDrain>
 
 export const joinTexts = (texts: readonly string[]): string => texts.filter(Boolean).join('\n\n')
 
-/** Guidance is words alone, and a message that may have begun a turn can't be guidance too. */
-export const isSteerable = (item: QueueItem): boolean => item.images.length === 0 && !item.retry
+/** Guidance is words alone, and what may have been heard already can't be guidance too. */
+export const isSteerable = (item: QueueItem): boolean => item.images.length === 0 && !item.retry && !item.tried
 
 /** The agent has asked, and hears nothing else until it is answered. */
 export const awaitsAnswer = (state: ThreadState): boolean =>
@@ -32,7 +44,7 @@ export const awaitsAnswer = (state: ThreadState): boolean =>
 const isUpdating = ({ update }: HostState) => update?.phase === 'waiting' || update?.phase === 'installing'
 
 export function createDrain(parts: OutboxParts, delivery: Delivery) {
-  const { session, queue, status, inDoubt, unsaved, host, rights, isAgent, toast, saveQueue } = parts
+  const { session, queue, status, unsaved, host, rights, isAgent, toast, saveQueue } = parts
   const { store, commands } = session
   /** The Engine has said that this turn is over, whatever the page still shows. */
   let overTurn: string | null = null
@@ -41,7 +53,7 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
   const has = (id: string) => items().some((item) => item.id === id)
   const isIdle = () => status.getState().leaving.length === 0
 
-  const isFree = (item: QueueItem) => isSteerable(item) && !unsaved.has(item.id) && !inDoubt.has(item.id)
+  const isFree = (item: QueueItem) => isSteerable(item) && !unsaved.has(item.id)
 
   function canSteer() {
     const state = store.getState()
@@ -50,10 +62,7 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
   }
 
   function remove(ids: readonly string[]) {
-    for (const id of ids) {
-      dequeue(queue, id)
-      inDoubt.delete(id)
-    }
+    for (const id of ids) dequeue(queue, id)
     void saveQueue()
   }
 
@@ -68,17 +77,34 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
     status.setState({ leaving: ids })
     try {
       const outcome = await run()
-      if (isUnconfirmed(outcome)) for (const id of ids) inDoubt.add(id)
+      if (!isUnconfirmed(outcome) && outcome !== heldBack) noteTried(queue, ids)
       ended(outcome)
     } catch {
+      noteTried(queue, ids)
       stopAt(ids[0]!, null)
     } finally {
       status.setState({ leaving: [] })
     }
   }
 
-  function sendFirst({ id, text, images, retry }: Held) {
-    void leave([id], retry ?? (() => delivery.send({ text, images, key: id })), (outcome) => {
+  /** A page that ends before the answer has to know afterwards what to ask for. */
+  function noteLeaving(ids: readonly string[], key: OperationKey) {
+    noteTried(queue, ids, key)
+    return saveQueue()
+  }
+
+  function sendFirst({ id, text, images, retry, tried = id }: Held) {
+    const send = async (): Promise<CommandOutcome> => {
+      if (!(await permissionChoicesMade(parts.id))) return heldBack
+      // As guidance it went under another key.
+      const heard = tried === id ? 'none' : await delivery.find(tried)
+      if (heard === 'unknown') return { kind: 'not_available', message: translate('composer.unconfirmed') }
+      if (heard !== 'none') return { kind: 'sent', message: null }
+      await noteLeaving([id], id)
+      return retry ? retry() : delivery.send({ text, images, key: id })
+    }
+    void leave([id], send, (outcome) => {
+      if (outcome === heldBack) return hold(queue, id, retry && { retry })
       const canRepeat = outcome.kind === 'not_sent' || outcome.kind === 'stale'
       if (isTaken(outcome)) remove([id])
       else stopAt(id, outcome.message, canRepeat && outcome.retry ? { retry: outcome.retry } : {})
@@ -86,25 +112,29 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
   }
 
   /** `mustStop`: after a failure the queue waits for the person. Otherwise the items go on waiting for their turn. */
-  function steer(ids: readonly string[], run: Attempt, mustStop: boolean) {
+  function steer({ ids, key, run }: Guidance, mustStop: boolean) {
     const { activeTurnId } = store.getState()
-    return leave(ids, run, (outcome) => {
-      const { kind, retry } = outcome
-      const message = kind === 'dropped' ? translate('queue.steer_dropped') : outcome.message
-      if (kind === 'delivered' || kind === 'no_turn') {
-        // Without a turn they stay, and go as messages: each under its own key.
-        if (kind === 'delivered') remove(ids)
-        else overTurn = activeTurnId
-      } else if (mustStop || isUnconfirmed(outcome))
-        stopAt(ids[0]!, message, retry && { retrySteer: { ids, run: retry } })
-      else toast(message ?? translate('actions.not_done'))
-    })
+    return leave(
+      ids,
+      () => noteLeaving(ids, key).then(run),
+      (outcome) => {
+        const { kind, retry } = outcome
+        const message = kind === 'dropped' ? translate('queue.steer_dropped') : outcome.message
+        if (kind === 'delivered' || kind === 'no_turn') {
+          // Without a turn they stay, and go as messages: each under its own key.
+          if (kind === 'delivered') remove(ids)
+          else overTurn = activeTurnId
+        } else if (mustStop || isUnconfirmed(outcome))
+          stopAt(ids[0]!, message, retry && { retrySteer: { ids, key, run: retry } })
+        else toast(message ?? translate('actions.not_done'))
+      },
+    )
   }
 
   function steerItems(chosen: readonly Held[], mustStop: boolean) {
     const text = joinTexts(chosen.map((item) => item.text))
-    const ids = chosen.map(({ id }) => id)
-    void steer(ids, () => commands.steer(text), mustStop)
+    const key = newOperationKey()
+    void steer({ ids: chosen.map(({ id }) => id), key, run: () => commands.steer(text, key) }, mustStop)
   }
 
   /** Sends what is due. Called after every change, so the cheap tests come first. */
@@ -147,10 +177,9 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
       if (!isIdle()) return
       const failed = items().find(({ retrySteer }) => retrySteer?.ids.every(has))
       if (!failed?.retrySteer) return resume(queue)
-      const { ids, run } = failed.retrySteer
       // Forgets the note, and lets the queue go on behind it unless it fails again.
       hold(queue, failed.id)
-      void steer(ids, run, true)
+      void steer(failed.retrySteer, true)
       resume(queue)
     },
   }

@@ -9,6 +9,7 @@ import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { turn } from '#renderer/foundation/thread/commands/testing/converse.ts'
+import { withoutSent } from './doubts.ts'
 import { readStoppedTurns } from './stop.ts'
 import { createDesk, type Desk } from './testing/desk.ts'
 
@@ -153,6 +154,33 @@ describe('a message whose answer is lost', () => {
     expect(desk.draft.getState()).toMatchObject({ text: left, problem: null })
   })
 
+  it.each([
+    ['hello', 'hello', ''],
+    ['hello', 'hello and more', 'and more'],
+    ['hello', 'before\n\nhello\nafter', 'before\n\nafter'],
+    ['ok', 'okay\n\nok', 'okay'],
+    ['ok', 'book the room', null],
+    ['ok', 'okay', null],
+    ['ok', 'Is it ok', null],
+  ])('"%s" leaves "%s" as %j', (sent, text, left) => {
+    const rest = withoutSent({ text, items: [] }, { text: ` ${sent}\n`, items: [] })
+    expect(rest).toEqual(left === null ? null : { text: left, items: [] })
+  })
+
+  it('takes nothing from a draft that is another message by now', async () => {
+    const desk = createDesk()
+    desk.line = 'mute'
+    await desk.says('send', 'ok')
+    desk.write('book the room')
+    desk.line = 'well'
+    desk.connect('reconnecting')
+    desk.connect('live')
+    await desk.settle()
+    expect(desk.draft.getState().text).toBe('book the room')
+    await desk.says('send')
+    expect([desk.heard, desk.queued()]).toEqual([['ok'], ['book the room']])
+  })
+
   it('takes its picture out of a draft that nobody shows any more', async () => {
     const desk = createDesk({ realDisk: true })
     const [sent, added] = ['AAAA', 'BBBB'].map((data) => imageItemFromData('image/png', data))
@@ -286,15 +314,52 @@ describe('steering', () => {
     expect([desk.heard, desk.queued()]).toEqual([['steer a\n\nb'], []])
   })
 
-  it('puts guidance that the turn never read into the queue, and waits', async () => {
+  it('is not said again when its answer is lost: not by an edited draft, and not by a new page', async () => {
     const desk = await busyDesk()
-    await desk.says('steer', 'a')
-    await endTurn(desk)
-    desk.tell('turn.steer_dropped', { turn_id: 't1', input: 'a' })
-    await desk.settle()
-    expect([desk.queued(), desk.paused(), desk.heard]).toEqual([['a'], true, ['steer a']])
-    expect(lastToast(desk)).toBe(translate('queue.steer_dropped'))
+    for (const words of ['left', 'right', 'up']) {
+      desk.line = 'mute'
+      await desk.says('steer', words)
+      desk.line = 'well'
+      if (words === 'left') await desk.says('steer', 'left and on')
+      expect(desk.heard.at(-1)).toBe(`steer ${words}`)
+      if (words === 'right') await desk.says('steer')
+    }
+    expect([desk.heard.length, desk.draft.getState().text]).toEqual([3, 'up'])
+    const next = createDesk({}, desk.close())
+    await next.settle()
+    expect([next.draft.getState().text, next.heard.length]).toEqual(['', 3])
   })
+
+  it('is not said again by queued messages when the page ends before their answer', async () => {
+    const desk = await busyDesk('a', 'b', 'c')
+    desk.line = 'stuck'
+    desk.outbox.steerQueued(desk.outbox.queue.getState().items.slice(0, 2))
+    await desk.fake.wait()
+    const next = createDesk({}, desk.close())
+    await next.settle()
+    expect([next.heard, next.queued(), next.paused()]).toEqual([['steer a\n\nb'], ['c'], true])
+  })
+
+  it.each(['its page', 'a later page', 'no page'])(
+    'comes back once when %s sees the turn end without it',
+    async (who) => {
+      const desk = await busyDesk()
+      desk.isBusy = true
+      await desk.says('steer', 'a')
+      const kept = who === 'no page' ? desk.close() : null
+      const seeing = who === 'a later page' ? createDesk({}, desk.close()) : desk
+      seeing.end('interrupted')
+      const next = kept ? createDesk({}, kept) : seeing
+      await next.settle()
+      expect([next.queued(), next.paused(), next.heard]).toEqual([['a'], true, []])
+      expect(lastToast(next)).toBe(translate('queue.steer_dropped'))
+
+      next.outbox.remove(idOf(next, 0))
+      const last = createDesk({}, next.close())
+      await last.settle()
+      expect([last.queued(), last.toasts]).toEqual([[], []])
+    },
+  )
 })
 
 describe('an agent from outside', () => {
@@ -332,6 +397,25 @@ describe('stopping', () => {
     expect([readStoppedTurns().length, readStoppedTurns().at(-1)]).toEqual([50, 't1'])
   })
 
+  it.each([
+    ['another window', 'asked', ['a']],
+    ['somebody, while nobody shows the conversation', 'hidden', ['a']],
+  ])('by %s leaves what waits to the person', async (_, how, queued) => {
+    const desk = await busyDesk('a', 'b')
+    desk.outbox.remove(idOf(desk, 1))
+    if (how === 'asked') desk.tell('turn.interrupt_requested', {})
+    else {
+      desk.outbox.show({ follow() {}, restore() {} })()
+      await desk.outbox.stop()
+    }
+    await endTurn(desk, 'interrupted')
+    expect([desk.queued(), desk.paused(), desk.heard]).toEqual([queued, true, []])
+    desk.outbox.remove(idOf(desk, 0))
+    for (const { undo } of desk.toasts) undo?.()
+    await desk.settle()
+    expect([desk.queued().sort(), desk.paused(), desk.heard]).toEqual([['a', 'b'], true, []])
+  })
+
   it('says why it failed, until the next try', async () => {
     const desk = await busyDesk()
     desk.answer = () => refusal(403)
@@ -348,38 +432,44 @@ describe('whatever happens', () => {
   it.each(Array.from({ length: 40 }, (_, n) => n + 1))('each word is in exactly one place (seed %i)', async (seed) => {
     let state = seed * 7919
     const below = (limit: number) => (state = (state * 48271) % 2147483647) % limit
-    const desk = createDesk()
-    const { outbox, draft } = desk
+    let desk = createDesk()
     const words: string[] = []
 
     const say = (how: 'send' | 'steer') => {
-      const { sending, text } = draft.getState()
+      const { sending, text } = desk.draft.getState()
       if (sending) return
       if (text === '') words.push(`w${words.length}.`)
       void desk.press(how, text === '' ? words.at(-1) : undefined)
     }
     const deeds = [
-      ...[() => say('send'), () => say('send'), () => say('steer')],
-      ...[() => desk.end(), () => desk.end(), outbox.tryAgain, () => outbox.steerWaiting(below(2) === 0)],
-      outbox.stop,
+      ...[() => say('send'), () => say('send'), () => say('steer'), () => say('steer')],
+      ...[() => desk.end(), () => desk.end('interrupted'), () => desk.outbox.tryAgain()],
+      ...[() => desk.outbox.steerWaiting(below(2) === 0), () => desk.outbox.stop()],
       // Words in doubt that a person takes back by hand are theirs to judge.
-      () => desk.queued().length > 0 && !desk.heard.join().includes(desk.queued()[0]!) && outbox.edit(idOf(desk, 0)),
-      () => desk.queued().length > 1 && outbox.move(idOf(desk, 1), -1),
+      () =>
+        desk.outbox.queue.getState().items[0]?.tried === undefined &&
+        desk.queued()[0] &&
+        desk.outbox.edit(idOf(desk, 0)),
+      () => desk.queued().length > 1 && desk.outbox.move(idOf(desk, 1), -1),
       () => (desk.line = (['well', 'well', 'deaf', 'mute'] as const)[below(4)]!),
       () => (desk.holdsEvents ? desk.releaseEvents() : (desk.holdsEvents = true)),
       () => (desk.canSave = below(4) > 0),
+      () => (desk.isBusy = !desk.isBusy),
+      () => desk.listen(),
+      () => desk.holdsEvents || (desk = createDesk({}, desk.close())),
     ]
     for (let step = 0; step < 80; step++) {
       deeds[below(deeds.length)]!()
       await desk.fake.wait([0, 0, 500, 5000][below(4)])
     }
 
-    Object.assign(desk, { line: 'well', canSave: true })
+    Object.assign(desk, { line: 'well', canSave: true, isBusy: false })
+    desk.listen()
     desk.releaseEvents()
     await desk.settle()
-    for (let round = 0; round < 60 && (desk.queued().length > 0 || draft.getState().text); round++) {
-      if (draft.getState().text) say('send')
-      outbox.tryAgain()
+    for (let round = 0; round < 60 && (desk.queued().length > 0 || desk.draft.getState().text); round++) {
+      if (desk.draft.getState().text) say('send')
+      desk.outbox.tryAgain()
       await endTurn(desk)
     }
     const places = [...desk.heard, ...desk.restored.map(({ text }) => text)]

@@ -17,7 +17,7 @@ import { dequeue, move, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
 import { sendShared } from './cloudSend.ts'
-import { createDelivery, type Message, refusal } from './delivery.ts'
+import { createDelivery, guidanceKey, type Message, refusal } from './delivery.ts'
 import { createDoubts } from './doubts.ts'
 import { awaitsAnswer, createDrain } from './drain.ts'
 import { createStop } from './stop.ts'
@@ -42,7 +42,6 @@ export function createOutbox(needs: OutboxNeeds) {
     queue,
     status,
     saveQueue,
-    inDoubt: new Set(),
     unsaved: new Set(),
     stage: () => stage,
   }
@@ -50,12 +49,14 @@ export function createOutbox(needs: OutboxNeeds) {
   const doubts = createDoubts(parts, delivery)
   const drain = createDrain(parts, delivery)
   const takeBack = createTakeBack(parts)
-  const interrupt = createStop(parts)
+  const stop = createStop(parts)
 
   const mustWait = () => delivery.isBusy() || queue.getState().items.length > 0
 
   /** Runs `go` unless the draft repeats a message that arrived after all, or may have. */
   async function unlessRepeated(draft: PreparedDraft, go: () => Promise<ComposerResult>): Promise<ComposerResult> {
+    // Who has just turned the dial to Plan must not have their words carried out under the rights from before.
+    if (!(await permissionChoicesMade(id))) return { kind: 'error', message: null }
     const verdict = await doubts.judge(draft, !mustWait())
     if (verdict === 'send') return go()
     if (verdict === 'unconfirmed') return refusal('composer.unconfirmed')
@@ -76,8 +77,6 @@ export function createOutbox(needs: OutboxNeeds) {
       toast(translate('composer.attachments_agent'))
       return refusal('composer.attachments_agent')
     }
-    // Who has just turned the dial to Plan must not have their words carried out under the rights from before.
-    await permissionChoicesMade()
     return unlessRepeated(draft, () => sendInOrder({ text, images, key: draft.operationKey }))
   }
 
@@ -98,7 +97,7 @@ export function createOutbox(needs: OutboxNeeds) {
     // Its turn may have ended meanwhile, and the one that runs now be the message's own.
     const waits = () => queue.getState().items.some(({ id }) => id === key) && !status.getState().leaving.includes(key)
     if (queued.kind === 'error' || !waits()) return queued
-    const { kind, message } = await interrupt()
+    const { kind, message } = await stop.interrupt()
     if (kind === 'interrupting' || kind === 'no_turn' || !waits()) return ok
     dequeue(queue, key)
     await saveQueue()
@@ -114,7 +113,7 @@ export function createOutbox(needs: OutboxNeeds) {
       stage?.follow()
       if (isAgent()) return queueThenInterrupt(message)
       doubts.noteSteer(message.key)
-      return steerResult(await session.commands.steer(text), message)
+      return steerResult(await session.commands.steer(text, guidanceKey(message.key)), message)
     })
 
   return {
@@ -125,7 +124,7 @@ export function createOutbox(needs: OutboxNeeds) {
     /** For words that aren't a draft's, but a button's. */
     deliver: delivery.send,
     /** What waits goes back into the composer, so that nothing is sent after a stop. */
-    stop: () => interrupt(takeBack.beforeStop),
+    stop: () => stop.interrupt(takeBack.beforeStop),
     steerQueued: drain.steerQueued,
     /** Enter on an empty composer: all that waits, or only the first, goes into the running turn. */
     steerWaiting: (all: boolean) => drain.steerQueued(queue.getState().items.slice(0, all ? undefined : 1)),
@@ -145,8 +144,9 @@ export function createOutbox(needs: OutboxNeeds) {
 
     start(): Off {
       const ends = [
-        session.store.subscribe(({ sentSteers }, before) => {
-          if (sentSteers !== before.sentSteers) takeBack.droppedSteers()
+        session.store.subscribe((state, before) => {
+          stop.hear(state)
+          if (state.sentSteers !== before.sentSteers) takeBack.droppedSteers()
           drain.look()
         }),
         queue.subscribe(drain.look),
@@ -154,7 +154,7 @@ export function createOutbox(needs: OutboxNeeds) {
         host.subscribe(drain.look),
         rights().shared ? null : doubts.start(),
       ]
-      takeBack.droppedSteers()
+      void takeBack.start()
       drain.look()
       return () => {
         for (const end of ends) end?.()

@@ -2,9 +2,11 @@
 import { useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import { systemClock } from '#core/clock.ts'
+import { pause } from '#renderer/foundation/kept/queues.ts'
 import { flushRecord } from '#renderer/foundation/kept/records.ts'
 import { HostContext, type HostView, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { RosterEntry, SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import { stopThread } from '#renderer/foundation/threadActions/changes.ts'
 import { createOutbox, type Outbox } from './outbox.ts'
 import { isAgentConversation, rightsOf } from './rights.ts'
 import { toast } from './toast.ts'
@@ -44,6 +46,26 @@ function keptFor(registry: SessionRoster, host: StoreApi<HostView>, entry: Roste
   const made = { person, outbox, start }
   kept.set(entry, made)
   return made
+}
+
+/**
+ * Stops what a conversation is doing, wherever in the window that is asked for. Its outbox sees to what waits behind the
+ * turn. Answers whether it will end.
+ */
+export async function stopConversation(
+  registry: SessionRoster,
+  host: StoreApi<HostView>,
+  id: string,
+): Promise<boolean> {
+  const entry = registry.get(id)
+  if (entry) {
+    const { outbox } = keptFor(registry, host, entry, personOf(host.getState()))
+    const { kind } = await outbox.stop()
+    if (kind !== 'no_turn') return kind === 'interrupting'
+    // The list can know of a turn before the conversation does.
+    pause(outbox.queue)
+  }
+  return stopThread(host.getState().api, id)
 }
 
 export function useOutbox(id: string): Outbox | null {

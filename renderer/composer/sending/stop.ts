@@ -1,8 +1,9 @@
 /** Stopping the running turn, and remembering that it was this person who did. */
 import { useEffect, useState } from 'react'
 import { changePrefList, followPref, readPrefList } from '#renderer/foundation/kept/prefs.ts'
+import { pause } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
+import type { CommandOutcome, ThreadState } from '#renderer/foundation/thread/types.ts'
 import type { OutboxParts } from './types.ts'
 
 const remembered = 50
@@ -19,13 +20,17 @@ export function useStoppedTurns(): readonly string[] {
 const noteStopped = (turn: string) =>
   changePrefList('stopped', (turns) => [...turns.filter((other) => other !== turn), turn].slice(-remembered))
 
-export function createStop({ session, status }: OutboxParts) {
+export function createStop({ session, status, queue }: OutboxParts) {
+  /** The last turn of which it is known here that it was asked to stop. */
+  let asked: string | null = null
+
   /** `prepare` runs once it is sure that a request leaves. */
-  return async function interrupt(prepare?: () => void): Promise<CommandOutcome> {
+  async function interrupt(prepare?: () => void): Promise<CommandOutcome> {
     const turn = session.store.getState().activeTurnId
     if (turn === null) return { kind: 'no_turn', message: null }
     if (status.getState().stoppingTurn === turn) return { kind: 'interrupting', message: null }
 
+    asked = turn
     status.setState({ stoppingTurn: turn, stopFailure: null })
     let outcome: CommandOutcome
     try {
@@ -39,4 +44,13 @@ export function createStop({ session, status }: OutboxParts) {
     if (status.getState().stoppingTurn === turn) status.setState({ stoppingTurn: null })
     return outcome
   }
+
+  /** Whoever else stops a turn, in another window or program: nothing that waits behind it is sent then either. */
+  function hear({ stoppingTurnId }: ThreadState) {
+    if (stoppingTurnId === null || stoppingTurnId === asked) return
+    asked = stoppingTurnId
+    pause(queue)
+  }
+
+  return { interrupt, hear }
 }

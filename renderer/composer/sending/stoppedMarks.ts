@@ -27,13 +27,19 @@ export function stoppedMarks({ entries, turns }: ThreadState, isMine: (turn: str
     const turn = turnOfEntry(entry)
     if (turn === null || turns.get(turn)?.status !== 'interrupted') continue
     if (entry.kind === 'tool' && entry.item.kind === 'status') hidden.add(entry.id)
-    else last.set(turn, entry)
+    else if (!isAddedLater(entry, turns.get(turn)?.endedAt)) last.set(turn, entry)
   }
   const marks = [...last].map(
     ([turn, entry]) => [entry.id, { time: formatClockTime(timeOfEntry(entry)), mine: isMine(turn) }] as const,
   )
   return { stoppedAfter: new Map(marks), hidden }
 }
+
+/** Who makes room between two turns finds a digest at the end of the first. */
+const isAddedLater = (entry: ThreadEntry, endedAt: string | null = null) =>
+  entry.kind === 'tool' &&
+  entry.item.kind === 'context_compaction' &&
+  !(Date.parse(timeOfEntry(entry) ?? '') <= Date.parse(endedAt ?? ''))
 
 const wordsOf = ({ stoppedAfter, hidden }: StoppedMarks) => JSON.stringify([[...stoppedAfter], [...hidden]])
 

@@ -1,5 +1,5 @@
 /** How words that aren't sent come back: out of the queue, and out of a turn that ended before it read them. */
-import { dequeue, putBack, type QueueItem, requeueDroppedSteers } from '#renderer/foundation/kept/queues.ts'
+import { dequeue, pause, putBack, type QueueItem, requeueDroppedSteers } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { joinTexts } from './drain.ts'
 import type { OutboxParts } from './types.ts'
@@ -11,7 +11,10 @@ export const queuedLabel = ({ text, images }: QueueItem): string =>
   firstLineOf(text) || (images.length > 0 ? translate('composer.images') : '')
 
 export function createTakeBack(parts: OutboxParts) {
-  const { scope, session, queue, status, inDoubt, unsaved, stage, rights, toast, flush, saveQueue } = parts
+  const { scope, session, queue, status, unsaved, stage, rights, toast, flush, saveQueue } = parts
+  /** Only then is it known what has come back before. */
+  let isQueueRead = false
+
   const waiting = () =>
     queue.getState().items.filter(({ id }) => !status.getState().leaving.includes(id) && !unsaved.has(id))
 
@@ -34,42 +37,53 @@ export function createTakeBack(parts: OutboxParts) {
     if (toComposer(items)) toast(translate('queue.stashed', { count: items.length }))
   }
 
+  function droppedSteers() {
+    const { shared } = rights()
+    const view = stage()
+    // A shared conversation has no queue here: its words wait for a composer.
+    if (shared ? !view : !isQueueRead) return
+    const steers = session.commands.takeDroppedSteers()
+    if (steers.length === 0) return
+    if (shared) {
+      view?.restore(joinTexts(steers.map(({ text }) => text)), [])
+      toast(translate('notice.steer_dropped'))
+    } else if (requeueDroppedSteers(queue, steers)) {
+      void saveQueue()
+      toast(translate('queue.steer_dropped'))
+    }
+  }
+
   return {
+    droppedSteers,
+
+    async start() {
+      await saveQueue()
+      isQueueRead = true
+      droppedSteers()
+    },
+
     edit: (id: string) => void toComposer(waiting().filter((item) => item.id === id)),
 
     stash: () => stash(waiting()),
 
     /** What may have been heard already isn't handed back unasked. It stays, and waits for the person. */
     beforeStop() {
-      stash(waiting().filter(({ id }) => !inDoubt.has(id)))
-      if (waiting().length > 0) queue.setState({ paused: true })
+      stash(waiting().filter(({ tried }) => !tried))
+      pause(queue)
     },
 
     remove(id: string) {
       const { paused } = queue.getState()
+      const { activeTurnId: turn } = session.store.getState()
       const taken = waiting().some((item) => item.id === id) ? dequeue(queue, id) : null
       if (!taken) return
       toast(translate('queue.removed', { text: queuedLabel(taken.item) }), () => {
-        // An emptied queue has forgotten that it waited for the person.
-        if (paused && queue.getState().items.length === 0) queue.setState({ paused })
+        const { stoppingTurnId, turns } = session.store.getState()
+        const isStopped = turn !== null && (stoppingTurnId === turn || turns.get(turn)?.status === 'interrupted')
+        // Nothing follows a turn that was stopped, and an emptied queue has forgotten that it waited for the person.
+        if ((paused || isStopped) && queue.getState().items.length === 0) queue.setState({ paused: true })
         putBack(queue, taken.item, taken.at)
       })
-    },
-
-    droppedSteers() {
-      const { shared } = rights()
-      const view = stage()
-      // A shared conversation has no queue here: its words wait for a composer.
-      const texts = shared && !view ? [] : session.commands.takeDroppedSteers()
-      if (texts.length === 0) return
-      if (shared) view?.restore(joinTexts(texts), [])
-      else {
-        // Paused beforehand, or the first would leave before it is held.
-        queue.setState({ paused: true })
-        requeueDroppedSteers(queue, texts)
-        void saveQueue()
-      }
-      toast(translate(shared ? 'notice.steer_dropped' : 'queue.steer_dropped'))
     },
   }
 }

@@ -45,8 +45,6 @@ export interface OutboxParts extends OutboxNeeds {
   scope: string
   queue: QueueStore
   status: StoreApi<OutboxState>
-  /** Queued messages that were sent, and never answered for. */
-  inDoubt: Set<string>
   /** Queued, but not on the disk yet: their draft still stands, and stays if they don't get there. */
   unsaved: Set<string>
   stage(): Stage | null

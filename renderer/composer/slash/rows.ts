@@ -1,5 +1,6 @@
 /** One list of everything that a slash can begin: the Engine's commands, the window's actions, and skills. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
 import { actionAvailability, findAction, isActionOffered } from '#renderer/shell/actions/registry.ts'
 import { allSlashNames, canonicalSlashName, hostSlashNames, lookupSlashName } from '#renderer/shell/actions/slash.ts'
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
@@ -109,11 +110,17 @@ function builtInCommand(context: CommandContext, name: string, entry: EngineComm
   const followsEngine = !action.hostSlash && !neverAlias.has(name)
   return {
     action,
-    text: translate(action.title ?? action.label, { name: context.app.vuzez.name }),
+    text: translate(titleOf(action, target), { name: context.app.vuzez.name }),
     ...(availability !== true && { reason: translate(availability), reasonKind: 'unavailable' }),
     wantsSpace: alwaysSpaced.has(name) || (followsEngine && entry?.composer_wants_trailing_space === true),
     discover: availability === true && (entry?.discovery ?? 'primary') === 'primary',
   }
+}
+
+/** A state that asks for another word goes before the fuller title. */
+function titleOf({ label, title = label, menuLabel }: Action, target: ActionTarget | null): TextKey {
+  const word = target === null ? label : (menuLabel?.(target) ?? label)
+  return word === label ? title : word
 }
 
 /** An action for messages finds its own in the open conversation. */

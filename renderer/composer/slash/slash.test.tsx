@@ -90,6 +90,16 @@ it('runs an action with what follows its name, also without a list from the Engi
   expect(field().value).toBe('')
 })
 
+it('says what pinning would do to this conversation now', async () => {
+  const { type, world, field } = await showMenu({ inConversation: true, answer: refusal(404) })
+  const pin = () => one('[data-slash=pin] bdi')?.textContent
+  await type('pin')
+  expect(pin()).toBe(translate('actions.pin_conversation'))
+  await type('{Enter}/pin')
+  await world.settle()
+  expect([field().value, pin()]).toEqual(['/pin', translate('actions.unpin')])
+})
+
 it('makes a request for an automation of the words after its chip, until the chip is taken away', async () => {
   const { type, field, send, rest } = await showMenu()
   await type('automation every Monday{Enter}{Enter}')

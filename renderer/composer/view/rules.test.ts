@@ -38,11 +38,13 @@ it('marks the last real entry of a stopped turn, and keeps the marks while anoth
   story.start()
   story.item('reply', { kind: 'agent_message', detail: 'Half' })
   story.item('line', { kind: 'status', status: 'completed', summary: 'Interrupted' }, 'completed')
-  const marks = marksOf(story.end('interrupted'), mine)
+  const marks = marksOf(story.end('interrupted', { ended_at: '2026-01-01T00:01:00Z' }), mine)
   expect([[...marks.stoppedAfter], [...marks.hidden]]).toEqual([
     [['reply', expect.objectContaining({ mine: true })]],
     ['line'],
   ])
+  const room = { kind: 'context_compaction', ended_at: '2026-01-01T00:02:00Z' }
+  expect(marksOf(story.item('room', room, 'completed'), mine)).toBe(marks)
   story.start({ id: 'turn_2' })
   expect(marksOf(story.item('next', { kind: 'agent_message', turn_id: 'turn_2' }), mine)).toBe(marks)
 })
@@ -114,7 +116,7 @@ describe('retrying with another model', () => {
     const app = { open: vi.fn(), startNew() {}, async refresh() {} }
     const toast = vi.fn()
     const api = fake.host as unknown as HostApi
-    const actions = createThreadActions({ api, app, person: null, threadId: 'old', toast })
+    const actions = createThreadActions({ api, app, person: null, threadId: 'old', place: () => 'here', toast })
     modelChoice.setEffort(null, 'old', 'high')
 
     // The second press comes while the first is under way.
@@ -124,4 +126,27 @@ describe('retrying with another model', () => {
     expect(fake.asked('PATCH').at(1)?.body).toEqual(effort && { reasoning_effort: effort })
     expect(actions.mutating.getState()).toBe(false)
   })
+})
+
+it.each([
+  ['stays', ['new', 'old', 'copy']],
+  ['goes elsewhere', []],
+])('archives, brings back and forks, where the person %s meanwhile', async (what, went) => {
+  let place = 'here'
+  const fake = createFakeHost(async ({ method }) => {
+    await Promise.resolve()
+    if (what !== 'stays') place += '!'
+    return method === 'POST' ? ok({ id: 'copy' }) : ok()
+  })
+  const gone: string[] = []
+  const app = { open: (id: string) => void gone.push(id), startNew: () => void gone.push('new'), async refresh() {} }
+  const undo: (() => void)[] = []
+  const toast = (_: string, back?: () => void) => void (back && undo.push(back))
+  const api = fake.host as unknown as HostApi
+  const actions = createThreadActions({ api, app, person: null, threadId: 'old', place: () => place, toast })
+  await actions.archive()
+  undo[0]!()
+  await fake.wait()
+  await actions.forkAll()
+  expect([gone, fake.asked('PATCH').map(({ body }) => body)]).toEqual([went, [{ archived: true }, { archived: false }]])
 })

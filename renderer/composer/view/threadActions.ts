@@ -31,12 +31,14 @@ export interface ThreadActionNeeds {
   app: Pick<AppActions, 'open' | 'startNew' | 'refresh'>
   person: string | null
   threadId: string
+  /** Another one once the window has gone elsewhere. */
+  place(): string
   toast(text: string, undo?: () => void): void
 }
 
 export type ThreadActions = ReturnType<typeof createThreadActions>
 
-export function createThreadActions({ api, app, person, threadId, toast }: ThreadActionNeeds) {
+export function createThreadActions({ api, app, person, threadId, place, toast }: ThreadActionNeeds) {
   /** One that takes a turn back is under way: a second would make a second conversation. */
   const mutating = createStore(() => false)
   const say = (key: TextKey) => toast(translate(key))
@@ -60,13 +62,16 @@ export function createThreadActions({ api, app, person, threadId, toast }: Threa
     return made && { ...made, text: null }
   }
 
-  async function goOnIn(made: NewThreadRef | null, failure: TextKey): Promise<boolean> {
+  /** Whoever has gone elsewhere meanwhile isn't called back. */
+  async function goOnIn(making: Promise<NewThreadRef | null>, failure: TextKey): Promise<boolean> {
+    const before = place()
+    const made = await making
     if (!made) {
       say(failure)
       return false
     }
     await app.refresh()
-    app.open(made.id)
+    if (place() === before) app.open(made.id)
     fillComposerWhenOpen(made.id, made.text)
     return true
   }
@@ -87,27 +92,29 @@ export function createThreadActions({ api, app, person, threadId, toast }: Threa
     rememberRecentModel(person, key)
   }
 
-  async function setArchived(archived: boolean): Promise<boolean> {
-    const isDone = await patchThread(api, threadId, { archived })
-    if (isDone) await app.refresh()
-    else say('actions.not_done')
-    return isDone
+  async function bringBack() {
+    const before = place()
+    if (!(await patchThread(api, threadId, { archived: false }))) return say('actions.not_done')
+    await app.refresh()
+    if (place() === before) app.open(threadId)
   }
 
   return {
     mutating,
-    forkAll: async () => goOnIn(await forkThread(api, threadId), 'sessions.not_done'),
-    startFresh: async () => goOnIn(await freshStart(api, threadId), 'sessions.not_done'),
-    forkAt: async (turn: string) => goOnIn(await copy('fork-at-turn', { turn_id: turn }), 'actions.not_done'),
-    editFrom: (turn: string) => guarded(async () => goOnIn(await editFrom(api, threadId, turn), 'sessions.not_done')),
-    retry: () => guarded(async () => goOnIn(await retried(), 'actions.not_done')),
+    forkAll: () => goOnIn(forkThread(api, threadId), 'sessions.not_done'),
+    startFresh: () => goOnIn(freshStart(api, threadId), 'sessions.not_done'),
+    forkAt: (turn: string) => goOnIn(copy('fork-at-turn', { turn_id: turn }), 'actions.not_done'),
+    editFrom: (turn: string) => guarded(() => goOnIn(editFrom(api, threadId, turn), 'sessions.not_done')),
+    retry: () => guarded(() => goOnIn(retried(), 'actions.not_done')),
 
     /** Where the model can't be set, the copy is opened all the same: it is at work already. */
     retryWithModel: (model: CatalogModel) =>
-      guarded(async () => {
-        const made = await retried()
-        if (made) await giveModel(made.id, model)
-        return goOnIn(made, 'actions.not_done')
+      guarded(() => {
+        const making = retried().then(async (made) => {
+          if (made) await giveModel(made.id, model)
+          return made
+        })
+        return goOnIn(making, 'actions.not_done')
       }),
 
     async makeRoom() {
@@ -115,11 +122,11 @@ export function createThreadActions({ api, app, person, threadId, toast }: Threa
     },
 
     async archive() {
-      if (!(await setArchived(true))) return
-      app.startNew()
-      toast(translate('toast.archived'), async () => {
-        if (await setArchived(false)) app.open(threadId)
-      })
+      const before = place()
+      if (!(await patchThread(api, threadId, { archived: true }))) return say('actions.not_done')
+      if (place() === before) app.startNew()
+      toast(translate('toast.archived'), () => void bringBack())
+      await app.refresh()
     },
   }
 }

@@ -30,12 +30,34 @@ describe('opening', () => {
     })
     const early = field()
     early.focus()
-    await userEvent.keyboard('half a{Enter}')
+    await userEvent.keyboard('half{Enter}a')
     expect([one('[data-conversation-loading]') !== null, world.fake.asked('POST')]).toEqual([true, []])
 
     listed.give()
     await settled(world, () => textOf('main')).toContain('It waits.')
-    expect([shown(), field(), document.activeElement, early.value]).toEqual([id, early, early, 'half a'])
+    expect([shown(), field(), document.activeElement, early.value]).toEqual([id, early, early, 'half\na'])
+  })
+
+  it('keeps the field when the conversation turns out to be a shared one, but not for somebody else', async () => {
+    const listed = later<void>()
+    const { world, tell } = await beginView({
+      state: hostState({}, 'ann'),
+      prepare(world, id) {
+        world.remove(id)
+        world.groups.push({ id, title: 'Ours', role: 'owner', membershipRevision: 1 })
+        world.answer = (line) =>
+          line.startsWith('GET /v1/threads/summary') ? listed.promise.then(() => ok(world.groups)) : undefined
+      },
+    })
+    const early = field()
+    early.focus()
+    await userEvent.keyboard('hello wor')
+    listed.give()
+    await settled(world, () => one('[data-conversation-loading]')).toBeNull()
+    await userEvent.keyboard('ld')
+    expect([field(), early.value]).toEqual([early, 'hello world'])
+    tell(hostState({}, 'bea'))
+    await expect.poll(() => field() === early).toBe(false)
   })
 
   it('asks once for the folder that the conversation works in', async () => {
@@ -140,9 +162,8 @@ describe('the queue card', () => {
     for (const text of ['one', 'two']) {
       field().focus()
       await userEvent.keyboard(`${text}{Control>}{Enter}{/Control}`)
-      await expect.poll(() => [field().value, field().readOnly]).toEqual(['', false])
+      await expect.poll(() => queued().at(-1)).toBe(text)
     }
-    await new Promise(requestAnimationFrame)
     const down = one('[data-queue-down]')!
     down.focus()
     await userEvent.keyboard('{Enter}')

@@ -9,8 +9,13 @@ export interface Codec<State extends object, Saved> {
   parse(value: unknown): Saved | null | false
   /** Null when there is nothing to keep. */
   encode(state: State): Saved | null
-  /** How to read the blobs of a record that `restore` is going to need. Null when it needs none. */
-  unpacker?(saved: Saved, before: Saved | null): (() => Promise<Saved>) | null
+  /**
+   * What is too large to be written with every change, by its name: each part has a record of its own, which is written
+   * once and goes when the state no longer has it. Null for one that is on the disk and can't be read.
+   */
+  parts?(state: State): ReadonlyMap<string, Blob | null>
+  /** How to read the parts of a record that `restore` is going to need. Null when it needs none. */
+  unpacker?(saved: Saved, before: Saved | null): ((readPart: ReadPart) => Promise<Saved>) | null
   /**
    * Puts what is stored into the state. `before` is the last record that both had in common (null: none yet): what
    * differs from it was changed here or there. No word of either may get lost.
@@ -24,13 +29,16 @@ export interface Codec<State extends object, Saved> {
   lighten?(state: State): Partial<State> | null
 }
 
+/** Answers undefined when there is none. */
+export type ReadPart = (name: string) => Promise<unknown>
+
 interface BindingNeeds<State extends object, Saved> {
   store: StoreApi<State>
   key: string
   codec: Codec<State, Saved>
   database: PageDatabase
   clock: Clock
-  setFailed(isFailed: boolean): void
+  setFailed(key: string, isFailed: boolean): void
 }
 
 export type Binding = ReturnType<typeof bind>
@@ -41,7 +49,8 @@ const heavyMs = 1500
 const forgotten = Symbol()
 
 export function bind<State extends object, Saved>(needs: BindingNeeds<State, Saved>) {
-  const { store, key, codec, database, clock, setFailed } = needs
+  const { store, codec, database, clock } = needs
+  let { key } = needs
   /** The record as it was last seen, and what it said. */
   let seen: unknown
   let before: Saved | null = null
@@ -52,6 +61,10 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   /** It was put to rest, and no flush has asked for it since. */
   let isAsleep = false
   let isUnreadable = false
+  /** It has another key, and wasn't seen there yet. */
+  let hasMoved = false
+  /** The parts that have their records. */
+  const stored = new Set<string>()
   let edits = 0
   let written = 0
   let isTaking = false
@@ -59,6 +72,28 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   let cancelTimer: (() => void) | null = null
 
   const isDirty = () => edits !== written
+  const setFailed = (isFailed: boolean) => needs.setFailed(key, isFailed)
+
+  const partKey = (name: string) => `${key}:${name}`
+
+  async function readPart(name: string) {
+    const part = await database.readRecord(partKey(name))
+    if (part !== undefined) stored.add(name)
+    return part
+  }
+
+  async function writeParts(parts: readonly (readonly [string, Blob | null])[]): Promise<boolean> {
+    for (const [name, part] of parts) {
+      if (!(await database.writeRecord(partKey(name), part))) return false
+      stored.add(name)
+    }
+    return true
+  }
+
+  async function deleteParts(names: readonly string[]) {
+    for (const name of names) stored.delete(name)
+    if (names.length > 0) await database.deleteRecordsWithPrefix(...names.map(partKey))
+  }
 
   /** Changes the state without that being an edit. */
   function put(change: Partial<State>) {
@@ -77,6 +112,13 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   function take(record: unknown, saved: Saved | null) {
     const isFirst = looks++ === 0
     mustRead = false
+    // That it isn't there is no sign that somebody has emptied it: it never arrived.
+    if (hasMoved && record === undefined) {
+      seen = undefined
+      before = null
+      stored.clear()
+    }
+    hasMoved = false
     if (isSame(record, seen)) return
     seen = record
     isUnreadable = record !== undefined && saved === null
@@ -93,9 +135,10 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
       const record = await database.readRecord(key)
       const saved = newsIn(record)
       const unpack = saved && codec.unpacker?.(saved, before)
-      const unpacked = unpack ? await unpack() : saved
-      // Meanwhile a newer record may have been taken, or the store been put to rest.
-      if (look !== looks) return isResting() || read()
+      const unpacked = unpack ? await unpack(readPart) : saved
+      // Meanwhile a newer record may have been written, or taken, or the store been put to rest.
+      const isOver = unpack && !isSame(await database.readRecord(key), record)
+      if (isOver || look !== looks) return isResting() || read()
       take(record, unpacked)
       setFailed(isUnreadable)
       return true
@@ -109,22 +152,29 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   async function writeOnce(): Promise<boolean> {
     let upTo = edits
     let next: Saved | null = null
-    let hasBlobsToRead = false
+    let hasPartsToRead = false
+    let parts: [string, Blob | null][] = []
+    const isMissing = ([name, part]: [string, Blob | null]) => part !== null && !stored.has(name)
     const isWritten = await database.changeRecord(key, (record) => {
       const saved = newsIn(record)
-      // A transaction waits for no blob.
-      hasBlobsToRead = Boolean(saved && codec.unpacker?.(saved, before))
-      if (hasBlobsToRead) return record
+      // A transaction waits for nothing else.
+      hasPartsToRead = Boolean(saved && codec.unpacker?.(saved, before))
+      if (hasPartsToRead) return record
       take(record, saved)
+      parts = [...(codec.parts?.(store.getState()) ?? [])]
+      if (parts.some(isMissing)) return record
       upTo = edits
       next = codec.encode(store.getState())
       return next
     })
     if (!isWritten) return false
-    if (hasBlobsToRead) return (await read()) && writeOnce()
+    if (hasPartsToRead) return (await read()) && writeOnce()
+    const missing = parts.filter(isMissing)
+    if (missing.length > 0) return (await writeParts(missing)) && writeOnce()
     seen = next ?? undefined
     before = next
     written = upTo
+    await deleteParts([...stored].filter((name) => !parts.some(([kept]) => kept === name)))
     return true
   }
 
@@ -177,6 +227,13 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
     flush,
     look,
 
+    /** Goes on under another key. Whoever asks for that has begun to bring the record there. */
+    moveTo(next: string) {
+      setFailed(false)
+      key = next
+      hasMoved = true
+    },
+
     /** Lets go of what is large, if the record has it. The next flush brings it back, like news from another window. */
     rest() {
       const isKept = !isDirty() && !writing && !mustRead && !isUnreadable
@@ -195,6 +252,7 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
       stopTimer()
       put(codec.restore(store.getState(), null, codec.encode(store.getState())))
       written = edits
+      stored.clear()
       await writing
       setFailed(false)
     },

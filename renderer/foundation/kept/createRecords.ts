@@ -28,7 +28,16 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
 
   /** Binds a store to a record, for as long as the page lives. */
   function keep<State extends object, Saved>(store: StoreApi<State>, key: string, codec: Codec<State, Saved>): void {
-    bindings.set(key, bind({ store, key, codec, database, clock, setFailed: (isFailed) => setFailed(key, isFailed) }))
+    bindings.set(key, bind({ store, key, codec, database, clock, setFailed }))
+  }
+
+  /** Lets a store go on with another record, to which the first is on its way. */
+  function moveBinding(from: string, to: string): void {
+    const binding = bindings.get(from)
+    if (!binding) return
+    bindings.delete(from)
+    bindings.set(to, binding)
+    binding.moveTo(to)
   }
 
   const hasPendingRecords = () => [...bindings.values()].some((binding) => binding.isDirty())
@@ -36,6 +45,7 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
   return {
     durableStatus,
     keep,
+    moveBinding,
     /** Whether there is anything that the disk doesn't have. */
     hasPendingRecords,
 

@@ -9,9 +9,12 @@ import {
   isImage,
 } from '#renderer/foundation/attachments/items.ts'
 import { HEAVY_PASTE_BYTES, pastedBytes } from '#renderer/foundation/attachments/pastes.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import type { Codec } from './binding.ts'
+import type { Codec, ReadPart } from './binding.ts'
+import type { ComposerProblem, Draft } from './drafts.ts'
 import { hasSameIds, mergeLists } from './mergeLists.ts'
+import { mergeTexts } from './mergeTexts.ts'
 
 const some = z.string().min(1)
 const count = z.int().min(0)
@@ -24,16 +27,19 @@ export const UploadedFile = z.object({
 })
 export type UploadedFile = z.infer<typeof UploadedFile>
 
+const SavedImage = z.object({
+  kind: z.literal('image'),
+  id: some,
+  name: z.string(),
+  mime: z.enum(ATTACHMENT_LIMITS.mimes),
+  /** In a record of its own. Here once that is read, and in older records. */
+  dataBase64: z.union([some, z.instanceof(Blob)]).optional(),
+  bytes: count,
+})
+type SavedImage = z.infer<typeof SavedImage>
+
 const SavedItem = z.discriminatedUnion('kind', [
-  z.object({
-    kind: z.literal('image'),
-    id: some,
-    name: z.string(),
-    mime: z.enum(ATTACHMENT_LIMITS.mimes),
-    /** Written as a blob, which a record only points to. A text once that is read, and in older records. */
-    dataBase64: z.union([some, z.instanceof(Blob)]),
-    bytes: count,
-  }),
+  SavedImage,
   z.object({
     kind: z.literal('file'),
     id: some,
@@ -52,28 +58,56 @@ const SavedItem = z.discriminatedUnion('kind', [
 ])
 type SavedItem = z.infer<typeof SavedItem>
 
-export const SavedDraft = z.object({
-  text: z.string(),
+const SavedWords = z.object({ text: z.string(), items: z.array(SavedItem) })
+type SavedWords = z.infer<typeof SavedWords>
+
+export const SavedDraft = SavedWords.extend({
   operationKey: z
     .string()
     .regex(/^vl-[0-9A-Fa-f-]{32,36}$/)
     .optional(),
   uploaded: z.record(z.string(), UploadedFile).optional(),
-  items: z.array(SavedItem),
+  next: SavedWords.optional(),
 })
 export type SavedDraft = z.infer<typeof SavedDraft>
 
+export interface NextDraft extends Draft {
+  /** The person has asked for it to leave as soon as it can. Whoever writes on takes that back. */
+  leaves?: 'send' | 'steer'
+}
+
 /** What of a draft is kept. */
-export interface DraftWords {
-  text: string
-  items: readonly AttachmentItem[]
+export interface DraftWords extends Draft {
   /** By the id of the attachment: what needn't be uploaded again. */
   uploaded: Readonly<Record<string, UploadedFile>>
   /** Under which it is sent, however often that is tried. */
   operationKey: OperationKey | null
+  /** What was written while all of this was on its way. It is another message, unless that one comes back. */
+  next: NextDraft
+  /** Pictures that nobody can read now. They stay on the disk for as long as the draft does. */
+  unread: readonly SavedImage[]
+  /** How the last send failed, or what else is wrong with the draft. */
+  problem: ComposerProblem | null
 }
 
-const nothing: SavedDraft = { text: '', items: [] }
+export const noWords: Draft = { text: '', items: [] }
+
+export const emptyWords: DraftWords = {
+  ...noWords,
+  uploaded: {},
+  operationKey: null,
+  next: noWords,
+  unread: [],
+  problem: null,
+}
+
+export const isEmptyDraft = ({ text, items }: Draft): boolean => !text && items.length === 0
+
+/** One below the other. */
+export const joinLines = (...texts: string[]): string => texts.filter(Boolean).join('\n')
+
+const noSavedWords: SavedWords = { text: '', items: [] }
+const nothing: SavedDraft = noSavedWords
 
 const blobs = new WeakMap<ImageItem, Blob>()
 
@@ -84,12 +118,14 @@ function blobOf(image: ImageItem): Blob {
   return blob
 }
 
+const savedImage = ({ id, name, mime, bytes }: SavedImage): SavedImage => ({ id, kind: 'image', name, mime, bytes })
+
 /** Without what is only for showing it. */
 function savedItem(item: AttachmentItem): SavedItem {
   const { id, name } = item
   switch (item.kind) {
     case 'image':
-      return { id, kind: 'image', name, mime: item.mime, dataBase64: blobOf(item), bytes: item.bytes }
+      return savedImage(item)
     case 'pasted':
       return { id, kind: 'pasted', name, text: item.text, lines: item.lines, chars: item.chars }
     case 'file':
@@ -97,83 +133,129 @@ function savedItem(item: AttachmentItem): SavedItem {
   }
 }
 
-const blobIn = (item: SavedItem) => (item.kind === 'image' && item.dataBase64 instanceof Blob ? item.dataBase64 : null)
+const savedWords = ({ text, items }: Draft): SavedWords => ({ text, items: items.map(savedItem) })
 
-/** A picture whose file is lost or damaged is left out, or the words beside it could never be read again. */
-async function unpacked(item: SavedItem) {
+/** Of most pictures a record only tells that they belong to the draft. */
+const isWhole = (item: SavedItem) => item.kind !== 'image' || typeof item.dataBase64 === 'string'
+
+const itemsIn = ({ items, next }: SavedDraft): readonly SavedItem[] => [...items, ...(next?.items ?? [])]
+
+const hasItem = (items: readonly { id: string }[], { id }: { id: string }) => items.some((item) => item.id === id)
+
+/** Still without its data: `isLost` when there is none any more. */
+type TriedImage = SavedImage & { isLost?: boolean }
+
+/** One that can't be read must not keep the words beside it from being read. */
+async function unpacked(image: SavedImage, readPart: ReadPart): Promise<TriedImage> {
+  const blob = image.dataBase64 ?? (await readPart(image.id))
+  if (!(blob instanceof Blob)) return { ...image, isLost: true }
   try {
-    return [{ ...item, dataBase64: await blobIn(item)!.text() }]
+    return { ...image, dataBase64: await blob.text() }
   } catch (error) {
     console.warn('[ridavuz] a picture of a draft could not be read', error)
-    return []
+    const isLost = image.dataBase64 !== undefined || (error as DOMException).name === 'NotFoundError'
+    return { ...savedImage(image), isLost }
   }
 }
+
+const unreadable = (images: readonly SavedImage[]): ComposerProblem => ({
+  kind: 'error',
+  message: translate('composer.images_unreadable', { name: images.map(({ name }) => name).join(', ') }),
+})
 
 function restoredItem(item: SavedItem): AttachmentItem {
   if (item.kind !== 'image') return item
   const { mime, dataBase64 } = item
-  if (dataBase64 instanceof Blob) throw new Error('The picture is yet to be read')
+  if (typeof dataBase64 !== 'string') throw new Error('The picture is yet to be read')
   return { ...item, dataBase64, url: dataUrl(mime, dataBase64) }
 }
 
-const isHeavy = ({ items }: DraftWords) =>
-  items.some((item) => isImage(item) || (isFile(item) && item.source)) || pastedBytes(items) > HEAVY_PASTE_BYTES
+const hasSource = (item: AttachmentItem) => isFile(item) && item.source !== undefined
 
-function mergeTexts(text: string, saved: string, before: string): string {
-  if (saved === before || saved === text) return text
-  if (text === before) return saved
-  return text && saved ? `${saved}\n${text}` : text || saved
-}
+/** Pictures aren't: they are written once, whatever is typed beside them. */
+const isHeavy = (items: readonly AttachmentItem[]) => items.some(hasSource) || pastedBytes(items) > HEAVY_PASTE_BYTES
 
 /** As if the person had gone on writing. A key belongs to the very words that it was made for. */
-export function joinSavedDrafts(first: SavedDraft, second: SavedDraft): SavedDraft {
-  const text = mergeTexts(second.text, first.text, '')
-  const items = mergeLists(second.items, first.items, [], (item) => item)
+export function joinSavedDrafts({ next: later, ...first }: SavedDraft, second: SavedDraft): SavedDraft {
+  const text = mergeTexts(second.text, joinLines(first.text, later?.text ?? ''), '')
+  const items = mergeLists(second.items, [...first.items, ...(later?.items ?? [])], [], (item) => item)
   const uploaded = { ...first.uploaded, ...second.uploaded }
-  return text === second.text && items === second.items
-    ? { ...second, uploaded }
-    : { text, items: [...items], uploaded }
+  if (text === second.text && items === second.items) return { ...second, uploaded }
+  return { text, items: [...items], uploaded, ...(second.next && { next: second.next }) }
 }
 
 export const draftCodec: Codec<DraftWords, SavedDraft> = {
   parse: (value) => SavedDraft.safeParse(value).data ?? null,
 
-  encode({ text, items, uploaded, operationKey }) {
-    if (!text && items.length === 0) return null
-    const present = Object.entries(uploaded).filter(([id]) => items.some((item) => item.id === id))
+  encode(draft) {
+    const { items, uploaded, operationKey, next, unread } = draft
+    const hasNext = !isEmptyDraft(next)
+    if (isEmptyDraft(draft) && !hasNext && unread.length === 0) return null
+    const words = savedWords(draft)
     return {
-      text,
+      text: words.text,
       ...(operationKey && { operationKey }),
-      uploaded: Object.fromEntries(present),
-      items: items.map(savedItem),
+      uploaded: Object.fromEntries(Object.entries(uploaded).filter(([id]) => hasItem(items, { id }))),
+      items: [...unread, ...words.items],
+      ...(hasNext && { next: savedWords(next) }),
     }
+  },
+
+  // No write of words touches a picture: copying one that can't be read would stop the whole database.
+  parts({ items, next, unread }) {
+    const images = [...items, ...next.items].filter(isImage)
+    return new Map<string, Blob | null>([
+      ...unread.map(({ id }) => [id, null] as const),
+      ...images.map((image) => [image.id, blobOf(image)] as const),
+    ])
   },
 
   unpacker(saved, before) {
-    const isNeeded = (item: SavedItem) => blobIn(item) !== null && !before?.items.some(({ id }) => id === item.id)
-    if (!saved.items.some(isNeeded)) return null
-    return async () => {
-      const items = await Promise.all(saved.items.map((item) => (isNeeded(item) ? unpacked(item) : [item])))
-      return { ...saved, items: items.flat() }
+    const known = before ? itemsIn(before) : []
+    const isNeeded = (item: SavedItem) => !isWhole(item) && !hasItem(known, item)
+    if (!itemsIn(saved).some(isNeeded)) return null
+    return async (readPart) => {
+      const unpack = (items: readonly SavedItem[]) =>
+        Promise.all(items.map((item) => (item.kind === 'image' && isNeeded(item) ? unpacked(item, readPart) : item)))
+      const { next } = saved
+      const items = await unpack(saved.items)
+      return { ...saved, items, ...(next && { next: { ...next, items: await unpack(next.items) } }) }
     }
   },
 
-  restore({ text, items, uploaded, operationKey }, saved, before) {
+  restore(draft, saved, before) {
+    const { text, items, uploaded, operationKey, next } = draft
     const there = saved ?? nothing
     const known = before ?? nothing
-    const merged = {
-      text: mergeTexts(text, there.text, known.text),
-      items: mergeLists(items, there.items, known.items, restoredItem),
+    const present = [...items, ...next.items, ...itemsIn(known)]
+    const failed = itemsIn(there).filter((item): item is TriedImage => !isWhole(item) && !hasItem(present, item))
+    const unread = [
+      ...draft.unread.filter((item) => itemsIn(there).some((entry) => entry.id === item.id && !isWhole(entry))),
+      ...failed.filter(({ isLost }) => !isLost).map(savedImage),
+    ]
+    const isRead = (item: SavedItem) => !hasItem(failed, item) && !hasItem(unread, item)
+    // What couldn't be read was never here, and so wasn't taken out here either.
+    const wasRead = (item: SavedItem) => !hasItem(draft.unread, item)
+
+    const merge = (own: Draft, theirs: SavedWords = noSavedWords, common: SavedWords = noSavedWords): Draft => {
+      const merged = {
+        text: mergeTexts(own.text, theirs.text, common.text),
+        items: mergeLists(own.items, theirs.items.filter(isRead), common.items.filter(wasRead), restoredItem),
+      }
+      return merged.text === own.text && merged.items === own.items ? own : merged
     }
+    const merged = merge({ text, items }, there, known)
     // A key belongs to the very words that it was made for, and words that came first had none.
     const isOurs = merged.text === text && merged.items === items
-    const isTheirs = merged.text === there.text && hasSameIds(merged.items, there.items)
-    const wasEmpty = !text && items.length === 0
-    const theirKey = isTheirs && (before || wasEmpty) ? (there.operationKey ?? null) : null
+    const isTheirs = merged.text === there.text && hasSameIds(merged.items, there.items.filter(isRead))
+    const theirKey = isTheirs && (before || isEmptyDraft(draft)) ? (there.operationKey ?? null) : null
     return {
       ...merged,
       uploaded: { ...there.uploaded, ...uploaded },
       operationKey: (isOurs && operationKey) || theirKey,
+      next: merge(next, there.next, known.next),
+      unread,
+      ...(failed.length > 0 && { problem: unreadable(failed) }),
     }
   },
 
@@ -181,13 +263,15 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
     next.text !== previous.text ||
     next.items !== previous.items ||
     next.operationKey !== previous.operationKey ||
-    next.uploaded !== previous.uploaded,
+    next.uploaded !== previous.uploaded ||
+    next.next !== previous.next ||
+    next.unread !== previous.unread,
 
-  heavy: isHeavy,
+  heavy: ({ items, next }) => isHeavy([...items, ...next.items]),
 
   // The words stay: they are small, and must be in the field the moment that it shows again.
-  lighten: (draft) =>
-    isHeavy(draft) && !draft.operationKey
-      ? { items: draft.items.filter((item) => isFile(item) && !item.source) }
+  lighten: ({ items, operationKey, next }) =>
+    (isHeavy(items) || items.some(isImage)) && !operationKey && isEmptyDraft(next)
+      ? { items: items.filter((item) => isFile(item) && !hasSource(item)) }
       : null,
 }

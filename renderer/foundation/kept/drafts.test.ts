@@ -7,15 +7,20 @@ import { adoptRecords } from './adoptRecords.ts'
 import { sendCloudDraft } from './cloudDraft.ts'
 import { focusComposerAfterAction, setActiveComposer } from './composer.ts'
 import {
+  type ComposerProblem,
+  type ComposerResult,
   composerOutcome,
   composerSending,
   composerStore,
   draftScope,
   flushDraft,
   holdDraft,
+  isEmptyDraft,
   prepareDraft,
+  written,
 } from './drafts.ts'
-import { carryUnplacedDraft, firstTurn } from './handOver.ts'
+import { firstTurn, handBack } from './handOver.ts'
+import { moveWords } from './moveWords.ts'
 import { approveQueuedRetry, hasQueuedMessages, queueStore } from './queues.ts'
 import { clearRecords, flushRecords, forgetConversation, readRecord, writeRecord } from './records.ts'
 
@@ -66,12 +71,20 @@ describe('a draft that is about to be sent', () => {
   })
 })
 
+const carryDraft = (from: string, to: string, wanted = true) =>
+  moveWords({ from, to, isWanted: (there) => wanted && isEmptyDraft(there), joinTexts: (_, moved) => moved })
+
+function beginSending(scope: string) {
+  composerStore(scope).setState({ sending: true })
+  onTestFinished(() => composerStore(scope).setState({ sending: false }))
+}
+
 describe('a draft without a place', () => {
   const carry = async (prepare: (from: string, to: string) => unknown, wanted = true) => {
     const [from, to] = [newScope(), newScope()]
     write(from, 'carried')
     await prepare(from, to)
-    await carryUnplacedDraft(from, to, () => wanted)
+    await carryDraft(from, to, wanted)
     return [text(from), text(to)]
   }
 
@@ -83,7 +96,7 @@ describe('a draft without a place', () => {
 
   it.each<[string, (from: string, to: string) => unknown, boolean?]>([
     ['something stands there', (_, to) => write(to, 'mine')],
-    ['it is being sent', (from) => prepareDraft(from, composerStore(from).getState())],
+    ['it is being sent', beginSending],
     ['nobody wants it any more', () => {}, false],
     ['it can’t be kept there', fullDisk],
   ])('stays when %s', async (_, prepare, wanted) => {
@@ -113,7 +126,7 @@ describe('a draft with a picture', () => {
     await flushDraft(from)
     holdDraft(from)()
     holdDraft(to)
-    await carryUnplacedDraft(from, to, () => true)
+    await carryDraft(from, to)
     expect([text(to), items(to), await stored(from)]).toEqual(['Look', [picture], undefined])
   })
 
@@ -160,17 +173,43 @@ describe('the first message of a conversation', () => {
     expect(text(to)).toBe('Hello and more')
   })
 
-  it('waits while another one stands there, and goes nowhere when it can’t be kept', async () => {
+  it('takes along what was written since, in whichever of the two places', async () => {
+    const [from, to] = [newScope(), newScope()]
+    const draft = await prepared(from)
+    composerStore(from).setState({ next: { text: 'and mo', items: [] } })
+    write(to, 're')
+    let kept: unknown
+    const result: ComposerResult = { kind: 'error', message: 'Refused' }
+    await firstTurn(from, to, draft, async () => {
+      kept = [await stored(from), await stored(to)]
+      return result
+    })
+    expect(kept).toMatchObject([undefined, { text: 'Hello', next: { text: 'and more' } }])
+    expect(written(composerStore(to).getState()).text).toBe('Hello\nand more')
+  })
+
+  it('waits while another one is tried there, and goes nowhere when it can’t be kept', async () => {
     const [from, to] = [newScope(), newScope()]
     const draft = await prepared(from)
     const send = vi.fn()
-    write(to, 'another')
+    await prepared(to, 'another')
     expect(await firstTurn(from, to, draft, send)).toEqual(error('outcome.busy'))
     expect([text(from), text(to)]).toEqual(['Hello', 'another'])
     fullDisk()
     expect(await firstTurn(from, newScope(), draft, send)).toEqual(error('composer.save_failed'))
     expect([text(from), send.mock.calls.length, composerSending()]).toEqual(['Hello', 0, false])
   })
+})
+
+it('comes back from a conversation that is taken away, with the letters that are typed at that moment', async () => {
+  const [thread, home] = [newScope(), newScope()]
+  write(thread, 'first\nsec')
+  const problem: ComposerProblem = { kind: 'error', message: 'The folder is gone.' }
+  const isBack = handBack(thread, home, { text: 'first', items: [] }, problem, () => write(home, `${text(home)}nd`))
+  write(thread, `${text(thread)}o`)
+  await isBack
+  expect([text(home), text(thread), await stored(thread)]).toEqual(['first\nsecond', '', undefined])
+  expect([await stored(home), composerStore(home).getState()]).toMatchObject([{ text: 'first\nsecond' }, { problem }])
 })
 
 describe('a draft for a shared conversation', () => {
@@ -261,6 +300,22 @@ describe('when the person changes', () => {
       })
     })
     expect(await readRecord('file-editor:[null,"/work","a"]')).toEqual({ text: 'a' })
+  })
+
+  it.each([null, 'then'])('lets somebody who signs in finish the word, beside "%s"', async (theirs) => {
+    const [before, scope] = [null, 'finisher'].map((person) => draftScope(person, `${theirs}`)) as [string, string]
+    if (theirs !== null) await writeRecord(`draft:${scope}`, { text: theirs, items: [] })
+    write(before, 'hello w')
+    await flushDraft(before)
+    write(before, 'hello wor')
+    const adopted = adoptRecords('finisher')
+    expect(text(scope), 'at once').toBe('hello wor')
+    write(scope, 'hello worl')
+    await adopted
+    write(scope, `${text(scope)}d`)
+    await flushDraft(scope)
+    await expect.poll(() => text(scope)).toBe(theirs === null ? 'hello world' : 'then\nhello world')
+    expect([await stored(scope), await stored(before)]).toMatchObject([{ text: text(scope) }, undefined])
   })
 
   it('forgets what was written for a conversation that is gone', async () => {

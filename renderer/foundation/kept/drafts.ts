@@ -4,8 +4,11 @@ import type { Off } from '#core/signal.ts'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
-import { type DraftWords, draftCodec } from './draftRecord.ts'
-import { flushRecord, keep, restRecord } from './records.ts'
+import { type DraftWords, draftCodec, emptyWords, isEmptyDraft, joinLines, noWords } from './draftRecord.ts'
+import { mergeTexts } from './mergeTexts.ts'
+import { flushRecord, keep, moveBinding, restRecord } from './records.ts'
+
+export { isEmptyDraft }
 
 /** How a send ended. Who gets an error still has the draft. */
 export type ComposerResult =
@@ -27,8 +30,6 @@ export interface DraftState extends DraftWords {
   sending: boolean
   /** Files are being read. */
   preparing: Promise<unknown> | null
-  /** How the last send failed. */
-  problem: ComposerProblem | null
   /** What was tried last: a retry is one only for the same words. */
   retryDraft: string | null
   retryItems: readonly AttachmentItem[] | null
@@ -39,13 +40,9 @@ export interface DraftState extends DraftWords {
 export type DraftStore = StoreApi<DraftState>
 
 const emptyDraft: DraftState = {
-  text: '',
-  items: [],
-  uploaded: {},
-  operationKey: null,
+  ...emptyWords,
   sending: false,
   preparing: null,
-  problem: null,
   retryDraft: null,
   retryItems: null,
   handedOver: false,
@@ -89,19 +86,80 @@ export function holdDraft(scope: string): Off {
   }
 }
 
+/**
+ * Whoever signs in writes on in the same draft, without a break in the word: it is theirs from now on. Their records are on
+ * the way already.
+ */
+export function adoptDrafts(person: string): void {
+  for (const [scope, store] of [...stores]) {
+    const [owner, conversation] = JSON.parse(scope)
+    if (owner !== null) continue
+    const theirs = draftScope(person, conversation)
+    if (stores.has(theirs) && isEmptyDraft(allOf(store.getState()))) continue
+    stores.delete(scope)
+    stores.set(theirs, store)
+    moveBinding(`draft:${scope}`, `draft:${theirs}`)
+  }
+}
+
 /** Whether a message is on its way out. */
 export const composerSending = (): boolean => [...stores.values()].some((store) => store.getState().sending)
 
-export const isEmptyDraft = ({ text, items }: Draft): boolean => !text && items.length === 0
+const all = new WeakMap<DraftState, Draft>()
+
+/** A message that has come back, and below it what was written since. The same object for the same state. */
+function allOf(state: DraftState): Draft {
+  const { text, items, next } = state
+  if (isEmptyDraft(next)) return state
+  const draft = all.get(state) ?? { text: joinLines(text, next.text), items: [...items, ...next.items] }
+  all.set(state, draft)
+  return draft
+}
+
+/** What the person sees and changes. A message that is on its way is no part of it. */
+export const written = (state: DraftState): Draft => (state.sending ? state.next : allOf(state))
+
+/**
+ * The draft after somebody has written. Other words are another message: they go under a new key, and what went wrong before
+ * is no longer about them. Whoever only writes on below a message that came back leaves that as it is.
+ */
+export function rewritten(state: DraftState, change: Partial<Draft>): Partial<DraftState> {
+  const { text, items } = { ...written(state), ...change }
+  const { sending, next } = state
+  if (sending) return { next: { text, items } }
+  const above = state.text && !isEmptyDraft(next) ? `${state.text}\n` : null
+  if (above && !change.items && change.text?.startsWith(above)) {
+    return { next: { text: text.slice(above.length), items: next.items } }
+  }
+  return { text, items, next: noWords, operationKey: null, problem: null, handedOver: false }
+}
 
 const holds = (state: DraftState, { text, items }: Draft) => state.text === text && state.items === items
 
-/** Empties a draft that was sent, unless somebody has gone on writing. */
+/** Empties a draft that was sent, unless somebody has changed it. What was written since stays. */
 export function clearIfSame(store: DraftStore, draft: PreparedDraft): void {
   const state = store.getState()
   if (state.operationKey !== draft.operationKey || !holds(state, draft)) return
-  const { sending, preparing } = state
-  store.setState({ ...emptyDraft, sending, preparing })
+  const { sending, preparing, next } = state
+  store.setState({ ...emptyDraft, sending, preparing, next })
+}
+
+/** Takes a message that was sent out of its draft. What another window has added to it meanwhile stays. */
+export function takeOutSent(store: DraftStore, sent: Draft): void {
+  const { text, items, sending, preparing, next, problem } = store.getState()
+  store.setState({
+    ...emptyDraft,
+    text: mergeTexts(text, '', sent.text).trim(),
+    items: items.filter(({ id }) => !sent.items.some((item) => item.id === id)),
+    ...{ sending, preparing, next, problem },
+  })
+}
+
+/** After a send, however it has ended. When nothing of the message is left, the next one takes its place. */
+export function endSending(store: DraftStore): void {
+  const state = store.getState()
+  const moves = isEmptyDraft(state) && !isEmptyDraft(state.next)
+  store.setState({ sending: false, ...(moves && { ...state.next, next: noWords }) })
 }
 
 /**

@@ -1,49 +1,25 @@
 /** How a draft gets into another conversation: it is emptied here only once it is safe there. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import {
+  type ComposerProblem,
   type ComposerResult,
   clearIfSame,
   composerStore,
-  type DraftState,
+  type Draft,
+  endSending,
   flushDraft,
-  holdDraft,
   isEmptyDraft,
   type PreparedDraft,
+  written,
 } from './drafts.ts'
+import { noWords } from './draftRecord.ts'
+import { mergeLists } from './mergeLists.ts'
+import { mergeTexts } from './mergeTexts.ts'
 
-const isBusy = ({ operationKey, sending, preparing }: DraftState) => Boolean(operationKey || sending || preparing)
-
-/** Takes what was written before it had a place along into that place, if nothing stands there. */
-export async function carryUnplacedDraft(
-  fromScope: string,
-  toScope: string,
-  stillWanted: () => boolean,
-): Promise<void> {
-  const holds = [holdDraft(fromScope), holdDraft(toScope)]
-  await carry(fromScope, toScope, stillWanted)
-  for (const letGo of holds) letGo()
-}
-
-async function carry(fromScope: string, toScope: string, stillWanted: () => boolean) {
-  const from = composerStore(fromScope)
-  const to = composerStore(toScope)
-  const areKept = await Promise.all([flushDraft(fromScope), flushDraft(toScope)])
-  if (!areKept.every(Boolean) || !stillWanted()) return
-
-  const source = from.getState()
-  const target = to.getState()
-  if (isEmptyDraft(source) || isBusy(source) || !isEmptyDraft(target) || isBusy(target)) return
-  const { text, items } = source
-  to.setState({ text, items, handedOver: false })
-  if (!(await flushDraft(toScope))) return
-
-  const now = from.getState()
-  if (now.text !== text || now.items !== items || isBusy(now)) return
-  from.setState({ text: '', items: [], uploaded: {}, problem: null, handedOver: false })
-  await flushDraft(fromScope)
-}
-
-/** Sends the message that begins a conversation. From its hand-over on, the draft belongs to the new one. */
+/**
+ * Sends the message that begins a conversation. From its hand-over on, the draft belongs to the new one, and with it what
+ * the person has gone on to write.
+ */
 export async function firstTurn(
   fromScope: string,
   toScope: string,
@@ -58,14 +34,21 @@ export async function firstTurn(
   })
   if (!(await flushDraft(toScope))) return failed('composer.save_failed')
   const target = to.getState()
-  const holdsAnother = !isEmptyDraft(target) && target.operationKey !== draft.operationKey
-  if (target.sending || holdsAnother) return failed('outcome.busy')
+  const isAgain = target.operationKey === draft.operationKey
+  if (target.sending || (target.operationKey && !isAgain)) return failed('outcome.busy')
 
   const { text, items, operationKey } = draft
-  to.setState({ text, items, operationKey, sending: true, retryDraft: text, retryItems: items })
+  const { next } = from.getState()
+  // The view can have changed in the middle of a word.
+  const there = isAgain ? target.next : written(target)
+  const both = isEmptyDraft(there)
+    ? next
+    : { text: next.text + there.text, items: mergeLists(there.items, next.items, [], (item) => item) }
+  to.setState({ text, items, operationKey, next: both, sending: true, retryDraft: text, retryItems: items })
   try {
     if (!(await flushDraft(toScope))) return failed('composer.save_failed')
     clearIfSame(from, draft)
+    if (from.getState().next === next) from.setState({ next: noWords })
     if (!(await flushDraft(fromScope))) return failed('composer.save_failed')
     if (to.getState().operationKey !== operationKey) return failed('outcome.not_sent')
 
@@ -76,6 +59,48 @@ export async function firstTurn(
     } else to.setState({ problem: result })
     return result
   } finally {
-    to.setState({ sending: false })
+    endSending(to)
   }
+}
+
+/**
+ * Brings the draft of a conversation that is taken away back to where it was begun, with why. `goBack` shows that place in
+ * the very moment in which the draft is let go here: no key falls between them.
+ */
+export async function handBack(
+  fromScope: string,
+  toScope: string,
+  draft: Draft,
+  problem: ComposerProblem,
+  goBack: () => void,
+): Promise<void> {
+  const from = composerStore(fromScope)
+  const to = composerStore(toScope)
+  let brought = { ...noWords, next: noWords }
+
+  const merge = (own: Draft, now: Draft, before: Draft): Draft => ({
+    text: mergeTexts(own.text, now.text, before.text),
+    items: mergeLists(own.items, now.items, before.items, (item) => item),
+  })
+
+  /** Whatever stands here now, before what was written at home since. */
+  function bring() {
+    const { text, items, next } = from.getState()
+    const isGone = isEmptyDraft({ text, items }) && isEmptyDraft(next)
+    const now = isGone ? { ...draft, next: noWords } : { text, items, next }
+    to.setState((own) => ({
+      ...merge(own, now, brought),
+      next: merge(own.next, now.next, brought.next),
+      ...{ operationKey: null, sending: false, problem, handedOver: true },
+    }))
+    brought = now
+  }
+
+  bring()
+  const isKept = await flushDraft(toScope)
+  bring()
+  if (isKept) from.setState(from.getInitialState())
+  goBack()
+  await flushDraft(toScope)
+  await flushDraft(fromScope)
 }

@@ -5,6 +5,7 @@ import {
   enqueue,
   hold,
   move,
+  pause,
   putBack,
   type QueueItem,
   type QueueState,
@@ -62,7 +63,20 @@ it.each<[string, string, Step, string]>([
   ['A B C', 'down', (q) => move(q, id('A'), 1), 'B A C'],
   ['A B C', 'up', (q) => move(q, id('C'), -1), 'A C B'],
   ['A B', 'not out of the list', (q) => move(q, id('A'), -1), 'A B'],
-  ['A', 'guidance that came too late waits', (q) => requeueDroppedSteers(q, ['B', 'C']), 'A B C|'],
+  ['A', 'what waits now waits for the person', pause, 'A|'],
+  ['', 'and what is yet to come doesn’t', pause, ''],
+  ['A', 'guidance that came too late waits', (q) => requeueDroppedSteers(q, [item('B'), item('C')]), 'A B C|'],
+  [
+    'A',
+    'and never comes back once more',
+    (q) => {
+      for (const words of ['B', 'B', 'C']) {
+        requeueDroppedSteers(q, [item(words)])
+        dequeue(q, id('B'))
+      }
+    },
+    'A C|',
+  ],
 ])('%s: %s', (before, _, step, after) => {
   const { store, show } = queueOf(before)
   step(store)

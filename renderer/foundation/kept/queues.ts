@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { MessageImage } from '#core/records/images.ts'
 import { z } from '#core/schema.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
+import type { CommandOutcome, DroppedSteer, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import type { Codec } from './binding.ts'
 import { draftScope } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
@@ -16,9 +16,13 @@ const SavedItem = z.object({
   images: z.array(MessageImage),
   /** It goes out as soon as the open question is answered. */
   afterAnswer: z.literal(true).optional(),
+  /** The key under which it has left. Nobody knows yet whether it arrived. */
+  tried: z.string().optional(),
 })
 
-const SavedQueue = z.object({ items: z.array(SavedItem).min(1) })
+const SavedQueue = z
+  .object({ items: z.array(SavedItem), returned: z.array(z.object({ id: z.string() })).optional() })
+  .refine(({ items, returned }) => items.length > 0 || returned?.length)
 export type SavedQueue = z.infer<typeof SavedQueue>
 
 /** Whoever holds an item may note more about it, which isn't kept. */
@@ -31,29 +35,40 @@ export interface QueueState {
   items: readonly QueueItem[]
   /** Nothing is sent until the person says so. */
   paused: boolean
+  /** Guidance that has come back as an item. Whatever became of that, it doesn't come back again. */
+  returned?: readonly { id: string }[]
 }
 
 export type QueueStore = StoreApi<QueueState>
 
 const emptyQueue: QueueState = { items: [], paused: false }
 
-const savedItem = ({ id, text, images, afterAnswer }: QueueItem): z.infer<typeof SavedItem> => ({
+const savedItem = ({ id, text, images, afterAnswer, tried }: QueueItem): z.infer<typeof SavedItem> => ({
   id,
   text,
   images,
   ...(afterAnswer && { afterAnswer }),
+  ...(tried && { tried }),
 })
 
 export const queueCodec: Codec<QueueState, SavedQueue> = {
   parse: (value) => SavedQueue.safeParse(value).data ?? null,
-  encode: ({ items }) => (items.length > 0 ? { items: items.map(savedItem) } : null),
-  restore({ items, paused }, saved, before) {
+  encode: ({ items, returned = [] }) =>
+    items.length + returned.length > 0
+      ? { items: items.map(savedItem), ...(returned.length > 0 && { returned: [...returned] }) }
+      : null,
+  restore({ items, paused, returned }, saved, before) {
     const merged = mergeLists(items, saved?.items ?? [], before?.items ?? [], (item): QueueItem => item)
     // What comes from an earlier run or from another window isn't sent behind the person's back.
     const hasNew = merged.some((item) => !items.some(({ id }) => id === item.id))
-    return { items: merged, paused: merged.length > 0 && (paused || hasNew) }
+    const known = mergeLists(returned ?? [], saved?.returned ?? [], before?.returned ?? [], (steer) => steer)
+    return {
+      items: merged,
+      paused: merged.length > 0 && (paused || hasNew),
+      ...((returned || known.length > 0) && { returned: known }),
+    }
   },
-  changed: (next, previous) => next.items !== previous.items,
+  changed: (next, previous) => next.items !== previous.items || next.returned !== previous.returned,
   heavy: ({ items }) => items.some(({ images }) => images.length > 0),
 }
 
@@ -112,6 +127,17 @@ export function hold(store: QueueStore, id: string, patch: Partial<QueueItem> = 
 
 export const resume = (store: QueueStore): void => store.setState({ paused: false })
 
+/** What waits now is sent only when the person says so. */
+export function pause(store: QueueStore): void {
+  if (store.getState().items.length > 0) store.setState({ paused: true })
+}
+
+/** Notes under which key these items leave; without one, that it is known how that ended. */
+export function noteTried(store: QueueStore, ids: readonly string[], tried?: string): void {
+  const note = ({ tried: _, ...item }: QueueItem): QueueItem => ({ ...item, ...(tried && { tried }) })
+  store.setState(({ items }) => ({ items: items.map((item) => (ids.includes(item.id) ? note(item) : item)) }))
+}
+
 /** Takes everything out, for the composer. */
 export function stash(store: QueueStore): readonly QueueItem[] {
   const { items } = store.getState()
@@ -127,15 +153,22 @@ export function move(store: QueueStore, id: string, offset: number): void {
   if (item && to >= 0 && to < items.length) store.setState({ items: items.toSpliced(at, 1).toSpliced(to, 0, item) })
 }
 
-const newItem = (text: string): QueueItem => ({ id: newOperationKey(), text, images: [] })
+const returnedAtMost = 20
 
-/** Guidance that came too late for its turn waits for the person as messages. */
-export function requeueDroppedSteers(store: QueueStore, texts: readonly string[]): void {
-  for (const text of texts) {
-    const item = newItem(text)
-    enqueue(store, item)
-    hold(store, item.id)
-  }
+/**
+ * Guidance that no turn has read waits for the person as messages. Every window that shows the conversation hands it back,
+ * also after a restart, and it comes back once. Answers whether any did.
+ */
+export function requeueDroppedSteers(store: QueueStore, steers: readonly DroppedSteer[]): boolean {
+  const { items, returned = [] } = store.getState()
+  const late = steers.filter(({ id }) => !returned.some((known) => known.id === id))
+  if (late.length === 0) return false
+  store.setState({
+    items: [...items, ...late.map(({ id, text }): QueueItem => ({ id, text, images: [] }))],
+    paused: true,
+    returned: [...returned, ...late.map(({ id }) => ({ id }))].slice(-returnedAtMost),
+  })
+  return true
 }
 
 /** Lets a stopped call through; the words that ask for it again wait for their turn. */
@@ -147,7 +180,7 @@ export function approveQueuedRetry(
 ): Promise<CommandOutcome> {
   const key = draftScope(person, conversation)
   return commands.approveAutoReviewBlock(target, async (prompt) => {
-    enqueue(queueStore(key), newItem(prompt))
+    enqueue(queueStore(key), { id: newOperationKey(), text: prompt, images: [] })
     await flushRecord(`queue:${key}`)
   })
 }

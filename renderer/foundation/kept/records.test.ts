@@ -2,9 +2,11 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
 import { createTestClock } from '#core/clock.ts'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { createRecords } from './createRecords.ts'
 import { createDatabase } from './database.ts'
-import { type DraftWords, draftCodec } from './draftRecord.ts'
+import { type DraftWords, draftCodec, emptyWords } from './draftRecord.ts'
+import { mergeTexts } from './mergeTexts.ts'
 import { type QueueState, queueCodec } from './queues.ts'
 
 let places = 0
@@ -16,7 +18,7 @@ function openWindow(place = newPlace()) {
   const clock = createTestClock()
   const records = createRecords({ database, clock })
   const draft = (key = 'draft:["me","c"]') => {
-    const store = createStore<DraftWords>(() => ({ text: '', items: [], uploaded: {}, operationKey: null }))
+    const store = createStore<DraftWords>(() => emptyWords)
     records.keep(store, key, draftCodec)
     return { store, type: (text: string) => store.setState({ text }), text: () => store.getState().text }
   }
@@ -39,6 +41,12 @@ const image = (id: string): AttachmentItem => ({
   bytes: 3,
   url: 'data:image/png;base64,QUJD',
 })
+
+/** Its content goes into the record. */
+const script: AttachmentItem = {
+  ...{ id: 'script', kind: 'file', name: 'run.sh', path: 'run.sh' },
+  source: { mime: 'text/plain', dataBase64: 'QUJD', bytes: 3 },
+}
 
 /** Counts the writes of a window's database, and lets them fail while there is no room. */
 function watchWrites() {
@@ -77,7 +85,7 @@ describe('a store with a record', () => {
     const { store, type } = draft()
     await flushRecord(key)
     const writes = watchWrites()
-    store.setState({ items: [image('a')] })
+    store.setState({ items: [script] })
     await clock.advance(1000)
     type('beside it')
     await clock.advance(499)
@@ -88,6 +96,26 @@ describe('a store with a record', () => {
     type('and at the end')
     expect(await flushRecords()).toBe(true)
     expect([writes.count, clock.waiting]).toEqual([2, 0])
+  })
+
+  it('doesn’t write what is large at each key, when typing is quicker than the disk', async () => {
+    const { draft, clock, database, flushRecords, flushRecord, hasPendingRecords } = openWindow()
+    const { store, type } = draft()
+    await flushRecord(key)
+    store.setState({ items: [script] })
+    await flushRecord(key)
+    const { changeRecord } = database
+    const writes = vi.spyOn(database, 'changeRecord').mockImplementationOnce(async (...change) => {
+      const isWritten = await changeRecord(...change)
+      type('Look at this')
+      return isWritten
+    })
+    type('Look at')
+    await clock.advance(1500)
+    await writes.mock.results[0]!.value
+    expect(await database.readRecord(key)).toMatchObject({ text: 'Look at' })
+    expect([writes.mock.calls.length, hasPendingRecords(), clock.waiting]).toEqual([1, true, 1])
+    expect([await flushRecords(), await database.readRecord(key)]).toMatchObject([true, { text: 'Look at this' }])
   })
 
   it('puts what was stored before what was typed while it came', async () => {
@@ -217,10 +245,13 @@ describe('the pictures of a draft', () => {
     return { ...window, ...draft, items: () => draft.store.getState().items }
   }
 
-  it('are blobs in the record, and come back before what was typed meanwhile', async () => {
+  it('have records of their own, and come back before what was typed meanwhile', async () => {
     const place = newPlace()
     const { database } = await withPicture(place)
-    expect(await database.readRecord(key)).toMatchObject({ items: [{ dataBase64: expect.any(Blob) }] })
+    expect(await database.readRecordsWithPrefix('')).toEqual([
+      { key, value: expect.objectContaining({ text: 'Look' }) },
+      { key: `${key}:a`, value: expect.any(Blob) },
+    ])
     const { draft, flushRecord } = openWindow(place)
     const { store, type } = draft()
     type('again')
@@ -228,20 +259,14 @@ describe('the pictures of a draft', () => {
     expect(store.getState()).toMatchObject({ text: 'Look\nagain', items: [image('a')] })
   })
 
-  it('don’t make each key a write, when typing is quicker than the disk', async () => {
-    const { type, clock, database, flushRecords, hasPendingRecords } = await withPicture()
-    const { changeRecord } = database
-    const writes = vi.spyOn(database, 'changeRecord').mockImplementationOnce(async (...change) => {
-      const isWritten = await changeRecord(...change)
-      type('Look at this')
-      return isWritten
-    })
-    type('Look at')
-    await clock.advance(1500)
-    await writes.mock.results[0]!.value
-    expect(await database.readRecord(key)).toMatchObject({ text: 'Look at' })
-    expect([writes.mock.calls.length, hasPendingRecords(), clock.waiting]).toEqual([1, true, 1])
-    expect([await flushRecords(), await database.readRecord(key)]).toMatchObject([true, { text: 'Look at this' }])
+  it('leave the disk with the draft that had them', async () => {
+    const { database, store, flushRecord } = await withPicture()
+    store.setState({ items: [image('b')] })
+    await flushRecord(key)
+    expect((await database.readRecordsWithPrefix(key)).map((record) => record.key)).toEqual([key, `${key}:b`])
+    store.setState(emptyWords)
+    await flushRecord(key)
+    expect(await database.readRecordsWithPrefix('')).toEqual([])
   })
 
   it('of two windows meet in both', async () => {
@@ -258,22 +283,37 @@ describe('the pictures of a draft', () => {
     await expect.poll(() => store.getState().items).toEqual(here.items())
   })
 
-  it.each(['NotFoundError', 'NotReadableError'])('whose file answers %s cost nothing else', async (name) => {
+  it.each([
+    ['NotFoundError', ['a']],
+    // Another time it may be readable.
+    ['NotReadableError', ['damaged', 'a']],
+  ])('whose file answers %s cost nothing else, and are named', async (name, back) => {
     const place = newPlace()
     const first = await withPicture(place)
     first.store.setState({ items: [{ ...image('damaged'), dataBase64: 'broken' } as AttachmentItem, image('a')] })
     await first.flushRecord(key)
     const read = Blob.prototype.text
-    vi.spyOn(Blob.prototype, 'text').mockImplementation(function (this: Blob) {
+    const blobs = vi.spyOn(Blob.prototype, 'text').mockImplementation(function (this: Blob) {
       return this.size === 'broken'.length ? Promise.reject(new DOMException('', name)) : read.call(this)
     })
-    watchWrites()
-    const { draft, flushRecord, database } = openWindow(place)
+    const writes = watchWrites()
+    const { draft, flushRecord } = openWindow(place)
     const { store, type } = draft()
-    expect([await flushRecord(key), store.getState()]).toMatchObject([true, { text: 'Look', items: [image('a')] }])
+    const problem = { message: translate('composer.images_unreadable', { name: 'damaged.png' }) }
+    expect([await flushRecord(key), store.getState()]).toMatchObject([
+      true,
+      { text: 'Look', items: [image('a')], problem },
+    ])
     type('Look again')
     expect(await flushRecord(key)).toBe(true)
-    expect(await database.readRecord(key)).toMatchObject({ text: 'Look again', items: [{ id: 'a' }] })
+    expect(writes.count, 'a picture that can’t be read can’t be copied either').toBe(1)
+
+    blobs.mockRestore()
+    const later = openWindow(place)
+    const { store: next } = later.draft()
+    await later.flushRecord(key)
+    expect(next.getState()).toMatchObject({ text: 'Look again', problem: null })
+    expect(next.getState().items.map(({ id }) => id)).toEqual(back)
   })
 
   it('rest on the disk, and are back after an edit', async () => {
@@ -320,6 +360,20 @@ describe('the pictures of a draft', () => {
   })
 })
 
+it.each([
+  // what both had, what was made of it elsewhere and here, and what comes of that
+  ['', 'a', 'b', 'a\nb'],
+  ['', 'same', 'same', 'same'],
+  ['hello wor', 'then\nhello wor', 'hello world', 'then\nhello world'],
+  ['one two', 'one, two', 'one two three', 'one, two three'],
+  ['see', 'see a', 'see b', 'see a b'],
+  ['sent', '', 'sent and more', ' and more'],
+  ['sent', '', 'spent', 'spent'],
+  ['old words', 'new words', 'bold words', 'new words\nbold words'],
+])('makes of "%s", changed to "%s" and "%s", "%s"', (before, saved, text, expected) => {
+  expect(mergeTexts(text, saved, before)).toBe(expected)
+})
+
 describe('two windows with one record', () => {
   it('show the same, and neither brings back what the other has sent', async () => {
     const place = newPlace()
@@ -352,7 +406,7 @@ describe('two windows with one record', () => {
   })
 
   it('share no key for a message of which one has removed a picture', () => {
-    const here = { text: 'Look', items: [image('a')], uploaded: {}, operationKey: null }
+    const here = { ...emptyWords, text: 'Look', items: [image('a')] }
     const before = draftCodec.encode(here)
     const there = draftCodec.encode({ ...here, operationKey: `vl-${'0'.repeat(32)}` })
     expect(draftCodec.restore(here, there, before).operationKey).toBe(there?.operationKey)

@@ -3,6 +3,7 @@
  * going on with whose the record is, as JSON:
  *
  *   draft:[person,conversation]          a message that isn't sent
+ *   draft:[person,conversation]:…        its pictures, and answers that are being written there
  *   queue:[person,conversation]          messages that wait for their turn
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call
@@ -20,7 +21,7 @@ export const onRecordsChanged = database.onChanged
 
 const records = createRecords({ database, clock: systemClock })
 
-export const { durableStatus, keep, flushRecord, flushRecords, restRecord, hasPendingRecords } = records
+export const { durableStatus, keep, moveBinding, flushRecord, flushRecords, restRecord, hasPendingRecords } = records
 
 // The page may be gone a moment later, or another window be the next to write.
 for (const moment of ['pagehide', 'blur', 'offline']) addEventListener(moment, () => void flushRecords())

@@ -2,12 +2,14 @@
  * What the agent may do only if the person allows it. An approval waits until the Engine says how it was decided; this
  * page's own answer only marks it as being sent. What is decided is never opened again.
  */
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
-import type { PendingApproval } from '#renderer/foundation/wire/engine.ts'
+import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem, PendingApproval } from '#renderer/foundation/wire/engine.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { agentKeyOf, setAgentWaiting } from './agents.ts'
 import { removeEntry, toolEntryForCall, upsertEntry } from './entries.ts'
+import { isDenied, withoutDenial } from './receipts-failure.ts'
 import { addActivity, soloActor, without, withValue } from './state.ts'
+import { itemApprovalState, itemToolInput, itemToolName, toolUseId } from './tools.ts'
 import type { ThreadApproval, ThreadState } from './types.ts'
 
 export const approvalEntryId = (id: string) => `approval:${id}`
@@ -97,6 +99,34 @@ export function pendingApproval(previous: ThreadState, wire: PendingApproval): T
   }
 }
 
+/**
+ * What the person was once asked about a call, and how they answered, as far as its item says so. Items from before that
+ * was written down tell a "no" by their words alone.
+ */
+export function toldApproval(item: EngineItem): ThreadApproval | null {
+  const callId = toolUseId(item)
+  const told = isRecord(item.metadata?.approval) ? item.metadata.approval : {}
+  const scope = ['conversation', 'workspace', 'once'].find((scope) => scope === told.scope)
+  const isAllowed = itemApprovalState(item) === 'allowed' && scope !== undefined
+  if (!callId || !(isAllowed || isDenied(item))) return null
+  const remember = isAllowed && scope !== 'once'
+  return newThreadApproval({
+    id: callId,
+    turnId: item.turn_id,
+    toolName: itemToolName(item) ?? '',
+    toolCallId: callId,
+    summary: withoutDenial(item.summary),
+    intent: typeof told.intent_summary === 'string' ? told.intent_summary : null,
+    input: itemToolInput(item),
+    state: isAllowed ? 'allowed' : 'denied',
+    remember,
+    rememberScope: !remember ? null : scope === 'workspace' ? 'workspace' : 'thread',
+    // What was allowed began at that moment, and what wasn't ended.
+    decidedAt: (isAllowed ? item.started_at : item.ended_at) ?? null,
+    outcome: isAllowed ? 'approved_once' : 'denied',
+  })
+}
+
 export const approvalRequired = (
   state: ThreadState,
   asked: Payload<'approval.required'>,
@@ -181,6 +211,14 @@ export function approvalRefused(state: ThreadState, id: string, by: PersonRef | 
   const marks = { sending: null, sent: false, refused: true, refusedBy: by ?? known.decidedBy }
   if (known.state !== 'waiting') return patchApproval(state, id, marks)
   return setAgentWaiting(patchApproval(state, id, { ...marks, state: 'closed' }), known.agentId, id, false)
+}
+
+/** It ended with its turn, and nobody answered: nothing is left to tell of it. */
+export function approvalOver(state: ThreadState, id: string): ThreadState {
+  const known = state.approvals.get(id)
+  if (known?.state !== 'waiting') return state
+  const closed = patchApproval(state, id, { state: 'closed', sending: null, sent: false, outcome: 'cancelled' })
+  return removeEntry(setAgentWaiting(closed, known.agentId, id, false), approvalEntryId(id))
 }
 
 export const grantAdded = (state: ThreadState, { grant }: Payload<'approval.grant_added'>): ThreadState => ({

@@ -96,9 +96,10 @@ export interface ThreadCommands {
   cloudProviders(): Promise<CloudProviders | 'gone' | null>
   setKey(provider: string, key: string): Promise<KeyOutcome>
   publish(operationKey: OperationKey, details?: { title?: string; summary?: string }): Promise<CommandOutcome>
-  steer(text: string): Promise<CommandOutcome>
-  /** The words that came too late, for the composer; they are given out once. */
-  takeDroppedSteers(): string[]
+  /** With the same key, the words go into the conversation once, however often they are sent. */
+  steer(text: string, operationKey?: OperationKey): Promise<CommandOutcome>
+  /** The words that came too late, for the composer; this page gives them out once. */
+  takeDroppedSteers(): DroppedSteer[]
   interrupt(): Promise<CommandOutcome>
   decideApproval(
     approvalId: string,
@@ -119,6 +120,12 @@ export interface ThreadCommands {
   changeRole(personId: string, role: MemberRole): Promise<CommandOutcome>
   removePerson(personId: string): Promise<CommandOutcome>
   revokeInvite(inviteId: string): Promise<CommandOutcome>
+}
+
+export interface DroppedSteer {
+  /** The same in every page that tells of these words. */
+  id: string
+  text: string
 }
 
 export interface MemberStart {

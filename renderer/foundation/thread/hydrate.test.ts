@@ -77,6 +77,38 @@ test('A decided approval stays decided, and a question that is closed opens agai
   expect([...story.state.userInputs.values()]).toMatchObject([{ id: 'q1', closed: null, questions: [{ id: 'q1' }] }])
 })
 
+test('What the person allowed or denied is told to who joins later too, and not twice to who was there', () => {
+  const decided = (id: string, approval: object, more = {}) =>
+    itemOf(id, { kind: 'command_execution', ...more, metadata: { tool_use_id: id, tool_name: 'exec_shell', approval } })
+  const times = { started_at: '2026-01-01T10:00:00Z', ended_at: '2026-01-01T10:01:00Z' }
+  const denied = { status: 'failed', summary: "Tool 'exec_shell' denied by user — Run rm", ...times }
+  const items = [
+    decided('once', { decision: 'approved_by_user', scope: 'once' }, times),
+    decided('always', { decision: 'approved_by_user', scope: 'workspace', intent_summary: 'Why' }),
+    decided('no', { decision: 'denied_by_user', scope: 'once' }, denied),
+    decided('old no', {}, denied),
+    decided('old yes', { decision: 'approved_by_user' }),
+    decided('free', { decision: 'approved_with_policy' }),
+  ]
+  const story = createStory()
+  story.start()
+  story.item('no', { kind: 'command_execution', metadata: { tool_use_id: 'no' } })
+  story.tell('approval.required', { id: 'a1', tool_name: 'exec_shell', tool_call_id: 'no' })
+  story.tell('approval.decided', { approval_id: 'a1', decision: 'deny' })
+  for (const _ of 'twice') {
+    story.hydrate({ turns: [turn('turn_1', 'completed')], items })
+    expect(story.ids).toBe(
+      'once approval:once always approval:always no approval:a1 old no approval:old no old yes free',
+    )
+  }
+  expect([...story.state.approvals.values()].sort((a, b) => (a.id < b.id ? -1 : 1))).toMatchObject([
+    { id: 'a1', state: 'denied' },
+    { id: 'always', state: 'allowed', remember: true, rememberScope: 'workspace', intent: 'Why' },
+    { id: 'old no', state: 'denied', summary: 'Run rm', decidedAt: times.ended_at },
+    { id: 'once', state: 'allowed', remember: false, rememberScope: null, decidedAt: times.started_at },
+  ])
+})
+
 test('Notices of failed turns stand after their turns, once', () => {
   const story = createStory()
   story.start()

@@ -21,7 +21,11 @@ export const QUESTION_TOOL = 'request_user_input'
 export const isQuestionItem = (item: EngineItem) => itemToolName(item) === QUESTION_TOOL
 
 const flag = orAbsent(z.boolean())
-const Option = record({ label: someWords, description: orAbsent(words) })
+/** Models also write an option as its label alone. */
+const Option = z.union([
+  record({ label: someWords, description: orAbsent(words) }),
+  someWords.transform((label) => ({ label, description: undefined })),
+])
 const Question = record({
   id: someWords,
   header: orAbsent(words),

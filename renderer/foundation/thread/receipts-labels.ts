@@ -75,8 +75,9 @@ function labelOfKind(item: EngineItem, input: ToolInput | undefined): string {
   }
 }
 
+/** One that was cut off has an end too. */
 function thoughtLabel({ status, started_at, ended_at }: EngineItem): string {
-  const took = status === 'completed' ? Date.parse(ended_at ?? '') - Date.parse(started_at ?? '') : Number.NaN
+  const took = status === 'in_progress' ? Number.NaN : Date.parse(ended_at ?? '') - Date.parse(started_at ?? '')
   return took >= 0
     ? translate('receipts.thought_for', { duration: formatDuration(Math.max(1000, took)) })
     : translate('presence.thinking')

@@ -25,12 +25,29 @@ test.each(orders)('Words that came too late go back to the composer: %s', (order
   const event = () =>
     story.tell('turn.steer_dropped', { input: ' Faster ', item: itemOf('i1', { ...message, status: 'canceled' }) })
   for (const step of order === 'answer first' ? [answer, event] : [event, answer]) step()
-  expect(story.state).toMatchObject({ sentSteers: [{ key: 'k1', dropped: true }], droppedSteers: [] })
+  expect(story.state).toMatchObject({ sentSteers: [{ itemId: 'i1', dropped: true }], droppedSteers: [] })
   expect(story.ids).toBe('')
-  story.act({ type: 'steer.returned', keys: ['k1'] })
+  const keys = story.state.sentSteers.map(({ key }) => key)
+  story.act({ type: 'steer.returned', keys })
   const returned = story.state
   expect(returned.sentSteers).toEqual([])
-  expect(story.act({ type: 'steer.returned', keys: ['k1'] })).toBe(returned)
+  expect(story.act({ type: 'steer.returned', keys })).toBe(returned)
+})
+
+test('Words that were dropped come back through any page on this computer, and elsewhere only through their own', () => {
+  const late = (id: string, turn_id: string) => itemOf(id, { ...message, turn_id, status: 'canceled' })
+  const turns = ['turn_1', 'turn_2'].map((id) => ({ id, thread_id: 'thr_1', status: 'interrupted' }))
+  for (const [options, back] of [
+    [{}, ['i2', 'i3']],
+    [{ conversationId: 'c1', me: 'ann' }, []],
+  ] as const) {
+    const story = createStory(options)
+    // What was dropped before the last turn has been seen to.
+    for (const _ of ['read', 'read again'])
+      story.hydrate({ turns, items: [late('i1', 'turn_1'), late('i2', 'turn_2')] })
+    story.tell('turn.steer_dropped', { input: 'Faster' }, { item_id: 'i3' })
+    expect(story.state.sentSteers.map(({ itemId, dropped }) => dropped && itemId)).toEqual(back)
+  }
 })
 
 test('Of two equal steers one event settles one', () => {

@@ -3,7 +3,7 @@
  * order; whichever is first waits for the other, so that words which came too late always go back to the composer.
  */
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
-import { entryFromItem, removeEntry, upsertEntry } from './entries.ts'
+import { entryFromItem, removeEntry, upsertEntry, withoutTurnMeta } from './entries.ts'
 import { withValue } from './state.ts'
 import type { SentSteer, SteerEcho, ThreadAction, ThreadState } from './types.ts'
 
@@ -31,7 +31,21 @@ export function removeSentSteer(steers: readonly SentSteer[], echo: SteerEcho): 
 export function markSteerDropped(state: ThreadState, echo: SteerEcho): ThreadState | null {
   const place = state.sentSteers.findIndex(isOpenMatch(echo))
   if (place < 0) return null
-  return { ...state, sentSteers: state.sentSteers.with(place, { ...state.sentSteers[place]!, dropped: true }) }
+  const steer = state.sentSteers[place]!
+  const itemId = steer.itemId ?? echo.itemId
+  return { ...state, sentSteers: state.sentSteers.with(place, { ...steer, itemId, dropped: true }) }
+}
+
+/** On this computer all words are the person's own, and any page gives them back: the one that sent them may be gone. */
+const isForAnyPage = ({ conversationId }: ThreadState, { itemId, input }: SteerEcho) =>
+  conversationId === null && itemId !== null && input.trim() !== ''
+
+/** The same for words that this page doesn't know. */
+export function takeUpDropped(state: ThreadState, echo: SteerEcho): ThreadState {
+  const { itemId, turnId, input } = echo
+  if (!isForAnyPage(state, echo) || state.sentSteers.some((steer) => steer.itemId === itemId)) return state
+  const steer = { key: itemId!, turnId: turnId ?? '', itemId, text: withoutTurnMeta(input), dropped: true }
+  return { ...state, sentSteers: [...state.sentSteers, steer] }
 }
 
 /** The words were taken, says the answer to the request. */
@@ -46,7 +60,10 @@ export function recordSentSteer(
   const taken = state.steeredSteers.findIndex((echo) => steerMatches(steer, echo))
   if (taken >= 0) return { ...state, sentSteers: others, steeredSteers: state.steeredSteers.toSpliced(taken, 1) }
   const late = state.droppedSteers.findIndex((echo) => steerMatches(steer, echo))
-  if (late >= 0) return { ...state, sentSteers: add(true), droppedSteers: state.droppedSteers.toSpliced(late, 1) }
+  if (late >= 0) {
+    const sentSteers = isForAnyPage(state, state.droppedSteers[late]!) ? others : add(true)
+    return { ...state, sentSteers, droppedSteers: state.droppedSteers.toSpliced(late, 1) }
+  }
   return { ...state, sentSteers: add(false) }
 }
 
@@ -79,5 +96,6 @@ export function steerDropped(
   const entry = item && entryFromItem(state, item, at)
   const next = entry ? upsertEntry(state, entry) : removeEntry(state, itemId ?? '')
   const echo = { itemId, turnId: turn_id ?? event.turn_id ?? null, input: input ?? item?.detail ?? '' }
-  return markSteerDropped(next, echo) ?? { ...next, droppedSteers: [...next.droppedSteers, echo].slice(-most) }
+  const noted = { ...next, droppedSteers: [...next.droppedSteers, echo].slice(-most) }
+  return markSteerDropped(next, echo) ?? takeUpDropped(noted, echo)
 }

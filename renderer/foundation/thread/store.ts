@@ -2,7 +2,7 @@
 import { createStore } from 'zustand/vanilla'
 import { applyAgentRun } from './agent-runs.ts'
 import { agentKeyOf, ensureDispatchEntry, nameAgent, newThreadAgent, putAgent, removeAgent } from './agents.ts'
-import { approvalRefused, patchApproval } from './approvals.ts'
+import { approvalOver, approvalRefused, patchApproval } from './approvals.ts'
 import { approveDone } from './auto-review.ts'
 import { hydrateThread } from './hydrate.ts'
 import { reduceEngineEvent } from './reduce-engine.ts'
@@ -54,6 +54,8 @@ export function reduceThreadAction(state: ThreadState, action: ThreadAction): Th
         : state
     case 'approval.refused':
       return approvalRefused(state, action.approvalId, action.by)
+    case 'approval.over':
+      return approvalOver(state, action.approvalId)
     case 'approval.unsent':
       return state.approvals.get(action.approvalId)?.sending
         ? patchApproval(state, action.approvalId, { sending: null, sent: false })

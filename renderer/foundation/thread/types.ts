@@ -462,6 +462,7 @@ export type ThreadAction =
   | { type: 'approval.sending'; approvalId: string; decision: 'allow' | 'deny' }
   | { type: 'approval.sent'; approvalId: string }
   | { type: 'approval.refused'; approvalId: string; by?: PersonRef | null }
+  | { type: 'approval.over'; approvalId: string }
   | { type: 'approval.unsent'; approvalId: string }
   | { type: 'steer.sent'; key: string; turnId: string; itemId: string | null; text: string }
   | { type: 'steer.returned'; keys: readonly string[] }

@@ -7,60 +7,115 @@ import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { createOutbox } from '#renderer/composer/sending/outbox.ts'
 import { rightsOf } from '#renderer/composer/sending/rights.ts'
 import { lost, notConnected, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { draftCodec, type SavedDraft } from '#renderer/foundation/kept/draftRecord.ts'
 import { type ComposerResult, clearIfSame, composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { queueCodec, type SavedQueue } from '#renderer/foundation/kept/queues.ts'
 import { flushRecord } from '#renderer/foundation/kept/records.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { converse, turn } from '#renderer/foundation/thread/commands/testing/converse.ts'
+import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { read } from '#renderer/foundation/wire/fields.ts'
 
 /** 'deaf': nothing arrives. 'mute': all arrives, no answer comes back. 'stuck': it does, but changes are never answered. */
 export type Line = 'well' | 'deaf' | 'mute' | 'stuck'
 
-export function createDesk({ agent = false, realDisk = false } = {}) {
+interface Restored {
+  text: string
+  images: readonly MessageImage[]
+}
+
+/** What outlives a page: what the Engine has, and what was kept on the disk. */
+interface Before {
+  engine: ReturnType<typeof createEngine>
+  draft: SavedDraft | null
+  queue: SavedQueue | null
+  restored: Restored[]
+}
+
+const createEngine = () => ({
+  done: new Map<string, RequestResult>(),
+  items: [] as { id: string; turn_id: string; kind: string; status: string; detail: string }[],
+  turns: [] as { id: string; thread_id: string; status: string }[],
+  running: null as string | null,
+  /** Every message that was taken, once for each time. */
+  heard: [] as string[],
+})
+
+export function createDesk({ agent = false, realDisk = false } = {}, before?: Before) {
   const { fake, store, commands, tell } = converse()
   const id = newOperationKey()
   const scope = draftScope(null, id)
   const draft = composerStore(scope)
   const host = createStore<HostView>(() => ({ state: hostState(), api: fake.host as unknown as HostApi }))
-  const done = new Map<string, RequestResult>()
+  const engine = before?.engine ?? createEngine()
+  const { done, items, turns, heard } = engine
   const untold: (() => void)[] = []
-  let running: string | null = null
-  let turns = 0
+  let isClosed = false
 
-  const event = (name: string, payload: object, turnId: string) => {
-    const run = () => tell(name, payload, { turn_id: turnId })
+  const event = (name: string, payload: object, turnId: string, item_id?: string) => {
+    const run = () => tell(name, payload, { turn_id: turnId, item_id })
     if (desk.holdsEvents) untold.push(run)
     else run()
   }
 
   function begin() {
-    running = `t${++turns}`
-    event('turn.started', { turn: turn(running) }, running)
-    return running
+    const began = turn(`t${turns.length + 1}`)
+    turns.push(began)
+    engine.running = began.id
+    event('turn.started', { turn: began }, began.id)
+    return began.id
   }
 
   function end(status = 'completed') {
-    const ended = running
-    running = null
-    if (ended) event('turn.completed', { turn: turn(ended, { status }) }, ended)
+    const ended = turns.find(({ id }) => id === engine.running)
+    engine.running = null
+    if (!ended) return
+    for (const item of items.filter((item) => item.status === 'queued')) {
+      item.status = 'canceled'
+      event('turn.steer_dropped', { turn_id: ended.id, input: item.detail }, ended.id, item.id)
+    }
+    ended.status = status
+    event('turn.completed', { turn: { ...ended } }, ended.id)
+  }
+
+  /** The turn reads what was said into it. */
+  function listen() {
+    for (const item of items.filter((item) => item.status === 'queued')) {
+      item.status = 'completed'
+      heard.push(`steer ${item.detail}`)
+      event('turn.steered', { turn_id: item.turn_id, input: item.detail }, item.turn_id, item.id)
+    }
   }
 
   function act({ path, body }: RequestEnvelope): RequestResult {
     const { prompt } = { prompt: '', ...(body as object) }
+    const { running } = engine
     if (path.endsWith('/turns')) {
       if (running) return refusal(409)
-      desk.heard.push(prompt)
+      heard.push(prompt)
       return ok({ turn: turn(begin()) })
     }
     if (!running || !path.includes(`/${running}/`)) return refusal(404)
-    if (path.endsWith('/steer')) desk.heard.push(`steer ${prompt}`)
-    return ok(turn(running))
+    if (path.endsWith('/interrupt')) event('turn.interrupt_requested', {}, running)
+    if (!path.endsWith('/steer')) return ok(turn(running))
+    const item = {
+      id: `m${items.length + 1}`,
+      turn_id: running,
+      kind: 'user_message',
+      status: 'queued',
+      detail: prompt,
+    }
+    items.push(item)
+    if (!desk.isBusy) listen()
+    return ok(turn(running, { item_ids: [item.id] }))
   }
 
   fake.answers = async (request, line) => {
     await Promise.resolve()
+    if (isClosed) return new Promise(() => {})
     const own = desk.answer(line)
     if (own) return own
     if (desk.line === 'deaf') return notConnected
@@ -94,16 +149,16 @@ export function createDesk({ agent = false, realDisk = false } = {}) {
   }
 
   const desk = {
-    ...{ fake, store, host, scope, draft, outbox, tell, begin, end, press },
+    ...{ fake, store, host, scope, draft, outbox, tell, begin, end, listen, press, heard },
     line: 'well' as Line,
     canSave: true,
     holdsEvents: false,
+    /** The turn reads nothing that is said into it, until it is told to listen. */
+    isBusy: false,
     /** Asked before the Engine. */
     answer: (_line: string): RequestResult | Promise<RequestResult> | undefined => undefined,
-    /** Every message that the Engine took, once for each time. */
-    heard: [] as string[],
     toasts: [] as { text: string; undo: (() => void) | undefined }[],
-    restored: [] as { text: string; images: readonly MessageImage[] }[],
+    restored: before?.restored ?? ([] as Restored[]),
     queued: () => outbox.queue.getState().items.map(({ text }) => text),
     paused: () => outbox.queue.getState().paused,
     write: (text: string) => draft.setState({ text, operationKey: null, problem: null }),
@@ -124,8 +179,21 @@ export function createDesk({ agent = false, realDisk = false } = {}) {
     connect: (state: 'live' | 'reconnecting') => store.dispatch({ type: 'connection', state }),
     ask() {
       const request = { questions: [{ id: 'q', question: 'Which?', options: [{ label: 'This' }] }] }
-      tell('user_input.required', { input_id: 'in1', request }, { turn_id: running })
+      tell('user_input.required', { input_id: 'in1', request }, { turn_id: engine.running })
     },
+    /** The page ends, whatever it was at. Another desk can go on from here. */
+    close(): Before {
+      isClosed = true
+      const { restored } = desk
+      const queue = queueCodec.encode(outbox.queue.getState())
+      return { engine, restored, queue, draft: draftCodec.encode(draft.getState()) }
+    },
+  }
+  if (before) {
+    draft.setState(draftCodec.restore(draft.getState(), before.draft, null))
+    outbox.queue.setState(queueCodec.restore(outbox.queue.getState(), before.queue, null))
+    const snapshot = { thread: { id: 'thr_1' }, turns, items, latest_seq: 0, pending_approvals: [] }
+    store.dispatch({ type: 'hydrate', snapshot: read(ThreadSnapshot, snapshot)!, runs: [] })
   }
   desk.connect('live')
   outbox.show({ follow() {}, restore: (text, images) => void desk.restored.push({ text, images }) })

@@ -33,11 +33,15 @@ export interface ConversationListing {
   /** An agent from outside does the work. */
   agent: boolean
   preset: string | null
+  /** It was put away, and is listed only because somebody is in it. */
+  archived?: true
   /** These three are of shared ones. */
   membershipRevision?: number | null
   project?: string | null
   computerId?: string | null
 }
+
+type Listings = ConversationListing[] | null
 
 export const newListing = (
   kind: ConversationListing['kind'],
@@ -62,36 +66,37 @@ export const newListing = (
   ...more,
 })
 
+const allThreadListings = (list: unknown): Listings =>
+  readThreadList(list)?.map((thread) =>
+    newListing('thread', thread.id, {
+      sessionId: thread.session_id ?? null,
+      title: thread.title ?? null,
+      preview: thread.preview ?? null,
+      updatedAt: thread.updated_at ?? thread.created_at ?? null,
+      unread: thread.unread === true,
+      model: thread.model ?? null,
+      effort: thread.reasoning_effort ?? null,
+      attention: wantsAttention(thread) || isTurnLive(thread.latest_turn_status),
+      agent: isOutsideAgent(thread.executor),
+      preset: thread.agent_preset ?? null,
+      ...(thread.archived && { archived: true }),
+    }),
+  ) ?? null
+
+const withoutArchived = (listings: Listings, visited?: string | null): Listings =>
+  listings?.filter(({ id, archived }) => !archived || id === visited) ?? null
+
 /** Null for what is no list. Of the archived ones only `visited` is listed. */
-export const threadListings = (list: unknown, visited?: string | null): ConversationListing[] | null =>
-  readThreadList(list)
-    ?.filter(({ id, archived }) => !archived || id === visited)
-    .map((thread) =>
-      newListing('thread', thread.id, {
-        sessionId: thread.session_id ?? null,
-        title: thread.title ?? null,
-        preview: thread.preview ?? null,
-        updatedAt: thread.updated_at ?? thread.created_at ?? null,
-        unread: thread.unread === true,
-        model: thread.model ?? null,
-        effort: thread.reasoning_effort ?? null,
-        attention: wantsAttention(thread) || isTurnLive(thread.latest_turn_status),
-        agent: isOutsideAgent(thread.executor),
-        preset: thread.agent_preset ?? null,
-      }),
-    ) ?? null
+export const threadListings = (list: unknown, visited?: string | null): Listings =>
+  withoutArchived(allThreadListings(list), visited)
 
-type Listings = ConversationListing[] | null
-
-async function readListings(
-  host: EngineHost,
-  folder: string | null,
-  path: string,
-  visited?: string | null,
-): Promise<Listings> {
+async function readAll(host: EngineHost, folder: string | null, path: string): Promise<Listings> {
   const answer = await getEngine(host, path, folder)
-  return answer && isDone(answer) ? threadListings(answer.body, visited) : null
+  return answer && isDone(answer) ? allThreadListings(answer.body) : null
 }
+
+const readListings = async (host: EngineHost, folder: string | null, path: string): Promise<Listings> =>
+  withoutArchived(await readAll(host, folder, path))
 
 export interface LoadThreads {
   /** These are listed too, however old they are. */
@@ -110,21 +115,22 @@ export interface LoadedThreads {
   listings: ConversationListing[]
   /** Of `ids` and `pinned`, those of which nobody could say whether they still exist. */
   unsure: string[]
+  /** And those that the Engine doesn't have, not even in the archive. */
+  missing: string[]
 }
 
 export type ThreadListingLoader = (options?: LoadThreads) => Promise<LoadedThreads | null>
 
 /** Answers null when the list can't be had: then the one on the screen still holds. */
 export function createThreadListingLoader(host: EngineHost, folder: string | null): ThreadListingLoader {
-  const readSummary = (query: string, visited?: string | null) =>
-    readListings(host, folder, `/v1/threads/summary?${query}`, visited)
+  const summary = '/v1/threads/summary'
   const readBasic = () => readListings(host, folder, '/v1/threads?limit=50')
   /** The Engine has the better list; what comes instead of it would only know less. */
   let hasSummaries = false
   let underWay: { summary: Promise<Listings>; basic(): Promise<Listings> } | null = null
 
   async function loadSummary(basic: () => Promise<Listings>) {
-    const listings = await readSummary('limit=50')
+    const listings = await readListings(host, folder, `${summary}?limit=50`)
     if (listings) hasSummaries = true
     return listings ?? (hasSummaries ? null : basic())
   }
@@ -151,16 +157,20 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     const listings = await load.summary
     isOver = true
     if (!listings) return null
-    const isMissing = (id: string | null): id is string => id !== null && !listings.some((one) => one.id === id)
-    const missing = [...new Set(ids.filter(isMissing))]
-    const oldPins = pinned.filter((id) => isMissing(id) && !missing.includes(id))
-    const asked = [...missing.map((id) => [id]), oldPins].filter((some) => some.length > 0)
+    const isUnlisted = (id: string | null): id is string => id !== null && !listings.some((one) => one.id === id)
+    const unlisted = [...new Set(ids.filter(isUnlisted))]
+    const oldPins = pinned.filter((id) => isUnlisted(id) && !unlisted.includes(id))
+    const asked = [...unlisted.map((id) => [id]), oldPins].filter((some) => some.length > 0)
     const found = await Promise.all(
-      asked.map((some) => readSummary(`thread_ids=${some.map(encodeURIComponent)}&limit=${some.length}`, visited)),
+      asked.map((some) =>
+        readAll(host, folder, `${summary}?thread_ids=${some.map(encodeURIComponent)}&limit=${some.length}`),
+      ),
     )
+    const theirs = found.map((some, at) => some?.filter(({ id }) => asked[at]!.includes(id)) ?? null)
     return {
-      listings: [...listings, ...found.flatMap((some, at) => some?.filter(({ id }) => asked[at]!.includes(id)) ?? [])],
-      unsure: asked.filter((_, at) => !found[at]).flat(),
+      listings: [...listings, ...theirs.flatMap((some) => withoutArchived(some, visited) ?? [])],
+      unsure: asked.filter((_, at) => !theirs[at]).flat(),
+      missing: asked.flatMap((ids, at) => ids.filter((id) => theirs[at]?.every((one) => one.id !== id))),
     }
   }
 }

@@ -6,6 +6,8 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import { latest } from '#renderer/foundation/latest.ts'
+import { keepMissing } from '#renderer/foundation/state/conversations/missing.ts'
+import { forgetReturned } from '#renderer/foundation/state/conversations/returned.ts'
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import {
   type ConversationListing,
@@ -42,6 +44,8 @@ export interface ListsNeeds {
   place(): ListsPlace
   /** The lists have changed. */
   changed(): void
+  /** The open conversation has left the list, put away or deleted elsewhere, or is back in it. */
+  activeListed(isListed: boolean): void
 }
 
 const retryMs = 2000
@@ -53,7 +57,7 @@ const isIn = (listings: Listings | null, id: string) => listings?.some((one) => 
 const setUnread = (listings: Listings, id: string, unread: boolean): Listings =>
   listings.map((one) => (one.id === id && one.unread !== unread ? { ...one, unread } : one))
 
-export function createLists({ host, clock, roster, place, changed }: ListsNeeds) {
+export function createLists({ host, clock, roster, place, changed, activeListed }: ListsNeeds) {
   const begin = latest()
   let load: ThreadListingLoader | null = null
   let newest: Promise<void> | undefined
@@ -74,8 +78,12 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   const markedAt = new Map<string, string | null>()
   /** Waits for the lists. */
   let deferred: string | null = null
-  /** Was opened without being listed, as those in the archive are. */
+  /** Was opened without being listed, or was open when the window came: it may be one from the archive. */
   let visited: string | null = null
+  /** The same one, until the Engine has said whether it exists. */
+  let sought: string | null = null
+  /** It was shown, and the Engine doesn't have it. It may still be a shared one. */
+  let absent: string | null = null
   /** Something ended in these while the person looked. */
   const seen = new Set<string>()
 
@@ -92,14 +100,21 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
   const withMarks = (listings: Listings) =>
     listings.map((one) => (marking.has(one.id) ? { ...one, unread: false } : one))
 
-  function takeThreads({ listings, unsure: unknown }: LoadedThreads) {
+  function takeThreads({ listings, unsure: unknown, missing }: LoadedThreads) {
+    const { active } = place()
+    const wasListed = active === null || threads === null ? null : isIn(threads, active)
+    if (sought !== null && missing.includes(sought)) absent = sought
     unsure = new Set(unknown)
     const kept = listed().filter(({ id }) => unsure.has(id))
     threads = withMarks([...listings, ...kept])
     early = null
+    sought = null
+    // From now on it goes like any other when somebody puts it away.
+    if (threads.some(({ id, archived }) => id === visited && !archived)) visited = null
     isAnswered = true
+    if (active !== null && wasListed !== null && wasListed !== isIn(threads, active)) activeListed(!wasListed)
     sync()
-    const { active, inView } = place()
+    const { inView } = place()
     if (deferred !== null && deferred === active) mark(deferred)
     // What comes before the person's eyes is read.
     else if (inView !== null && markedAt.get(inView) !== updatedAt(inView)) mark(inView)
@@ -136,22 +151,30 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
       load ??= createThreadListingLoader(host, folder)
       const loaded = await load({ ids, pinned, visited, force, ...(!threads && { onBasic }) })
       if (!isCurrent()) return
-      if (loaded) takeThreads(loaded)
-      // Nobody would ask again for a list that isn't there.
-      else if (!threads) endRetry = clock.after(retryMs, () => void refresh())
+      if (loaded) {
+        takeThreads(loaded)
+        forgetReturned((id) => pinned.includes(id) && !isIn(threads, id) && !unsure.has(id))
+      }
+      // Nobody would ask again for what isn't there.
+      else if (!threads || sought !== null) endRetry = clock.after(retryMs, () => void refresh())
     }
 
-    async function loadGroups() {
-      if (!signedIn || person === null) return
+    /** Answers whether all are known. */
+    async function loadGroups(): Promise<boolean> {
+      if (!signedIn || person === null) return person === null
       const isOwn = isShared && entry.meta.role === 'owner' && active !== null
       const loaded = await loadGroupConversations(host, isOwn ? { id: active, accountId: person } : null)
-      if (!loaded || !isCurrent()) return
+      if (!loaded || !isCurrent()) return false
       lost = [...(groups ?? []), ...lost].filter(({ id }) => !isIn(loaded, id))
       groups = loaded
       sync()
+      return true
     }
 
-    await Promise.all([loadThreads(), loadGroups()])
+    const [hasGroups] = await Promise.all([loadGroups(), loadThreads()])
+    if (absent === null || !hasGroups) return
+    if (!isIn(groups, absent) && !isIn(listed(), absent)) keepMissing(absent)
+    absent = null
   }
 
   /** Shows it as read at once, and again as unread if the Engine doesn't take it. */
@@ -189,6 +212,8 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     isThread: (id: string) => isIn(threads ?? early, id),
     /** False for what is gone for sure, or was never there. */
     has: (id: string) => isIn(threads ?? early, id) || isIn(groups, id) || unsure.has(id),
+    /** It was opened from outside the lists, and the next answer tells whether it exists. */
+    isSought: (id: string | null) => id !== null && id === sought,
 
     /** The listing comes first, in place of an older one. */
     add(listing: ConversationListing) {
@@ -200,12 +225,20 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
     },
 
     opened(id: string) {
-      if (visited !== id) visited = threads && !isIn(threads, id) ? id : null
+      const isUnlisted = threads !== null && !isIn(threads, id)
+      if (visited !== id) visited = isUnlisted ? id : null
+      sought = isUnlisted && !isIn(groups, id) && !isIn(lost, id) ? id : null
       if (deferred !== id) deferred = null
       mark(id)
     },
+    /** It was open when the window was last here. */
+    reopened(id: string | null) {
+      visited = id
+      sought = id
+    },
     closed() {
       visited = null
+      sought = null
       deferred = null
     },
     /** The person has seen how the work ended, even if they are gone before the list tells of it. */
@@ -223,6 +256,7 @@ export function createLists({ host, clock, roster, place, changed }: ListsNeeds)
       threads = null
       early = stays.length > 0 ? stays : null
       isAnswered = false
+      sought = null
       unsure = new Set()
       marking.clear()
       seen.clear()

@@ -6,6 +6,8 @@ import type { HostState } from '#core/records/hostState.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { readMissing } from '#renderer/foundation/state/conversations/missing.ts'
+import { keepReturned, readReturned } from '#renderer/foundation/state/conversations/returned.ts'
 import { setSessionsPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -57,7 +59,7 @@ test('the open conversation is listed and open after the start, however old it i
   expect(world.live()[0]).toBe('old')
 })
 
-test('a pinned conversation stays listed, however many newer ones there are', async () => {
+test('a pinned conversation stays listed, however many newer ones there are, and isn’t gone with its pin', async () => {
   const world = threads('ancient', ...Array.from({ length: 60 }, (_, at) => `t${at}`))
   setSessionsPinned(['ancient', 't20', 'deleted'], true)
   const { app, ids } = await open(world)
@@ -66,9 +68,24 @@ test('a pinned conversation stays listed, however many newer ones there are', as
 
   world.answer = (line) => (line.includes('thread_ids') ? refusal(503) : undefined)
   await app().refresh()
-  setSessionsPinned(['t20'], false)
+  setSessionsPinned(['t20', 'deleted'], false)
   await world.settle(100)
-  expect(beyondNewest()).toEqual(['ancient'])
+  expect(beyondNewest()).toEqual(['t20', 'ancient'])
+})
+
+test('what was brought back stays listed, also after a reload, until it is put away again', async () => {
+  const world = threads('ancient', 'old', ...Array.from({ length: 60 }, (_, at) => `t${at}`))
+  const before = await open(world)
+  keepReturned(['ancient', 'old'])
+  await world.settle(100)
+  const { app, ids } = await open(world)
+  for (const shown of [before.ids(), ids()]) expect(shown.split(' ').slice(12)).toEqual(['old', 'ancient'])
+
+  world.remove('old')
+  world.thread('ancient', { archived: true })
+  await app().refresh()
+  await world.settle(100)
+  expect([ids().split(' ').length, readReturned()]).toEqual([12, []])
 })
 
 test('who waits for the lists has them, also when another reading overtakes theirs', async () => {
@@ -143,6 +160,78 @@ test('the conversation whose folder the window goes to stays open, and alive', a
   app().followFolder('a', '/other')
   await say(hostState({ workspace: '/third' }))
   expect(app().activeId).toBeNull()
+})
+
+test.each([null, 'b'])('a folder that was left for a conversation’s own has %s open again', async (before) => {
+  const world = threads('a', 'b', 'c')
+  const { app, say } = await open(world)
+  if (before) app().open(before)
+  if (before) app().followFolder(before, '/work')
+  // The first is too slow to say where it works.
+  for (const id of ['c', 'a']) app().open(id)
+  app().followFolder('a', '/other')
+  await say(hostState({ workspace: '/other' }))
+  expect(app().activeId).toBe('a')
+  app().startNew()
+  await say(hostState())
+  expect(app().activeId).toBe(before)
+})
+
+test('a conversation from the archive is open at once, and one that doesn’t exist only until that is known', async () => {
+  const world = threads('a')
+  const { app, model } = await open(world)
+  world.thread('archived', { archived: true })
+  await app().refresh()
+  const shown: (string | null)[] = []
+  onTestFinished(model.app.subscribe(({ activeId }) => shown.push(activeId)))
+  app().open('archived')
+  await world.settle(100)
+  expect(new Set(shown)).toEqual(new Set(['archived']))
+
+  world.answer = () => refusal(503)
+  app().open('gone')
+  await world.settle(100)
+  expect(app().activeId).toBe('gone')
+  world.answer = () => undefined
+  await world.settle(2000)
+  expect(app().activeId).toBeNull()
+  // It has come back from somewhere.
+  world.thread('gone', { archived: true })
+  app().open('gone')
+  await world.settle(100)
+  expect(app().activeId).toBe('gone')
+})
+
+test('a reload shows what the window showed, also from the archive', async () => {
+  const world = threads('a', 'b')
+  world.thread('old', { archived: true })
+  const first = await open(world)
+  first.app().open('old')
+  await world.settle(100)
+  const second = await open(world)
+  expect(second.app().activeId).toBe('old')
+
+  // This one is put away in another window, and brought back.
+  second.app().open('a')
+  await world.settle(100)
+  const shown: (string | null)[] = []
+  for (const archived of [true, false]) {
+    world.thread('a', { archived })
+    await second.app().refresh()
+    shown.push(second.app().activeId, (await open(world)).app().activeId)
+  }
+  expect(shown).toEqual([null, null, 'a', 'a'])
+})
+
+test('a conversation that was shown and doesn’t exist is told to whoever keeps its words', async () => {
+  localStorage.setItem(key('/work', 'ann'), 'gone')
+  const world = threads('a')
+  world.answer = (_, { target }) => (target === 'platform' ? refusal(503) : undefined)
+  const { app } = await open(world, hostState({}, 'ann'))
+  expect([app().activeId, readMissing()], 'it may be a shared one').toEqual(['gone', []])
+  world.answer = () => undefined
+  await app().refresh()
+  expect([app().activeId, readMissing()]).toEqual([null, ['gone']])
 })
 
 test('a service that is away takes nothing off the screen', async () => {

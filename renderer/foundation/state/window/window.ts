@@ -29,6 +29,7 @@ import {
   syncVuzezSettings,
 } from '#renderer/foundation/slots.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
+import { followReturned, keepReturned, readReturned } from '#renderer/foundation/state/conversations/returned.ts'
 import { createSessionRoster } from '#renderer/foundation/state/conversations/roster.ts'
 import { followWidths, readWidths } from '#renderer/foundation/state/layout/breakpoints.ts'
 import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
@@ -39,6 +40,7 @@ import { followPinned, readPinned } from '#renderer/foundation/state/shared/pinn
 import { followAttention } from '#renderer/foundation/state/vuzez/attention.ts'
 import { closeVuzezOverlays, createVuzezPresence } from '#renderer/foundation/state/vuzez/presence.ts'
 import { isTrustSkipped, skipTrust } from '#renderer/foundation/state/workspace/trustSkipped.ts'
+import { isUntrusted } from '#renderer/foundation/state/workspace/untrusted.ts'
 import { createWorkspaceStatus } from '#renderer/foundation/state/workspace/workspace.ts'
 import { subscribeLocale, translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
@@ -74,6 +76,9 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   /** What the person has chosen, and what they call home. Whether these still exist is seen when the lists are there. */
   let active = readPref(viewKeys(scope).active)
   let home = readPref('vuzez-home-2')
+  /** The last one chosen that is known to work here: it is open again when the window comes back to this folder. */
+  let resident = active
+  let pins = readPinned()
   let attentive = false
   let covered = false
   /** The window goes to the folder of this conversation. */
@@ -86,7 +91,13 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
 
   // What is open ---------------------------------------------------------------------------------------------------------
 
-  const lists = createLists({ host: api, clock, roster, place: listsPlace, changed: settle })
+  const lists = createLists({ host: api, clock, roster, place: listsPlace, changed: settle, activeListed })
+  lists.reopened(active)
+
+  /** What was put away elsewhere, and so is no longer shown, isn't shown after a reload either. */
+  function activeListed(isListed: boolean) {
+    writePref(viewKeys(scope).active, isListed ? active : null)
+  }
 
   const engine = () => host.getState().state.engine.state
   const isThere = (id: string) => roster.has(id) || lists.has(id)
@@ -94,7 +105,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   /** A list is still to come that may have the conversation. */
   function isSettling() {
     const { account } = host.getState().state
-    const threadsCome = lists.threads() === null && ['starting', 'ready', 'reconnecting'].includes(engine())
+    const isAwaited = lists.threads() === null || lists.isSought(active)
+    const threadsCome = isAwaited && ['starting', 'ready', 'reconnecting'].includes(engine())
     return threadsCome || (lists.groups() === null && account.person !== null && !account.expired)
   }
 
@@ -112,7 +124,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       ready: engine() === 'ready',
       active,
       home,
-      pinned: [...readPinned()],
+      pinned: [...new Set([...readPinned(), ...readReturned()])],
       open: openId(),
       inView: inView(),
     }
@@ -213,6 +225,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     remember(id)
     panels.opened(isFirst)
     lists.opened(id)
+    // It is asked for even if it was the chosen one before, and gone.
+    if (lists.isSought(id)) askedFor = ''
     requestComposerFocus()
     settle()
     const route = currentRoute()
@@ -229,6 +243,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   function startNew({ keepsFocus = false } = {}) {
     closeOverlays()
     remember(null)
+    resident = null
     panels.closed()
     lists.closed()
     if (!keepsFocus) requestComposerFocus()
@@ -245,7 +260,11 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     home: { known: homeId, remember: rememberHome },
   })
 
-  const isUntrusted = () => workspace.store.getState().info?.trusted === false && !host.getState().state.homeFolder
+  /** A conversation that begins here gets no more rights than to ask, also while nobody knows yet. */
+  function mustAsk() {
+    const info = workspace.ofFolder()
+    return info === null || isUntrusted(info, host.getState().state)
+  }
 
   function rememberHome(id: string) {
     home = id
@@ -260,9 +279,20 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     settle()
   }
 
+  /** Nothing would lead to an old one that has lost its pin. */
+  function hearPins() {
+    const before = pins
+    pins = readPinned()
+    keepReturned([...before].filter((id) => !pins.has(id) && lists.isThread(id)))
+    settle()
+  }
+
   async function openHome() {
+    const { workspace: folder } = host.getState().state
     const id = await ensureHome()
-    if (id !== null) open(id)
+    if (id === null) toasts.add({ title: translate('actions.not_done') })
+    // Whoever has gone to another folder meanwhile isn't called back.
+    else if (host.getState().state.workspace === folder) open(id)
   }
 
   /** Lists a conversation that no list has yet. */
@@ -277,7 +307,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     open,
     startNew,
     create: (key = newOperationKey(), onFailure, preset) =>
-      begin({ key, folder: null, preset, untrusted: isUntrusted() }, true, onFailure),
+      begin({ key, folder: null, preset, untrusted: mustAsk() }, true, onFailure),
     createIn: (folder, { open: opens = true, executor } = {}) =>
       begin({ key: newOperationKey(), folder, ...(executor !== undefined && { executor }) }, opens),
     ensureHome,
@@ -298,7 +328,10 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     refresh: lists.refresh,
     followFolder(id, folder) {
       const { workspace: here } = host.getState().state
-      if (id === home || roster.get(id)?.meta.kind === 'group') followed = { id, folder: null }
+      const isAnywhere = id === home || roster.get(id)?.meta.kind === 'group'
+      if (id === active && (isAnywhere || folder === here)) resident = id
+      else if (id === resident && folder) resident = null
+      if (isAnywhere) followed = { id, folder: null }
       else if (folder && here && !(followed?.id === id && followed.folder === folder)) {
         followed = { id, folder }
         if (folder === here) return
@@ -340,11 +373,18 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     const next = viewScope(state.workspace, person)
     if (next !== scope) {
       const stays = staysOpen(isElsewhere, personBefore, next)
-      if (isElsewhere) lists.enterFolder(stays)
+      if (isElsewhere) {
+        lists.enterFolder(stays)
+        // What works elsewhere would call the window away again as soon as the person comes back here.
+        if (resident !== active) writePref(viewKeys(scope).active, resident)
+      }
       carried = null
       scope = next
-      if (stays === null) active = readPref(viewKeys(scope).active)
-      else remember(stays)
+      if (stays === null) {
+        active = readPref(viewKeys(scope).active)
+        lists.reopened(active)
+      } else remember(stays)
+      resident = active
       panels.enter(scope, active !== null, stays !== null)
       lists.sync()
       if (isElsewhere) {
@@ -416,7 +456,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         presence.status.subscribe(show),
         presence.start(),
         followPref('vuzez-home-2', followHome),
-        followPinned(settle),
+        followPinned(hearPins),
+        followReturned(settle),
         followWidths(panels.setWidths),
         followConfig(() => void loadConfig()),
         followAttention(clock, (now) => {

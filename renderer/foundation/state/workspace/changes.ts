@@ -4,7 +4,7 @@ import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests
 import { isTemporary } from '#renderer/foundation/failure/failure.ts'
 import { threadScopedPath } from '#renderer/foundation/engine/threadReads.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
-import { count, orNull, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
+import { count, orAbsent, orNull, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
 import { newFileEntry, splitDiffByFile } from './diff.ts'
 import type { ChangedFileEntry, WorkspaceChanges, WorkspaceInfo } from './types.ts'
 
@@ -19,6 +19,7 @@ const mostUntracked = 50
 const longestDiff = 262_144
 
 const Status = record({
+  workspace: orAbsent(someWords),
   workspace_trusted: z.boolean().optional(),
   branch: words.optional(),
   git_repo: z.boolean().optional(),
@@ -47,11 +48,11 @@ async function readAs<Schema extends z.ZodType>(host: EngineHost, place: Workspa
 /** Null when nobody says anything that can be read. */
 export async function readStatus(host: EngineHost, place: WorkspacePlace): Promise<WorkspaceInfo | null> {
   const answer = await getForPlace(host, place, '/v1/workspace/status')
-  if (answer?.status === 410) return { trusted: null, branch: null, repo: false, missing: true }
+  if (answer?.status === 410) return { folder: null, trusted: null, branch: null, repo: false, missing: true }
   const status = answer?.status === 200 ? read(Status, answer.body) : null
   if (!status) return null
-  const { workspace_trusted: trusted = null, branch = null, git_repo } = status
-  return { trusted, branch, repo: git_repo === true, missing: false }
+  const { workspace: folder = null, workspace_trusted: trusted = null, branch = null, git_repo } = status
+  return { folder, trusted, branch, repo: git_repo === true, missing: false }
 }
 
 /**

@@ -1,5 +1,7 @@
-/** What the Engine says of the window's folder. */
+/** What the Engine says of the window's folder, or of the one in which the open conversation works. */
 export interface WorkspaceInfo {
+  /** Which of them it speaks of; null when it doesn't say. */
+  folder: string | null
   /** Null: the Engine doesn't say. */
   trusted: boolean | null
   branch: string | null

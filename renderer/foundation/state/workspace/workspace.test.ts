@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { RequestResult } from '#core/records/requests.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { newFileEntry, splitDiffByFile } from './diff.ts'
+import { isUntrusted } from './untrusted.ts'
 import { createWorkspaceStatus } from './workspace.ts'
 
 const piece = (a: string, b: string, names: string) => `diff --git a/${a} b/${b}\n${names}\n@@ -1 +1 @@\n-x\n`
@@ -47,7 +48,7 @@ test('changes are those that git compares, and new files, as many as one can rea
     return line.includes('/read') ? ok({ content: 'a\n' }) : status
   })
   const { changes, info } = now()
-  expect(info).toEqual({ trusted: false, branch: 'main', repo: true, missing: false })
+  expect(info).toEqual({ folder: null, trusted: false, branch: 'main', repo: true, missing: false })
   expect([changes!.files.length, changes!.truncated]).toEqual([51, true])
   expect(changes!.files.slice(0, 3)).toMatchObject([
     { path: 'known.ts', added: 1, removed: null },
@@ -115,4 +116,32 @@ test('trusting a folder that the window has left changes nothing', async () => {
   const done = workspace.trust(true)
   workspace.setScope({ folder: '/other', threadId: null, ready: false })
   expect([await done, now().info]).toEqual([false, null])
+})
+
+test('knows the window’s own folder while a conversation elsewhere is open', async () => {
+  const { fake, now, workspace } = await open((line) => {
+    if (line.includes('/runtime/info')) return ok({ capabilities: { thread_scoped_reads: true } })
+    const isElsewhere = line.includes('thread_id=')
+    return ok({ workspace: isElsewhere ? '/else' : '/work', workspace_trusted: isElsewhere })
+  })
+  workspace.setScope({ folder: '/work', threadId: 't', ready: true })
+  expect([now().info, workspace.ofFolder()?.trusted]).toEqual([null, false])
+  await fake.wait()
+  expect([now().info, workspace.ofFolder()]).toMatchObject([
+    { folder: '/else', trusted: true },
+    { folder: '/work', trusted: false },
+  ])
+})
+
+test.each([
+  ['a project', '/work', {}, true],
+  ['the scratch folder, in a window on a project', '/scratch', {}, false],
+  ['a project, in a window on the scratch folder', '/work', { homeFolder: true }, true],
+  ['whatever the window shows', null, {}, true],
+  ['whatever the window shows, which is the scratch folder', null, { homeFolder: true }, false],
+])('whether trust is missing: %s', (_, folder, host, isMissing) => {
+  const info = { folder, branch: null, repo: false, missing: false }
+  const state = { scratchFolder: '/scratch', ...host }
+  expect(isUntrusted({ ...info, trusted: false }, state)).toBe(isMissing)
+  expect(isUntrusted({ ...info, trusted: true }, state)).toBe(false)
 })

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand/vanilla'
 import { resetCapabilityCaches } from '#renderer/foundation/engine/capabilities.ts'
 import { askEngine, type EngineHost, readAnswer } from '#renderer/foundation/engine/requests.ts'
+import { threadScopedPath } from '#renderer/foundation/engine/threadReads.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
 import { record } from '#renderer/foundation/wire/fields.ts'
@@ -66,6 +67,8 @@ export function createWorkspaceStatus(host: EngineHost) {
   return {
     store,
     refreshChanges,
+    /** What is known of the window's own folder, wherever the open conversation works. */
+    ofFolder: () => (scope.threadId === null ? store.getState().info : ofFolder),
 
     /** Another folder, conversation or Engine. */
     setScope(next: WorkspaceScope) {
@@ -89,17 +92,19 @@ export function createWorkspaceStatus(host: EngineHost) {
       void refreshChanges()
     },
 
-    /** Answers whether the Engine says the same now. */
+    /** Of the folder whose status is shown. Answers whether the Engine says the same now. */
     async trust(trusted: boolean): Promise<boolean> {
       if (!scope.ready || isTrusting) return false
       isTrusting = true
       try {
         const isMine = isCurrent
+        const path = await threadScopedPath(host, '/v1/workspace/trust', scope.threadId)
+        if (!isMine()) return false
         // Whatever is being read was written before this.
         beginStatus()
         const answer = await askEngine(host, {
           method: 'POST',
-          path: '/v1/workspace/trust',
+          path,
           body: { trusted },
           expectedWorkspace: scope.folder,
         })

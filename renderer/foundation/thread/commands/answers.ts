@@ -1,5 +1,5 @@
 /** The person's answers to the agent: approvals, questions, and taking back what was allowed for longer. */
-import type { RequestEnvelope } from '#core/records/requests.ts'
+import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { codeOf } from '#renderer/foundation/failure/failure.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -9,6 +9,9 @@ import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
 import { AnswerBody, ApprovalBody, SearchConsentBody } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame } from './frame.ts'
 import { searchConsentFor, searchProviderChoice } from './searchConsent.ts'
+
+/** Nobody has answered: the question ended with its turn. */
+const isOver = (answer: RequestResult) => codeOf(answer) === 'ask_over'
 
 /** Somebody was there first. */
 const already = (by: PersonRef | null): CommandOutcome => ({
@@ -67,6 +70,10 @@ export function createAnswerCommands(frame: Frame) {
             return ending('sent')
           },
           refused(answer) {
+            if (isOver(answer)) {
+              store.dispatch({ type: 'approval.over', approvalId })
+              return ending('gone')
+            }
             if (answeredFirst(answer)) {
               const by = readErrorBody(answer.body).answeredBy ?? findApproval(approvalId)?.decidedBy ?? null
               store.dispatch({ type: 'approval.refused', approvalId, by })
@@ -100,7 +107,7 @@ export function createAnswerCommands(frame: Frame) {
             request,
             retry,
             done: () => ending('sent'),
-            refused: (answer) => (answeredFirst(answer) ? already(null) : undefined),
+            refused: (answer) => (isOver(answer) ? ending('gone') : answeredFirst(answer) ? already(null) : undefined),
             notSent: 'question.not_sent',
             stale: 'not_sent',
           }),

@@ -44,7 +44,10 @@ test('words for a running turn arrive, come too late, or may have arrived', asyn
   expect(short(await ends(commands.steer('left')))).toBe('delivered')
   expect(store.getState().sentSteers).toMatchObject([{ itemId: 'm2', text: 'left' }])
   tell('turn.steer_dropped', { turn_id: 't1', input: 'left' }, { item_id: 'm2' })
-  expect([commands.takeDroppedSteers(), commands.takeDroppedSteers()]).toEqual([['left'], []])
+  expect([commands.takeDroppedSteers(), commands.takeDroppedSteers()]).toEqual([
+    [{ id: 'vl-dropped-m2', text: 'left' }],
+    [],
+  ])
 
   fake.answers = () => refusal(409)
   expect(short(await ends(commands.steer('right')))).toMatch(/^dropped \| Your guidance arrived after/)

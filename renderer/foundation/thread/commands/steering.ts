@@ -72,10 +72,9 @@ export function createSteerCommands(frame: Frame) {
 
   return {
     /** Rejects words that can't be any: they must be known to be wrong before the composer lets go of them. */
-    async steer(text) {
+    async steer(text, key = mintKey()) {
       const { activeTurnId } = store.getState()
       if (activeTurnId === null) return ending('no_turn')
-      const key = mintKey()
       if (isShared) frame.operate({ kind: 'steer', request: { turnId: activeTurnId, prompt: text } }, key)
       else SteerBody.parse({ prompt: text, client })
       return sendSteer(activeTurnId, text, key)
@@ -83,7 +82,7 @@ export function createSteerCommands(frame: Frame) {
     takeDroppedSteers() {
       const dropped = store.getState().sentSteers.filter((steer) => steer.dropped)
       if (dropped.length) store.dispatch({ type: 'steer.returned', keys: dropped.map(({ key }) => key) })
-      return dropped.map(({ text }) => text)
+      return dropped.map(({ key, itemId, text }) => ({ id: `vl-dropped-${itemId ?? key}`, text }))
     },
     async interrupt() {
       const { activeTurnId: turnId } = store.getState()

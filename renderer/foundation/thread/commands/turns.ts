@@ -41,8 +41,8 @@ interface Before {
 export const turnOf = (body: unknown) => (isRecord(body) && read(EngineTurn, body.turn)) || read(EngineTurn, body)
 
 /**
- * Which turn a message has begun, by the key that it was sent with. 'none': it never arrived. 'unknown': nobody could
- * say. For whoever has a message of which it isn't known whether it was sent.
+ * Which turn a message has begun, or gone into, by the key that it was sent with. 'none': it never arrived. 'unknown':
+ * nobody could say. For whoever has a message of which it isn't known whether it was sent.
  */
 export async function findSentTurn(road: Road, threadId: string, key: OperationKey) {
   const path = `/v1/threads/${encodePathSegment(threadId)}/turn-operations/${encodePathSegment(key)}`

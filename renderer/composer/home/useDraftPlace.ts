@@ -1,0 +1,64 @@
+/** Where the page's draft belongs. A message that was written before a place was chosen follows its writer there. */
+import { useContext, useLayoutEffect, useRef } from 'react'
+import type { HostState } from '#core/records/hostState.ts'
+import { draftScope, isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
+import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
+import { HostContext } from '#renderer/foundation/state/contexts.ts'
+import { hasWords, moveWords, restOf } from '#renderer/foundation/kept/moveWords.ts'
+import { homeDraftKey, isPlaceGone, isUnplaced } from './pageState.ts'
+import type { HomeProject, StartPlace } from './slots.ts'
+
+function draftPlace(host: HostState, start: StartPlace, project?: HomeProject) {
+  const person = host.account.person?.id ?? null
+  const draftKey = homeDraftKey(host, start, project)
+  const placing = isUnplaced(host, start, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
+  return { draftKey, scope: draftScope(person, draftKey), placing, owner: JSON.stringify([person, project?.id]) }
+}
+
+type DraftPlace = ReturnType<typeof draftPlace>
+
+const isPlacing = (before: DraftPlace, now: DraftPlace) =>
+  before.owner === now.owner && before.placing === 'unplaced' && now.placing === 'placed'
+
+export function useDraftPlace(state: HostState, start: StartPlace, project?: HomeProject): DraftPlace {
+  const host = useContext(HostContext)!
+  const place = draftPlace(state, start, project)
+  const last = useRef(place)
+  const look = useRef(() => place)
+  useLayoutEffect(() => {
+    look.current = () => draftPlace(host.getState().state, start, project)
+  })
+
+  // At once: the next letter goes to the new place already.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another place has another scope
+  useLayoutEffect(() => {
+    const before = last.current
+    last.current = place
+    void followWriter(before, () => look.current())
+  }, [place.scope])
+
+  // A folder can open with a conversation in place of this page: then the message waits on the page behind it.
+  useLayoutEffect(() => () => void followWriter(last.current, () => look.current()), [])
+  return place
+}
+
+/** `look` tells where the writer is by now. */
+async function followWriter(from: DraftPlace, look: () => DraftPlace) {
+  const resting = restOf(from.scope)
+  for (let to = look(); isPlacing(from, to); to = look()) {
+    const { scope } = to
+    const isHere = () => look().scope === scope
+    const [hadWords, { wasSent, problem }] = await Promise.all([hasWords(scope), resting])
+    if (!isHere()) continue
+    await moveWords({
+      from: from.scope,
+      to: scope,
+      // Who has sent it must learn that it is still there, whatever else is.
+      isWanted: (there) => isHere() && (wasSent || !hadWords || isEmptyDraft(there)),
+      // The place can have changed in the middle of a word.
+      joinTexts: (there, moved) => (wasSent || hadWords ? joinLines(moved, there) : moved + there),
+      problem: wasSent && problem ? { kind: 'error', message: problem.message } : null,
+    })
+    if (isHere()) return
+  }
+}

@@ -1,0 +1,83 @@
+/** How words that were written in one place get to where their writer is now. */
+import {
+  type ComposerProblem,
+  composerStore,
+  type Draft,
+  flushDraft,
+  holdDraft,
+  isEmptyDraft,
+  rewritten,
+  takeOutSent,
+  written,
+} from './drafts.ts'
+import { readRecord } from './records.ts'
+
+export interface Move {
+  from: string
+  to: string
+  /** Asked at the last moment. Without it they go wherever nothing prevents it. */
+  isWanted?(there: Draft): boolean
+  joinTexts(there: string, moved: string): string
+  /** What went wrong with them. */
+  problem?: ComposerProblem | null
+}
+
+/** One after the other: two at once would bring the same words twice. */
+let last: Promise<unknown> = Promise.resolve()
+
+/** Empties the one draft only once its words are safe in the other. Answers whether nothing is left to be moved. */
+export function moveWords(move: Move): Promise<boolean> {
+  const done = last.then(async () => {
+    const holds = [holdDraft(move.from), holdDraft(move.to)]
+    const isMoved = await moveNow(move)
+    for (const letGo of holds) letGo()
+    return isMoved
+  })
+  last = done.catch(() => {})
+  return done
+}
+
+async function moveNow({ from, to, isWanted, joinTexts, problem }: Move): Promise<boolean> {
+  const areRead = await Promise.all([flushDraft(from), flushDraft(to)])
+  const [source, target] = [composerStore(from), composerStore(to)]
+  const { sending, preparing } = source.getState()
+  if (!areRead.every(Boolean) || sending || preparing) return false
+  const moved = written(source.getState())
+  if (isEmptyDraft(moved)) return true
+  const there = written(target.getState())
+  if (isWanted && !isWanted(there)) return false
+
+  // A message that has come back and what was written since are one from now on. Elsewhere it goes under another key.
+  const { text, items } = moved
+  source.setState(rewritten(source.getState(), { text, items }))
+  const more = items.filter(({ id }) => !there.items.some((item) => item.id === id))
+  const joined = { text: joinTexts(there.text, text), items: more.length > 0 ? [...there.items, ...more] : there.items }
+  target.setState({ ...rewritten(target.getState(), joined), ...(problem && { problem }) })
+  if (!(await flushDraft(to))) return false
+  takeOutSent(source, { text, items })
+  source.setState({ problem: null })
+  return flushDraft(from)
+}
+
+/** Whether something was written there before this moment. */
+export async function hasWords(scope: string): Promise<boolean> {
+  const isFilled = !isEmptyDraft(written(composerStore(scope).getState()))
+  const record = await readRecord(`draft:${scope}`).catch(() => null)
+  return isFilled || record !== undefined
+}
+
+/** Waits until no message is leaving there and no file is being read. Answers whether one was, and why it still is there. */
+export function restOf(scope: string): Promise<{ wasSent: boolean; problem: ComposerProblem | null }> {
+  const draft = composerStore(scope)
+  const wasSent = draft.getState().sending
+  return new Promise((done) => {
+    function look() {
+      const { sending, preparing, problem } = draft.getState()
+      if (sending || preparing) return
+      stop()
+      done({ wasSent, problem })
+    }
+    const stop = draft.subscribe(look)
+    look()
+  })
+}
