@@ -68,6 +68,7 @@ export default defineConfig({
             'mdast-util-from-markdown',
             'mdast-util-gfm',
             'mdast-util-to-hast',
+            'micromark-core-commonmark',
             'micromark-extension-gfm',
             'shiki/core',
             'shiki/engine/javascript',

@@ -7,7 +7,7 @@
  * 3. `<br>` never begins a block of HTML, which would take the lines below it along.
  * 4. Whatever follows indented code begins anew. The parser takes it for a further line of a paragraph.
  */
-import { fromMarkdown } from 'mdast-util-from-markdown'
+import { attention, codeIndented, htmlFlow, htmlText } from 'micromark-core-commonmark'
 import type { gfm } from 'micromark-extension-gfm'
 import { closesEmphasis, opensEmphasis } from './dialect/emphasis.ts'
 import { isHtmlName } from './dialect/htmlNames.ts'
@@ -21,25 +21,11 @@ const [asterisk = 0, lessThan = 0, tilde = 0] = codes('*<~')
 /** A tab, and a blank that stands for a part of one. */
 const blanks = [-2, -1, ...codes(' ')]
 
-/** The parser's own constructs. It shows them only while it works. */
-const constructs = new Map<string | undefined, Construct>()
-const look: Construct = {
-  tokenize(_effects, _ok, nok) {
-    const { flow, flowInitial, text } = this.parser.constructs
-    for (const construct of [flow, flowInitial, text].flatMap((byCode) => Object.values(byCode)).flat()) {
-      if (construct) constructs.set(construct.name, construct)
-    }
-    return nok
-  },
-}
-fromMarkdown('a*', { extensions: [{ text: { [asterisk]: look } }] })
-const own = (name: string) => constructs.get(name)!
-
 /** Empty for the ends of lines and of the text. */
 const characterOf = (code: Code) => (code === null || code < 0 ? '' : String.fromCharCode(code))
 
 const emphasis: Construct = {
-  ...own('attention'),
+  ...attention,
   tokenize(effects, ok) {
     const before = this.previous
     return function start(code) {
@@ -117,7 +103,7 @@ const closingWord: Construct = {
   },
 }
 
-const { name: _, ...indentedCode } = own('codeIndented')
+const { name: _, ...indentedCode } = codeIndented
 /** What is only a part of something keeps nothing open. */
 const closedCode: Construct = { ...indentedCode, partial: true }
 
@@ -125,7 +111,7 @@ export const ourSyntax: Syntax = {
   disable: { null: ['htmlFlow', 'htmlText'] },
   flowInitial: Object.fromEntries(blanks.map((code) => [code, closedCode])),
   flow: {
-    [lessThan]: [onlyTags(own('htmlFlow'), (name) => isHtmlName(name) && !/^br$/i.test(name)), closingWord],
+    [lessThan]: [onlyTags(htmlFlow, (name) => isHtmlName(name) && !/^br$/i.test(name)), closingWord],
   },
-  text: { [asterisk]: emphasis, [lessThan]: onlyTags(own('htmlText'), isHtmlName) },
+  text: { [asterisk]: emphasis, [lessThan]: onlyTags(htmlText, isHtmlName) },
 }

@@ -7,9 +7,8 @@ import type { EngineItem, PendingApproval } from '#renderer/foundation/wire/engi
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { agentKeyOf, setAgentWaiting } from './agents.ts'
 import { removeEntry, toolEntryForCall, upsertEntry } from './entries.ts'
-import { isDenied, withoutDenial } from './receipts-failure.ts'
 import { addActivity, soloActor, without, withValue } from './state.ts'
-import { itemApprovalState, itemToolInput, itemToolName, toolUseId } from './tools.ts'
+import { isDenied, itemApprovalState, itemToolInput, itemToolName, toolUseId, withoutDenial } from './tools.ts'
 import type { ThreadApproval, ThreadState } from './types.ts'
 
 export const approvalEntryId = (id: string) => `approval:${id}`

@@ -23,14 +23,6 @@ export function failureSummaryLine({ summary }: EngineItem): string {
   return /^\S+ failed: (.*)$/.exec(line)?.[1] ?? line.replace(/^[\w./-]+: (?=BLOCKED:)/, '')
 }
 
-const denial = /^\s*(?:\S+ failed: )?(?:Failed to authorize tool execution: )?Tool '[^']*' denied by user — /
-
-/** The person said no. */
-export const isDenied = ({ summary }: EngineItem) => denial.test(summary)
-
-/** What it was that they said no to. */
-export const withoutDenial = (summary: string) => summary.replace(denial, '')
-
 /** A rule stopped it before it ran. */
 export const isBlocked = ({ summary, metadata }: EngineItem) =>
   metadata?.blocked === true || /^\s*(?:failed: )?(?:[\w.-]+(?: failed)?: )?BLOCKED: /.test(summary)

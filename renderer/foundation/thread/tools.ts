@@ -254,3 +254,11 @@ export function urlHost(url: string): string | null {
   const [, authority] = /^https?:\/\/([^/?#]*)/.exec(url) ?? []
   return authority?.split('@').at(-1)?.split(':')[0]?.toLowerCase() || null
 }
+
+const denial = /^\s*(?:\S+ failed: )?(?:Failed to authorize tool execution: )?Tool '[^']*' denied by user — /
+
+/** The person said no. */
+export const isDenied = ({ summary }: EngineItem) => denial.test(summary)
+
+/** What it was that they said no to. */
+export const withoutDenial = (summary: string) => summary.replace(denial, '')
