@@ -109,6 +109,12 @@ export interface ItemMetadata {
   truncated?: boolean
   /** The call never ran. */
   executed?: boolean
+  /** What became of the call when it wasn't free to run. `scope` and `intent_summary` only if the person was asked. */
+  approval?: {
+    decision: 'approved_with_policy' | 'approved_by_user' | 'denied_by_user'
+    scope?: 'once' | 'conversation' | 'workspace'
+    intent_summary?: string
+  }
   diff?: string
   added?: number
   removed?: number

@@ -193,6 +193,20 @@ test('a session that the platform has ended is over for all, and its keys are go
   expect(log.join()).not.toContain('ridavuz_')
 })
 
+test.each([400, 403, 404, 410])('an answer of %i from somebody in between ends no session', async (status) => {
+  const { engine, signIn, clock } = await createWorld()
+  const { revision } = await importAccount(engine(), await signIn('Ada'))
+  await clock.advance(900_000)
+  const spy = vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(new Response('<h1>Not here</h1>', { status }))
+  onTestFinished(() => spy.mockRestore())
+  const ask = engine()
+  const lease = await ask('POST', 'lease', {})
+  expect(lease).toMatchObject({ state: 'offline_cached', revision })
+  expect(lease).not.toHaveProperty('accessToken')
+  await clock.advance(5_000)
+  expect(await ask('POST', 'lease', {})).toMatchObject({ state: 'authenticated', accessToken: expect.any(String) })
+})
+
 test('a session that ends while its person signs in again doesn’t end that sign-in', async () => {
   const { engine, signIn, platform } = await createWorld()
   const ask = engine()

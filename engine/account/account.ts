@@ -6,9 +6,9 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { z } from '#core/schema.ts'
 import type { Clock } from '#core/clock.ts'
+import { createLock } from '#engine/store/lock.ts'
 import type { Box } from './box.ts'
 import { accountFile, newRevision, type Saved, type SavedAccount } from './file.ts'
-import { createLock } from './lock.ts'
 
 const Key = z.string().regex(/^[\w-]{32,256}$/)
 const Moment = z
@@ -164,10 +164,9 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
       if (unreachableAt !== null && clock.now() - unreachableAt < restMs) return spare
 
       const answer = await post(apiBase, '/api/auth/refresh', { refreshToken: keys.refresh })
-      const refused =
-        answer && answer.status >= 400 && answer.status < 500 && answer.status !== 408 && answer.status !== 429
-      if (refused) {
-        log(`The platform has ended the session (HTTP ${answer.status}).`)
+      // Whatever else comes may be from somebody in between, or from a platform that is just being changed.
+      if (answer?.status === 401) {
+        log('The platform has ended the session.')
         // A sign-in that has begun goes on: it is what the person needs now.
         const revision = saved.claimed ? saved.revision : newRevision()
         write({ ...saved, revision, account: { ...account, revoked: true, keys: '' } })

@@ -8,7 +8,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { Run } from '#engine/run/run.ts'
-import { createLock } from './lock.ts'
+import { createLock } from '#engine/store/lock.ts'
 
 export interface Box {
   /**

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { type Clock, createTestClock, systemClock } from '#core/clock.ts'
@@ -76,9 +76,31 @@ it('writes only what was allowed, and what the person has seen', async () => {
   expect(readFileSync(join(at.folder, 'notes/today.md'), 'utf8')).toBe('Theirs\n')
 })
 
-it('asks as for a command before it writes what gives commands', async () => {
-  const { rows } = await ask('write .ridavuz/hooks.toml: x = 1', { allow: false })
-  expect(rows[0]!.asked).toEqual({ kind: 'command', grantKey: 'write .ridavuz/hooks.toml' })
+it.each([
+  ['notes.txt', 'edit'],
+  // What gives commands is one, under whatever name.
+  ['.ridavuz/hooks.toml', 'command'],
+  ['link.txt', 'command'],
+])('asks for %s and no other file, as for an %s', async (path, kind) => {
+  at.write('.ridavuz/hooks.toml', 'x = 0\n')
+  symlinkSync('.ridavuz/hooks.toml', join(at.folder, 'link.txt'))
+  const { rows } = await ask(`write ${path}: x = 1`, { allow: false })
+  expect(rows[0]!.asked).toMatchObject({ kind, grantKey: `write ${path}` })
+})
+
+it('tells whether the person trusts the folder; of the scratch folder nobody has to say so', async () => {
+  const scratch = join(at.home, '.ridavuz/scratch/default')
+  mkdirSync(scratch, { recursive: true })
+  const isTrusted = async (workspace: string) => {
+    const asked = await Promise.all(['write a: b', 'run true'].map((words) => ask(words, { workspace, allow: false })))
+    return asked.map(({ rows }) => rows[0]!.asked!.trusted)
+  }
+  expect([await isTrusted(at.folder), await isTrusted(scratch)]).toEqual([
+    [false, false],
+    [true, true],
+  ])
+  await at.workspaces.trust.set(at.folder, true)
+  expect(await isTrusted(at.folder)).toEqual([true, true])
 })
 
 it('runs a command and tells how it ended', async () => {

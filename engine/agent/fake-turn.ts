@@ -11,7 +11,7 @@ export interface FakeTurnNeeds {
 
 export interface Row {
   call: ToolStart
-  asked?: { kind: string; grantKey: string }
+  asked?: { kind: string; grantKey: string; trusted: boolean }
   refused?: true
   end?: { status: string; summary?: string; detail?: string; metadata?: Record<string, unknown> }
 }
@@ -55,8 +55,8 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
       rows.push(row)
       return {
         id: `item_${rows.length}`,
-        async allowed({ kind, grantKey }) {
-          row.asked = { kind, grantKey }
+        async allowed({ kind, grantKey, trusted }) {
+          row.asked = { kind, grantKey, trusted }
           if (!allow) row.refused = true
           return allow
         },

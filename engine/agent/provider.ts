@@ -68,8 +68,13 @@ export interface ToolItem {
     kind: 'read' | 'edit' | 'command' | 'network'
     summary: string
     description?: string
-    /** Calls that share it are covered when the person allows "for the conversation" or "for this folder". */
+    /**
+     * Calls that share it are covered when the person allows "for the conversation" or "for this folder". So it says no
+     * less than the summary by which they decide.
+     */
     grantKey: string
+    /** Whether the person trusts the folder. Where they don't they are asked, whatever the conversation may do. */
+    trusted: boolean
   }): Promise<boolean>
   end(result: {
     status: 'completed' | 'failed'

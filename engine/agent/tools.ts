@@ -159,11 +159,12 @@ export async function writeFile(task: Task, path: string, content: string) {
   const written = await attempt(task, call, async (tool) => {
     const place = await inside.find(path, true)
     const allowed = await tool.allowed({
-      // What is written there runs later, or decides what may run.
-      kind: givesCommands(place.path) ? 'command' : 'edit',
+      // What is written there runs later, or decides what may run; a link may lead there under another name.
+      kind: [place.path, place.real.slice(inside.root.length)].some(givesCommands) ? 'command' : 'edit',
       summary: `Write ${path}`,
       description: before ? `Replaces a file of ${size(before.size)}.` : 'Makes a new file.',
-      grantKey: givesCommands(place.path) ? `write ${place.path}` : 'write',
+      grantKey: `write ${place.path}`,
+      trusted: await workspaces.isTrusted(inside.root),
     })
     if (!allowed) return 'refused'
     await workspaces.files.write(inside, path, content, before?.revision ?? null)
@@ -183,7 +184,8 @@ export async function writeFile(task: Task, path: string, content: string) {
   await talk.say(change.diff ? `Done: ${code(path)} now has ${lines}.` : `${code(path)} was just like that already.`)
 }
 
-const givesCommands = (path: string) => /(^|\/)\.ridavuz\/(agents\/|(hooks|permissions|sandbox)\.toml$)/i.test(path)
+const givesCommands = (path: string) =>
+  /(^|[\\/])\.ridavuz[\\/](agents[\\/]|(hooks|permissions|sandbox)\.toml$)/i.test(path)
 
 export async function runCommand(task: Task, command: string) {
   const { inside, workspaces, turn, talk } = task
@@ -202,6 +204,7 @@ export async function runCommand(task: Task, command: string) {
         ? 'It can change files in this folder only.'
         : 'It can do whatever you can do on this computer.',
       grantKey: `run ${command}`,
+      trusted: await workspaces.isTrusted(inside.root),
     })
     if (!allowed) return 'refused'
     const stop = new AbortController()

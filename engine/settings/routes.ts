@@ -3,6 +3,7 @@ import { type Answer, fields, ok, problem, type Route, text } from '#engine/http
 import { isSettingKey, SETTINGS, type SettingKey, type Settings } from './settings.ts'
 
 const refused = (message: string) => ok({ persisted: false, requires_reload: false, message })
+const notSaved = (error: unknown) => refused(`The setting could not be saved: ${(error as Error).message}`)
 const changedMeanwhile = () => problem(409, 'setting_changed', 'This setting has another value by now.')
 
 /** How the Engine is set up, and changing that. */
@@ -23,11 +24,7 @@ export function configRoutes(settings: Settings, provider: Provider): Route[] {
   })
 
   function keep(key: SettingKey, value: string | null): Answer {
-    try {
-      settings.set(key, value)
-    } catch (error) {
-      return refused(`The setting could not be saved: ${(error as Error).message}`)
-    }
+    settings.set(key, value)
     return ok({ persisted: true, requires_reload: false, value: settings.value(key) })
   }
 
@@ -54,7 +51,11 @@ export function configRoutes(settings: Settings, provider: Provider): Route[] {
           default_mode: settings.value('default_mode'),
         }),
     },
-    { method: 'POST', path: '/v1/config', handle: ({ body }) => write(fields(body)) },
+    {
+      method: 'POST',
+      path: '/v1/config',
+      handle: ({ body }) => settings.alone(async () => write(fields(body))).catch(notSaved),
+    },
     // Nothing is held in memory that could be read again.
     { method: 'POST', path: '/v1/config/reload', handle: () => ok() },
     {

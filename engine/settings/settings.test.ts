@@ -38,6 +38,19 @@ it('begins conversations as the person has set it, in every Engine, and leaves t
   expect(await valuesOf(other)).toEqual({ permission_posture: 'ask', default_mode: 'agent' })
 })
 
+it('is set up once when several Engines are told what to begin with', async () => {
+  const all = [engine, await engines.start(), await engines.start()]
+  for (let round = 0; round < 8; round++) {
+    const tell = (to: TestEngine, at: number) =>
+      to.ask('POST', '/v1/config', { key: 'default_mode', if_unset: at ? 'plan' : 'agent', persist: true })
+    const said = await Promise.all(all.map(tell))
+    expect(said.map(({ status }) => status).sort()).toEqual([200, 409, 409])
+    const { body } = said.find(({ status }) => status === 200)!
+    expect((await valuesOf(engine)).default_mode).toBe(body.value)
+    await write({ key: 'default_mode', reset_if_value: body.value })
+  }
+})
+
 it.each([
   ['permission_posture', 'auto-review'],
   ['default_mode', true],
@@ -56,19 +69,25 @@ it('begins only the types of conversation that it lists', async () => {
   expect(refused.body).toMatchObject({ error: { code: 'unknown_mode' } })
 })
 
-it('lists what is always allowed in the folder, and asks again once that is removed', async () => {
-  const thread = await engine.createThread()
+it.each([
+  ['the folder', {}],
+  ['the folder of a conversation that works elsewhere', { workspace: '/usr' }],
+])('lists what is always allowed in %s, and asks again once that is removed', async (_, place) => {
+  const thread = await engine.createThread(place)
+  const query = 'workspace' in place ? `?thread_id=${thread}` : ''
   const asked = (await engine.run(thread, 'approve run npm test', 'approval.required')).at(-1)
   expect(asked?.payload.standing_rule_candidates).toMatchObject([{ command: 'npm test', command_exact: true }])
   const decision = { decision: 'allow', remember: true, remember_scope: 'workspace' }
   await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, decision)
   await engine.eventsUntil(thread, isEnd, asked?.seq)
 
-  const list = async () =>
-    (await engine.ask<{ rules: { removal_token: string }[] }>('GET', '/v1/permissions/rules')).body.rules
+  const list = async (of = query) =>
+    (await engine.ask<{ rules: { removal_token: string }[] }>('GET', `/v1/permissions/rules${of}`)).body.rules
   const rules = await list()
   expect(rules).toMatchObject([{ tool: 'exec_shell', command: 'npm test', action: 'allow' }])
-  const remove = () => engine.ask('POST', '/v1/permissions/rules/remove', { token: rules[0]?.removal_token })
+  if (query) expect(await list('')).toEqual([])
+  const token = rules[0]?.removal_token
+  const remove = () => engine.ask('POST', `/v1/permissions/rules/remove${query}`, { token })
   expect([(await remove()).status, (await remove()).status]).toEqual([200, 404])
   expect(await list()).toEqual([])
   await engine.run(thread, 'approve run npm test', 'approval.required')

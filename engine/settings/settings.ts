@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { systemClock } from '#core/clock.ts'
+import { type Alone, createLock } from '#engine/store/lock.ts'
 
 interface Setting {
   default: string
@@ -27,9 +29,11 @@ export interface Settings {
   value(key: SettingKey): string
   /** Null goes back to the default. Throws when it can't be kept. */
   set(key: SettingKey, value: string | null): void
+  /** Whoever writes does it in here, and looks first if it depends: no other Engine writes meanwhile. */
+  alone: Alone
 }
 
-export function createSettings(place: string): Settings {
+export function createSettings(place: string, clock = systemClock): Settings {
   function stored(key: SettingKey) {
     try {
       const value = readFileSync(join(place, key), 'utf8').trim()
@@ -53,5 +57,10 @@ export function createSettings(place: string): Settings {
     }
   }
 
-  return { stored, value: (key) => stored(key) ?? SETTINGS[key].default, set }
+  return {
+    stored,
+    value: (key) => stored(key) ?? SETTINGS[key].default,
+    set,
+    alone: createLock(join(place, 'lock'), clock),
+  }
 }

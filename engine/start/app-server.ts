@@ -56,7 +56,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   const store = await openStore({ folder: needs.runtime, clock })
   const runner = createRunner({ store, clock, provider, log, lookAtFolder: needs.lookAtFolder })
   const takeover = createTakeover({ store, clock, log })
-  const settings = createSettings(join(needs.runtime, 'settings'))
+  const settings = createSettings(join(needs.runtime, 'settings'), clock)
   const closing = new AbortController()
   // Each open stream listens.
   setMaxListeners(0, closing.signal)

@@ -8,6 +8,8 @@ const megabyte = 1024 * 1024
 const worthMoving = 4 * megabyte
 /** Above this the log is emptied, for which all readers have to wait a moment. */
 const tooLong = 32 * megabyte
+/** An Engine that ends waits so long for a checkpoint that has begun. */
+const patience = 500
 
 /** Plain text, because it has to run the same way from sources and from a bundle. */
 const helper = `
@@ -16,7 +18,8 @@ const Database = require(workerData.library)
 const database = new Database(workerData.store, { timeout: 50 })
 parentPort.on('message', (kind) => {
   try { database.pragma('wal_checkpoint(' + kind + ')') } catch {}
-  parentPort.postMessage('done')
+  Atomics.store(workerData.working, 0, 0)
+  Atomics.notify(workerData.working, 0)
 })
 `
 
@@ -26,18 +29,16 @@ parentPort.on('message', (kind) => {
  */
 export function createCheckpoints({ store, clock }: { store: string; clock: Clock }) {
   let worker: Worker | null = null
-  let working = false
+  /** 1 from the moment at which a checkpoint is asked for until it is done. */
+  const working = new Int32Array(new SharedArrayBuffer(4))
 
   function start() {
     const library = createRequire(import.meta.url).resolve('libsql')
-    const started = new Worker(helper, { eval: true, workerData: { library, store } })
+    const started = new Worker(helper, { eval: true, workerData: { library, store, working } })
     started.unref()
-    started.on('message', () => {
-      working = false
-    })
     started.on('error', () => {
       worker = null
-      working = false
+      Atomics.store(working, 0, 0)
     })
     return started
   }
@@ -47,10 +48,10 @@ export function createCheckpoints({ store, clock }: { store: string; clock: Cloc
 
   function look() {
     planned = null
-    if (working) return written()
+    if (Atomics.load(working, 0)) return written()
     const log = statSync(`${store}-wal`, { throwIfNoEntry: false })
     if (!log || log.size < worthMoving) return
-    working = true
+    Atomics.store(working, 0, 1)
     worker ??= start()
     worker.postMessage(log.size < tooLong ? 'PASSIVE' : 'TRUNCATE')
   }
@@ -62,9 +63,11 @@ export function createCheckpoints({ store, clock }: { store: string; clock: Cloc
 
   return {
     written,
+    /** The library aborts the process when that ends in the middle of a call, so this blocks until there is none. */
     stop() {
       stopped = true
       planned?.()
+      Atomics.wait(working, 0, 1, patience)
     },
   }
 }

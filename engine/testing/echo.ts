@@ -9,6 +9,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
  *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
+ *   recall          says what the person has said before
  */
 export const echo: Provider = {
   id: 'echo',
@@ -39,12 +40,17 @@ async function call(turn: Turn, kind: 'read' | 'edit' | 'command', grantKey: str
     input: { command: grantKey },
     summary: `Run ${grantKey}`,
   })
-  if (!(await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey }))) return say(turn, 'Not allowed.')
+  if (!(await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey, trusted: true })))
+    return say(turn, 'Not allowed.')
   await tool.end({ status: 'completed', detail: `ran ${grantKey}`, metadata: { exit_code: 0 } })
 }
 
 const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
   say: (turn, words) => say(turn, words.join(' ')),
+  recall: (turn) => {
+    const said = turn.history().filter(({ kind }) => kind === 'user_message')
+    return say(turn, said.map(({ detail }) => detail).join(', '))
+  },
   quote: (turn, words) => say(turn, JSON.parse(words.join(' '))),
   async count(turn, [count = '10', pause = '0']) {
     const reply = turn.reply()

@@ -64,6 +64,13 @@ describe('a turn', () => {
       turn: { id, thread_id: thread },
     })
     expect((await engine.ask('GET', `/v1/threads/${thread}/turn-operations/k-2`)).status).toBe(404)
+
+    // Words that go into the turn have their keys too.
+    const steer = () =>
+      engine.ask('POST', `/v1/threads/${thread}/turns/${id}/steer`, { prompt: 'left' }, { 'idempotency-key': 'k-2' })
+    expect([(await steer()).status, (await steer()).status]).toEqual([200, 200])
+    expect((await engine.ask('GET', `/v1/threads/${thread}/turn-operations/k-2`)).body).toMatchObject({ id })
+    expect((await engine.snapshot(thread)).items.map(({ detail }) => detail)).toEqual(['hang', 'left'])
     expect((await engine.ask('DELETE', `/v1/threads/${thread}`)).status).toBe(409)
   })
 
@@ -103,6 +110,9 @@ describe('a turn', () => {
     else await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
     const events = names(await engine.eventsUntil(thread, isEnd))
     expect(events.filter((name) => name.startsWith('turn.steer'))).toEqual([told])
+    await engine.run(thread, 'recall')
+    const said = fate === 'heard' ? 'approve ls, say more' : 'approve ls'
+    expect((await engine.snapshot(thread)).items.at(-1)?.detail).toBe(said)
   })
 
   it('hears words that came too late only once, however well it listens afterwards', async () => {
@@ -156,6 +166,39 @@ describe('permissions', () => {
     expect(seen).toBe(outcome)
   })
 
+  it('tells all conversations in which a permission holds, so that each one’s list fits its last event', async () => {
+    const [one, two, elsewhere] = await Promise.all([{}, {}, { workspace: '/usr' }].map(engine.createThread))
+    const lists = () =>
+      Promise.all(
+        [one, two, elsewhere].map(async (thread) => {
+          const { latest_seq, approval_grants } = await engine.snapshot(thread!)
+          return { latest_seq, names: approval_grants.map((grant) => grant.grant_id) }
+        }),
+      )
+    const isAbout = ({ event }: EngineEvent) => event.startsWith('approval.grant_')
+    const asked = (await engine.run(one!, 'approve all', 'approval.required')).at(-1)
+    const before = await lists()
+    const told = engine.eventsUntil(two!, isAbout, before[1]?.latest_seq)
+    const decision = { decision: 'allow', remember: true, remember_scope: 'workspace' }
+    await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, decision)
+    const added = (await told).at(-1)
+    await engine.eventsUntil(one!, isEnd, asked?.seq)
+    const during = await lists()
+    const grant = during[0]?.names.at(-1)
+    expect(added).toMatchObject({ event: 'approval.grant_added', payload: { grant: { grant_id: grant } } })
+    expect(during[1]).toEqual({ latest_seq: added?.seq, names: [...before[1]!.names, grant] })
+
+    const taken = engine.eventsUntil(one!, isAbout, during[0]?.latest_seq)
+    await engine.ask('DELETE', `/v1/threads/${two}/approval-grants/${grant}`)
+    expect((await taken).at(-1)).toMatchObject({
+      event: 'approval.grant_revoked',
+      payload: { grant: { grant_id: grant } },
+    })
+    const after = await lists()
+    expect(after.map(({ names }) => names)).toEqual(before.map(({ names }) => names))
+    expect(after[2]).toEqual(before[2])
+  })
+
   it('remembers for the conversation, or for every conversation in the folder, until it is taken back', async () => {
     const allow = async (thread: string, prompt: string, scope: Record<string, unknown>) => {
       const asked = (await engine.run(thread, prompt, 'approval.required')).at(-1)
@@ -200,10 +243,28 @@ describe('permissions', () => {
     expect(items.find((item) => item.id === tool_call_id)).toMatchObject({
       status: 'failed',
       summary: "Tool 'exec_shell' denied by user — Run rm",
-      metadata: { executed: false, tool_use_id: tool_call_id },
+      metadata: {
+        executed: false,
+        tool_use_id: tool_call_id,
+        approval: { decision: 'denied_by_user', scope: 'once' },
+      },
     })
     expect(record).toMatchObject({ pending_attention_count: 0 })
   })
+})
+
+it('counts a call from the moment at which it may run, however long the person thought about it', async () => {
+  const thread = await engine.createThread()
+  const asked = (await engine.run(thread, 'approve ls', 'approval.required')).at(-1)
+  await new Promise((thought) => setTimeout(thought, 50))
+  await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, { decision: 'allow', remember: true })
+  const events = await engine.eventsUntil(thread, isEnd, asked?.seq)
+  const call = (await engine.snapshot(thread)).items[1]
+  expect(find(events, 'tool.execution_started')?.payload).toMatchObject({ item: { started_at: call?.started_at } })
+  expect(Date.parse(call?.started_at ?? '')).toBeGreaterThanOrEqual(
+    Date.parse(find(events, 'approval.decided')?.timestamp ?? ''),
+  )
+  expect(call?.metadata?.approval).toEqual({ decision: 'approved_by_user', scope: 'conversation' })
 })
 
 it('asks questions and hands on the answers', async () => {
@@ -227,6 +288,11 @@ it('ends what waits for the person when the turn is stopped', async () => {
   const asked = (await engine.run(thread, 'ask', 'user_input.required')).at(-1)
   await engine.ask('POST', `/v1/threads/${thread}/turns/${asked?.turn_id}/interrupt`, {})
   const events = await engine.eventsUntil(thread, isEnd, asked?.seq)
+  const late = { answers: [{ id: 'colour', kind: 'choice', label: 'Red', value: 'Red' }] }
+  expect(await engine.ask('POST', `/v1/user-input/${thread}/${asked?.payload.input_id}`, late)).toMatchObject({
+    status: 409,
+    body: { error: { code: 'ask_over' } },
+  })
   expect(names(events)).toEqual([
     'turn.interrupt_requested',
     'user_input.canceled',
@@ -246,6 +312,14 @@ it.each([
   expect(reply).toMatchObject({ status, body: { error: { code, message: expect.any(String) } } })
   expect((await engine.snapshot(thread)).turns).toEqual([])
 })
+
+it.each(['', '/usage', '/context', '/vive-dizevi/blocks'])(
+  'reads nothing%s of a conversation that is gone',
+  async (part) => {
+    expect((await engine.ask('GET', `/v1/threads/${await engine.createThread()}${part}`)).status).toBe(200)
+    expect((await engine.ask('GET', `/v1/threads/thr_gone${part}`)).status).toBe(404)
+  },
+)
 
 it('gives the pictures of a message back, and refuses to work where there is no folder', async () => {
   const thread = await engine.createThread()

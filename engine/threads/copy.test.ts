@@ -46,12 +46,19 @@ describe('a conversation made of another', () => {
 
   it('holds nothing that is under way when its source still works', async () => {
     const thread = await engine.createThread()
-    await engine.run(thread, 'approve ls', 'approval.required')
+    const [begun] = await engine.run(thread, 'approve ls', 'approval.required')
+    const turn = `turns/${begun?.turn_id}`
+    await post(thread, `${turn}/steer`, { prompt: 'say more' })
     const copy = await engine.snapshot((await post(thread, 'fork')).body.thread.id)
     expect(copy.turns.map((turn) => turn.status)).toEqual(['interrupted'])
     expect(copy.items.map((item) => item.status)).toEqual(['completed', 'interrupted'])
     expect(copy.pending_approvals).toEqual([])
     expect((await post(thread, 'compact')).status).toBe(409)
+
+    await post(thread, `${turn}/interrupt`)
+    await engine.eventsUntil(thread, isEnd)
+    const later = await engine.snapshot((await post(thread, 'fork')).body.thread.id)
+    expect(later.items.map((item) => item.status)).toEqual(['completed', 'interrupted'])
   })
 
   it('is retried once, with the pictures of the last message', async () => {

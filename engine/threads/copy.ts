@@ -47,7 +47,8 @@ function copyTurn(sql: Sql, from: string, turnId: string, to: string, at: string
   saveTurn(sql, turn)
   for (const itemId of old.item_ids) {
     const item = loadItem(sql, itemId)
-    const isUnheard = item?.kind === 'user_message' && isOpen(item)
+    // Those come back to the person where they were said.
+    const isUnheard = item?.kind === 'user_message' && item.status !== 'completed'
     if (!item || isUnheard) continue
     saveItem(sql, to, { ...item, id: newId('item'), turn_id: turn.id, ...(isOpen(item) && ending) })
   }

@@ -1,5 +1,6 @@
 import type { GrantRecord, StandingRule } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { addEvents } from './events.ts'
 import { loadThread } from './threads.ts'
 
 /** What the person has allowed beforehand: in one conversation, or in all that work in one folder. */
@@ -11,7 +12,9 @@ export interface Grant {
   record: GrantRecord
 }
 
-export const saveGrant = (sql: Sql, { thread, workspace, key, record }: Grant) =>
+/** Answers the conversations that it holds for: each has an event about it. */
+export function addGrant(sql: Sql, grant: Grant, at: string): string[] {
+  const { thread, workspace, key, record } = grant
   sql.run(
     'insert into grants (id, thread, workspace, key, json) values (?, ?, ?, ?, ?)',
     record.grant_id,
@@ -20,34 +23,58 @@ export const saveGrant = (sql: Sql, { thread, workspace, key, record }: Grant) =
     key,
     JSON.stringify(record),
   )
-
-const rowsFor = (sql: Sql, thread: string) =>
-  sql.all<{ key: string; json: string }>(
-    'select key, json from grants where (thread = ? and workspace is null) or workspace = ? order by rowid',
-    thread,
-    loadThread(sql, thread)?.workspace ?? null,
-  )
-
-export const grantsFor = (sql: Sql, thread: string): GrantRecord[] =>
-  rowsFor(sql, thread).map((row) => JSON.parse(row.json))
-
-export const isGranted = (sql: Sql, thread: string, key: string) => rowsFor(sql, thread).some((row) => row.key === key)
-
-/** The grant as it was; null when this conversation has none of that name. */
-export function removeGrant(sql: Sql, thread: string, id: string): GrantRecord | null {
-  const grant = grantsFor(sql, thread).find((one) => one.grant_id === id)
-  if (grant) sql.run('delete from grants where id = ?', id)
-  return grant ?? null
+  return tellHolders(sql, grant, 'approval.grant_added', at)
 }
+
+/** Answers the conversations that it held for: each has an event about it. */
+export function removeGrant(sql: Sql, grant: Grant, at: string): string[] {
+  sql.run('delete from grants where id = ?', grant.record.grant_id)
+  return tellHolders(sql, grant, 'approval.grant_revoked', at)
+}
+
+/**
+ * A conversation lists what holds in it, and that may change only with the number of its last event. So all of the folder
+ * are told, open or not: 1,000 of them take some 30 ms.
+ */
+function tellHolders(sql: Sql, { thread, workspace, record }: Grant, event: string, at: string): string[] {
+  const holders =
+    workspace === null
+      ? [thread]
+      : sql
+          .all<{ id: string }>("select id from threads where json_extract(json, '$.workspace') = ?", workspace)
+          .map(({ id }) => id)
+  for (const id of holders) addEvents(sql, id, [{ event, payload: { grant: record } }], at)
+  return holders
+}
+
+interface Row {
+  thread: string
+  workspace: string | null
+  key: string
+  json: string
+}
+
+const read = ({ json, ...grant }: Row): Grant => ({ ...grant, record: JSON.parse(json) })
+
+/** All that hold in a conversation. */
+export const grantsFor = (sql: Sql, thread: string): Grant[] =>
+  sql
+    .all<Row>(
+      `select thread, workspace, key, json from grants
+       where (thread = ? and workspace is null) or workspace = ? order by rowid`,
+      thread,
+      loadThread(sql, thread)?.workspace ?? null,
+    )
+    .map(read)
+
+export const isGranted = (sql: Sql, thread: string, key: string) =>
+  grantsFor(sql, thread).some((one) => one.key === key)
 
 /** Those that hold for all conversations of a folder. */
 export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
   sql
-    .all<{ thread: string; key: string; json: string }>(
-      'select thread, key, json from grants where workspace = ? order by rowid',
-      workspace,
-    )
-    .map(({ thread, key, json }) => ({ thread, workspace, key, record: JSON.parse(json) }))
+    .all<Row>('select thread, workspace, key, json from grants where workspace = ? order by rowid', workspace)
+    .map(read)
 
 /** What a grant allows, as people are shown it. Its key is a verb, and behind that what it is limited to. */
 export function ruleOf(tool: string, key: string): StandingRule {

@@ -1,70 +1,90 @@
 import type { ItemMetadata, ItemRecord } from '#engine/records.ts'
 import { cut } from './cut.ts'
 
+/** What an item takes in an answer, in bytes. Words and pictures go out whole or not at all; what tools said can be cut. */
 export interface Size {
+  /** Its place in the conversation. */
   n: number
-  kind: string
-  size: number
+  words: number
+  pictures: number
+  tool: number
+  /** The characters of a tool's item, by which it is cut. */
+  length: number
 }
 
 /** How much of each item goes out when a conversation is too long to be read whole. */
 export interface Plan {
-  /** Items before this one are left out. */
-  first: number
-  /** From this one on nothing is cut. */
-  recent: number
+  /** Messages before this place are left out. */
+  words: number
+  /** Calls of tools before this place are left out. */
   tools: number
-  texts: number
+  /** Messages before this place come without their pictures. */
+  pictures: number
+  /** What tools said from this place on is never cut. */
+  recent: number
+  /** The characters that remain of what tools said before the place `oldUntil`, and of the others. */
+  old: number
+  oldUntil: number
+  newer: number
 }
 
 const whole = 1_000_000_000
-/** Tools give way first: nobody reads the output of last week's build again, but perhaps what was said about it. */
-const steps: [tools: number, texts: number][] = [
-  [100_000, whole],
-  [20_000, whole],
-  [4_000, whole],
-  [1_000, whole],
-  [400, whole],
-  [400, 20_000],
-  [400, 4_000],
-  [400, 1_000],
-]
+export const everything: Plan = { words: 0, tools: 0, pictures: 0, recent: 0, old: whole, oldUntil: 0, newer: whole }
+
+const steps = [100_000, 20_000, 4_000, 1_000, 400]
 /** Names, times and punctuation of one item. */
 const frame = 300
-
-export const everything: Plan = { first: 0, recent: 0, tools: whole, texts: whole }
 
 /** Whether so many items of that size together need no cut. */
 export const fits = (size: number, count: number, room: number) => size + count * frame <= room
 
-const isText = (kind: string) => kind === 'user_message' || kind === 'agent_message' || kind === 'agent_reasoning'
-
-export function planFor(items: Size[], room: number): Plan {
-  // A tenth of the room is for the latest items, whole.
-  let recent = whole
-  for (let at = items.length - 1, sum = 0; at >= 0; at--) {
-    sum += items[at]!.size + frame
-    if (sum > room / 10) break
-    recent = items[at]!.n
-  }
-  const sizeIn = (item: Size, tools: number, texts: number) =>
-    frame + Math.min(item.size, item.n >= recent ? whole : isText(item.kind) ? texts : tools)
-  for (const [tools, texts] of steps) {
-    if (items.reduce((sum, item) => sum + sizeIn(item, tools, texts), 0) <= room)
-      return { first: 0, recent, tools, texts }
-  }
-  const [tools, texts] = steps[steps.length - 1]!
-  let first = whole
-  for (let at = items.length - 1, sum = 0; at >= 0; at--) {
-    sum += sizeIn(items[at]!, tools, texts)
-    if (sum > room) break
-    first = items[at]!.n
-  }
-  return { first, recent, tools, texts }
+/**
+ * What tools said gives way first, the oldest before the others: nobody reads the output of last week's build again. It
+ * is cut until all is as small as `usual`, and all pictures find room below `most`. What then is still too much is left
+ * out, from the beginning.
+ */
+export function planFor(items: Size[], usual: number, most: number): Plan {
+  // Quotes and ends of lines take two bytes in an answer, and nothing can be cut from words to make up for that.
+  const words = latest(items, ({ words }) => words * 2, most)
+  const pictures = items.reduce((sum, item) => sum + item.pictures, 0)
+  const recent = latest(items, ({ tool }) => tool, usual / 10).from
+  const cuts = cutTools(items, recent, Math.min(usual - words.size / 2, most - pictures - words.size))
+  const tools = latest(items, (item) => toolSize(item, limitFor({ recent, ...cuts }, item.n)), most - words.size)
+  const shown = latest(items, (item) => item.pictures, most - words.size - tools.size)
+  return { words: words.from, tools: tools.from, pictures: shown.from, recent, ...cuts }
 }
 
-export const limitFor = (plan: Plan, { n, kind }: Size) =>
-  n >= plan.recent ? whole : isText(kind) ? plan.texts : plan.tools
+/** From which place on the items find room together, and how much they take. */
+function latest(items: Size[], sizeOf: (item: Size) => number, room: number) {
+  let size = 0
+  for (let at = items.length - 1; at >= 0; at--) {
+    const more = sizeOf(items[at]!)
+    if (more && size + more > room) return { from: items[at]!.n + 1, size }
+    size += more
+  }
+  return { from: 0, size }
+}
+
+function cutTools(items: Size[], recent: number, room: number): Pick<Plan, 'old' | 'oldUntil' | 'newer'> {
+  const tools = items.filter(({ tool }) => tool)
+  let size = tools.reduce((sum, { tool }) => sum + tool, 0)
+  let newer = whole
+  for (const old of steps) {
+    for (const item of tools) {
+      if (size <= room) return { old, oldUntil: item.n, newer }
+      if (item.n >= recent) break
+      size -= toolSize(item, newer) - toolSize(item, old)
+    }
+    newer = old
+  }
+  return { old: newer, oldUntil: 0, newer }
+}
+
+const toolSize = ({ tool, length }: Size, limit: number) => (length > limit ? frame + (tool * limit) / length : tool)
+
+/** The characters that remain of a tool's item at that place. */
+export const limitFor = ({ recent, old, oldUntil, newer }: Omit<Plan, 'words' | 'tools' | 'pictures'>, n: number) =>
+  n >= recent ? whole : n < oldUntil ? old : newer
 
 /** A reader takes no event above 8,388,608 characters, and would ask for it again for ever. */
 export const fitEvent = (item: ItemRecord) =>

@@ -77,13 +77,53 @@ it('cuts what old tools said and were given before any word of a conversation', 
   expect(JSON.parse(String(old?.tool_input))).toMatchObject({ path: 'a' })
 })
 
-it('opens a conversation that is nothing but words, with the latest of them whole', async () => {
-  const words = Array.from({ length: 60 }, (_, n) => item(`w${n}`, 'agent_message', 'é'.repeat(mega / 4)))
-  const { snapshot, size } = await snapshotOf(words)
-  expect(size).toBeLessThan(8 * mega)
-  expect(snapshot.items).toHaveLength(60)
-  expect(snapshot.items.at(-1)?.detail).toHaveLength(mega / 4)
-  expect(snapshot.items[0]?.metadata?.truncated).toBe(true)
+const pictured = (id: string, size: number, detail = id): ItemRecord => ({
+  ...item(id, 'user_message', detail),
+  metadata: { runtime_image_content: [{ image_url: { url: `data:image/png;base64,${'A'.repeat(size)}` } }] },
+})
+const isGap = ({ kind }: ItemRecord) => kind === 'status'
+
+it('shows all pictures that a host can hand on, whatever that takes from old tools', async () => {
+  const { snapshot, size } = await snapshotOf([
+    ...Array.from({ length: 8 }, (_, n) => item(`tool${n}`, 'command_execution', '漢'.repeat(mega / 2))),
+    item('asked', 'user_message', 'u'.repeat(30_005)),
+    ...Array.from({ length: 16 }, (_, n) => pictured(`p${n}`, 1.6 * mega)),
+    item('said', 'agent_message', 'a'.repeat(30_005)),
+  ])
+  const { items } = snapshot
+  expect(items.filter(({ metadata }) => metadata?.runtime_image_content)).toHaveLength(16)
+  expect(items.filter(isGap)).toEqual([])
+  expect([items[8]?.detail?.length, items.at(-1)?.detail?.length]).toEqual([30_005, 30_005])
+  expect(size).toBeGreaterThan(25 * mega)
+  // The oldest are cut first.
+  expect(items[0]?.detail?.length).toBeLessThan(items[7]?.detail?.length ?? 0)
+})
+
+it('leaves out the oldest pictures of too many, with every word kept, and says where', async () => {
+  const { snapshot, size } = await snapshotOf(
+    Array.from({ length: 6 }, (_, n) => [
+      pictured(`p${n}`, 6 * mega, `${n}`.repeat(20_000)),
+      item(`a${n}`, 'agent_message', 'ok'),
+    ]).flat(),
+  )
+  const { items, turns } = snapshot
+  expect(size).toBeLessThan(33_000_000)
+  const shown = items.flatMap(({ id, metadata }) => (metadata?.runtime_image_content ? [id] : []))
+  expect(shown).toEqual(['p2', 'p3', 'p4', 'p5'])
+  expect(items[0]).toMatchObject({ detail: '0'.repeat(20_000), metadata: { truncated: true } })
+  expect(items[items.findIndex(isGap) - 1]?.id).toBe('p1')
+  expect(turns.flatMap(({ item_ids }) => item_ids)).not.toContain(items.find(isGap)?.id)
+})
+
+it('opens a conversation of more words than a host hands on, and says that its beginning is left out', async () => {
+  const words = Array.from({ length: 50 }, (_, n) => item(`w${n}`, 'agent_message', 'é"'.repeat(mega / 8)))
+  const { snapshot } = await snapshotOf(words)
+  const { items } = snapshot
+  expect(Buffer.byteLength(JSON.stringify(snapshot))).toBeLessThan(33_000_000)
+  expect(items[0]).toMatchObject({ kind: 'status', summary: expect.stringContaining('too large') })
+  expect(items.length).toBeGreaterThan(30)
+  for (const { detail } of items.slice(1)) expect(detail).toHaveLength(mega / 4)
+  expect(items.at(-1)?.id).toBe('w49')
 })
 
 it('lists the newest, and finds by title, first words and folder', async () => {

@@ -8,48 +8,84 @@ import { everything, fits, limitFor, planFor, type Size, shorten } from './short
 import { loadThread } from './threads.ts'
 import { turnsOf } from './turns.ts'
 
-/** In characters. Pages refuse an answer of four times this size, and read every conversation on the screen whole. */
-const largest = 7_000_000
+/** Up to here, in characters, a conversation goes out whole. Pages read every one that they show at once. */
+const usual = 7_000_000
+/** In bytes. Hosts hand on no answer above 33,554,432, and some characters of what tools said take more than one there. */
+const most = 28_000_000
 
 /** The conversation as a page loads it. `latest_seq` fits it exactly when all is read in one transaction. */
 export function readSnapshot(sql: Sql, id: string): ThreadSnapshot | null {
   const thread = loadThread(sql, id)
   if (!thread) return null
   const asks = openAsks(sql, id)
-  const items = readItems(sql, id)
+  const { items, from } = readItems(sql, id)
   return {
     thread,
     turns: turnsOf(sql, id, items),
-    items,
+    items: from ? withGap(items, from) : items,
     latest_seq: lastSeq(sql, id),
     pending_approvals: asks.flatMap((ask) => (ask.kind === 'approval' ? [ask.record] : [])),
     pending_user_inputs: asks.flatMap((ask) => (ask.kind === 'question' ? [ask.record] : [])),
-    approval_grants: grantsFor(sql, id),
+    approval_grants: grantsFor(sql, id).map(({ record }) => record),
   }
 }
 
-function readItems(sql: Sql, thread: string): ItemRecord[] {
+const isWords = "kind in ('user_message', 'agent_message', 'agent_reasoning')"
+
+/** `from` is the first item from which on nothing is missing, if something is. */
+function readItems(sql: Sql, thread: string): { items: ItemRecord[]; from?: string } {
   const all = sql.get<{ size: number | null; count: number }>(
     'select sum(size) as size, count(*) as count from items where thread = ?',
     thread,
   )
-  const plan = fits(all?.size ?? 0, all?.count ?? 0, largest)
-    ? everything
-    : planFor(sql.all<Size>('select n, kind, size from items where thread = ? order by n', thread), largest)
-  const rows = sql.all<ItemRow & Size>(
-    `select n, kind, size, id, thread, first_seq, json, metadata, substr(detail, 1, case
-     when n >= ? or first_seq is not null then 1000000000 when kind in ('user_message', 'agent_message', 'agent_reasoning') then ? else ? end) as detail
-     from items where thread = ? and n >= ? order by n`,
+  const plan = fits(all?.size ?? 0, all?.count ?? 0, usual) ? everything : planFor(sizesOf(sql, thread), usual, most)
+  // What makes the metadata of a message long are its pictures.
+  const rows = sql.all<ItemRow & { n: number; size: number; words: 0 | 1 }>(
+    `select n, size, ${isWords} as words, id, thread, first_seq, json,
+     case when kind = 'user_message' and n < ? and octet_length(metadata) > 10000 then '{"truncated":true}' else metadata end as metadata,
+     substr(detail, 1, case when ${isWords} or first_seq is not null or n >= ? then 1000000000 when n < ? then ? else ? end) as detail
+     from items where thread = ? and n >= case when ${isWords} then ? else ? end order by n`,
+    plan.pictures,
     plan.recent,
-    plan.texts,
-    plan.tools,
+    plan.oldUntil,
+    plan.old,
+    plan.newer,
     thread,
-    plan.first,
+    plan.words,
+    plan.tools,
   )
-  return rows.map((row) => {
+  const items = rows.map((row) => {
     const item = readItem(sql, row)
-    const limit = limitFor(plan, row)
+    const limit = limitFor(plan, row.n)
     // What is still being written goes on with the next event, so it has to be whole.
-    return row.size > limit && row.first_seq === null ? shorten(item, limit) : item
+    return row.words || row.size <= limit || row.first_seq !== null ? item : shorten(item, limit)
   })
+  const wholeFrom = Math.max(plan.words, plan.tools, plan.pictures)
+  // The last item stays the last: pages say by its name how far the person has read.
+  return { items, from: wholeFrom ? (rows.find(({ n }) => n >= wholeFrom) ?? rows.at(-1))?.id : undefined }
+}
+
+/** Looks up lengths alone: there may be much more than can be read in good time. */
+const sizesOf = (sql: Sql, thread: string) =>
+  sql.all<Size>(
+    `select n, size as length,
+     case when ${isWords} then octet_length(json) + ifnull(octet_length(detail), 0) else 0 end as words,
+     case when kind = 'user_message' then ifnull(octet_length(metadata), 0) else 0 end as pictures,
+     case when ${isWords} then 0 else octet_length(json) + ifnull(octet_length(metadata), 0) + ifnull(octet_length(detail), 0) end as tool
+     from items where thread = ? order by n`,
+    thread,
+  )
+
+/** Says where the conversation begins to be whole. */
+function withGap(items: ItemRecord[], from: string): ItemRecord[] {
+  const at = items.findIndex(({ id }) => id === from)
+  const gap: ItemRecord = {
+    id: `${from}.gap`,
+    turn_id: (items[at - 1] ?? items[at])!.turn_id,
+    kind: 'status',
+    status: 'completed',
+    summary:
+      'This conversation has grown too large to be shown whole. Some pictures, messages or steps above are left out here; they are still kept.',
+  }
+  return items.toSpliced(at, 0, gap)
 }

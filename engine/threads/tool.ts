@@ -1,5 +1,6 @@
 import type { ToolItem, ToolStart } from '#engine/agent/provider.ts'
 import type { ApprovalRecord, ItemMetadata, ItemRecord } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
 import type { Decision } from './asks.ts'
 import { saveAsk } from './asks.ts'
 import { isGranted, ruleOf } from './grants.ts'
@@ -25,29 +26,39 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     metadata: { tool_name: call.name, tool_use_id: id, tool_input: JSON.stringify(call.input) },
   })
 
+  const write = (sql: Sql, change: Partial<ItemRecord>, metadata: ItemMetadata) => {
+    item = fitEvent({ ...item, ...change, metadata: { ...item.metadata, ...metadata } })
+    saveItem(sql, work.threadId, item)
+  }
+
   const save = (event: string, change: Partial<ItemRecord>, metadata: ItemMetadata = {}) =>
     work.commit((sql, at) => {
-      const times = change.status ? { ended_at: at } : { started_at: item.started_at ?? at }
-      item = fitEvent({ ...item, ...times, ...change, metadata: { ...item.metadata, ...metadata } })
-      saveItem(sql, work.threadId, item)
+      write(sql, { ...(change.status ? { ended_at: at } : { started_at: at }), ...change }, metadata)
       return [{ event, ...about(item), payload: { item } }]
     })
 
+  /** The call begins only now: how long the person thought about it is no time of its own. */
+  const begin = (metadata: ItemMetadata) =>
+    work.commit((sql, at) => {
+      write(sql, { started_at: at }, metadata)
+      return [{ event: 'tool.execution_started', turn_id: item.turn_id, payload: { item } }]
+    })
+
   /** The beginning of the summary is what readers tell a refusal by. */
-  const refuse = (why: string) =>
+  const refuse = (why: string, metadata: ItemMetadata = {}) =>
     save(
       'item.failed',
       { status: 'failed', summary: `Tool '${call.name}' ${why} — ${call.summary}` },
-      { executed: false, is_error: true },
+      { executed: false, is_error: true, ...metadata },
     )
 
   await save('item.started', {})
 
   return {
     id,
-    async allowed({ kind, summary, description, grantKey }) {
+    async allowed({ kind, summary, description, grantKey, trusted }) {
       const { permission_posture: posture = 'ask', mode } = work.thread()
-      const verdict = judge(kind, posture, mode)
+      const verdict = judge(kind, trusted ? posture : 'ask', mode)
       if (verdict === 'allow') return true
       if (verdict === 'refuse') {
         await refuse('is not available in Plan mode')
@@ -65,6 +76,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
         input: JSON.parse(String(item.metadata?.tool_input)),
         summary,
         description: description ?? '',
+        ...(description ? { intent_summary: description } : {}),
         // Only what the person can be shown whole is offered for good.
         ...(grantKey.length <= longestRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
       }
@@ -75,12 +87,13 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
         const { id: approval_id, turn_id, ...payload } = record
         return [{ event: 'approval.required', turn_id, item_id: id, payload: { approval_id, ...payload } }]
       })
-      const { decision } = (await work.answered(record.id)) as Decision
+      const { decision, scope } = (await work.answered(record.id)) as Decision
+      const asked = { scope, ...(description ? { intent_summary: description } : {}) }
       if (decision === 'allow') {
-        item.metadata = { ...item.metadata, approval: { decision: 'approved_by_user' } }
+        await begin({ approval: { decision: 'approved_by_user', ...asked } })
         return true
       }
-      await refuse('denied by user')
+      await refuse('denied by user', { approval: { decision: 'denied_by_user', ...asked } })
       return false
     },
     end: ({ status, summary = call.summary, detail, metadata }) =>

@@ -3,7 +3,7 @@ import type { Answer, GrantRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { type Ask, type Decision, loadAsk, saveAsk } from '#engine/threads/asks.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
-import { removeGrant, saveGrant } from '#engine/threads/grants.ts'
+import { addGrant, type Grant, grantsFor, removeGrant } from '#engine/threads/grants.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
@@ -11,6 +11,8 @@ import { now, type ThreadNeeds } from './needs.ts'
 
 const gone = () => problem(404, 'not_found', 'This is no longer asked.')
 const answered = () => problem(409, 'already_answered', 'This has already been answered.')
+/** Nobody has answered it, and nobody can any more. */
+const over = () => problem(409, 'ask_over', 'This ended before it was answered.')
 
 /** Answers of the person. The first one counts; the same one again is no mistake, since callers repeat themselves. */
 export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
@@ -31,29 +33,26 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
       async handle({ params: { id = '' }, body }) {
         const decision = readDecision(fields(body))
         if (!decision) return problem(400, 'invalid_decision', 'A decision is "allow" or "deny".')
-        let thread = ''
+        let told: string[] = []
         const answer = await store.write((sql) => {
           const ask = loadAsk(sql, id)
           if (ask?.kind !== 'approval') return gone()
-          if (ask.answer) return !ask.answer.cancelled && ask.answer.decision === decision.decision ? ok() : answered()
-          if (!isWaiting(sql, ask)) return answered()
-          thread = ask.thread
-          const grant = decision.scope === 'once' ? null : addGrant(sql, ask, decision, now(clock))
+          if (ask.answer ? ask.answer.cancelled : !isWaiting(sql, ask)) return over()
+          if (ask.answer) return ask.answer.decision === decision.decision ? ok() : answered()
+          const grant = decision.scope === 'once' ? null : grantOf(sql, ask, decision, now(clock))
           const payload = {
             approval_id: id,
             tool_call_id: ask.record.tool_call_id,
             decision: decision.decision,
             remember: grant !== null,
-            ...(grant ? { grant_id: grant.grant_id } : {}),
-            ...(grant?.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
+            ...(grant ? { grant_id: grant.record.grant_id } : {}),
+            ...(grant?.record.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
           }
-          settle(sql, { ...ask, answer: decision }, [
-            { event: 'approval.decided', turn_id: ask.turn, payload },
-            ...(grant ? [{ event: 'approval.grant_added', turn_id: ask.turn, payload: { grant } }] : []),
-          ])
+          settle(sql, { ...ask, answer: decision }, [{ event: 'approval.decided', turn_id: ask.turn, payload }])
+          told = grant ? addGrant(sql, grant, now(clock)) : [ask.thread]
           return ok()
         })
-        if (thread) store.changes.tell(thread)
+        for (const thread of told) store.changes.tell(thread)
         return answer
       },
     },
@@ -66,8 +65,8 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
         const answer = await store.write((sql) => {
           const ask = loadAsk(sql, input)
           if (ask?.kind !== 'question' || ask.thread !== thread) return gone()
+          if (ask.answer ? 'cancelled' in ask.answer : !isWaiting(sql, ask)) return over()
           if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok() : answered()
-          if (!isWaiting(sql, ask)) return answered()
           settle(sql, { ...ask, answer: { answers } }, [
             { event: 'user_input.answered', turn_id: ask.turn, payload: { input_id: input } },
           ])
@@ -81,15 +80,16 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
       method: 'DELETE',
       path: '/v1/threads/{id}/approval-grants/{grant}',
       async handle({ params: { id = '', grant: name = '' }, body, headers }) {
+        let told: string[] = []
         const answer = await store.write((sql) =>
           once(sql, 'revoke', keyOf({ headers, body }), id, () => {
-            const grant = removeGrant(sql, id, name)
+            const grant = grantsFor(sql, id).find(({ record }) => record.grant_id === name)
             if (!grant) return problem(404, 'grant_not_found', 'This permission is no longer given.')
-            addEvents(sql, id, [{ event: 'approval.grant_revoked', payload: { grant } }], now(clock))
+            told = removeGrant(sql, grant, now(clock))
             return ok({ ok: true, revoked: true, grant_id: name })
           }),
         )
-        store.changes.tell(id)
+        for (const thread of told) store.changes.tell(thread)
         return answer
       },
     },
@@ -117,7 +117,7 @@ function readAnswers(given: unknown): Answer[] | null {
   return good ? (answers as Answer[]) : null
 }
 
-function addGrant(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: Decision, at: string): GrantRecord {
+function grantOf(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: Decision, at: string): Grant {
   const workspace = scope === 'workspace' ? loadThread(sql, ask.thread)?.workspace : undefined
   const record: GrantRecord = {
     grant_id: newId('grant'),
@@ -126,6 +126,5 @@ function addGrant(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: 
     summary: ask.record.summary,
     granted_at: at,
   }
-  saveGrant(sql, { thread: ask.thread, workspace: workspace ?? null, key: ask.grantKey, record })
-  return record
+  return { thread: ask.thread, workspace: workspace ?? null, key: ask.grantKey, record }
 }

@@ -59,10 +59,5 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
       path: '/v1/threads/{id}/jobs',
       handle: () => ok({ jobs: [] }),
     },
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}/vive-dizevi/blocks',
-      handle: ({ params: { id = '' } }) => ok({ thread_id: id, blocks: [] }),
-    },
   ]
 }

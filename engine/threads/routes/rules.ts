@@ -1,6 +1,6 @@
-import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
-import { addEvents } from '#engine/threads/events.ts'
-import { folderGrants, type Grant, ruleOf } from '#engine/threads/grants.ts'
+import { fields, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { folderGrants, type Grant, removeGrant, ruleOf } from '#engine/threads/grants.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
 
@@ -12,34 +12,37 @@ const listed = ({ key, record }: Grant) => ({
 })
 
 /**
- * What the person has always allowed in this folder. It is kept in the store and never in the folder itself, so a folder
- * that comes from a stranger brings no rights along.
+ * What the person has always allowed in this folder, or in that of the conversation that is named: it may work in another
+ * one. It is kept in the store and never in the folder itself, so a folder that comes from a stranger brings no rights
+ * along.
  */
 export function ruleRoutes({ store, clock, workspace }: ThreadNeeds): Route[] {
+  function grantsFor(sql: Sql, { query }: RouteRequest): Grant[] {
+    const thread = query.get('thread_id')
+    const folder = thread === null ? workspace : loadThread(sql, thread)?.workspace
+    return folder === undefined ? [] : folderGrants(sql, folder)
+  }
+
   return [
     {
       method: 'GET',
       path: '/v1/permissions/rules',
-      handle() {
-        const rules = store.read((sql) => folderGrants(sql, workspace)).map(listed)
+      handle(request) {
+        const rules = store.read((sql) => grantsFor(sql, request)).map(listed)
         return ok({ status: 'ok', exists: rules.length > 0, rules })
       },
     },
     {
       method: 'POST',
       path: '/v1/permissions/rules/remove',
-      async handle({ body }) {
-        const token = text(fields(body).token)
-        const removed = await store.write((sql) => {
-          const grant = folderGrants(sql, workspace).find(({ record }) => record.grant_id === token)
-          if (!grant) return null
-          sql.run('delete from grants where id = ?', grant.record.grant_id)
-          const event = { event: 'approval.grant_revoked', payload: { grant: grant.record } }
-          if (loadThread(sql, grant.thread)) addEvents(sql, grant.thread, [event], now(clock))
-          return grant
+      async handle(request) {
+        const token = text(fields(request.body).token)
+        const told = await store.write((sql) => {
+          const grant = grantsFor(sql, request).find(({ record }) => record.grant_id === token)
+          return grant ? removeGrant(sql, grant, now(clock)) : null
         })
-        if (!removed) return problem(404, 'rule_not_found', 'This permission is no longer given.')
-        store.changes.tell(removed.thread)
+        if (!told) return problem(404, 'rule_not_found', 'This permission is no longer given.')
+        for (const thread of told) store.changes.tell(thread)
         return ok({ ok: true })
       },
     },

@@ -103,10 +103,13 @@ export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
       path: '/v1/threads/{id}/turn-operations/{key}',
       handle: ({ params: { id = '', key = '' } }) =>
         store.read((sql) => {
-          const known = findOperation(sql, 'turn', key)
+          // Who was never answered knows the key, but perhaps no longer whether it began a turn or went into one.
+          const known = findOperation(sql, 'turn', key) ?? findOperation(sql, 'steer', key)
           const turn = known?.thread === id && (known.answer.body as { turn: TurnRecord }).turn
           const current = turn && loadTurn(sql, id, turn.id)
-          return current ? ok(turnBody(current)) : problem(404, 'operation_not_found', 'This key has started no turn.')
+          return current
+            ? ok(turnBody(current))
+            : problem(404, 'operation_not_found', 'Nothing was said under this key.')
         }),
     },
   ]

@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
-import { makePrivateFile } from '#engine/store/alive.ts'
-import { isBusy, openSql, type Sql } from '#engine/store/sql.ts'
+import { makePrivateFile } from './alive.ts'
+import { isBusy, openSql, type Sql } from './sql.ts'
 
 /** Does the work alone, among all processes that name the same file. The system frees the lock of one that dies. */
 export type Alone = <Result>(work: () => Promise<Result>) => Promise<Result>
