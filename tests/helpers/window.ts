@@ -28,17 +28,18 @@ export function windowOf(page: Page) {
   /** No turn runs, as far as this window knows. */
   const idle = () => button('Send').waitFor()
 
-  /** Answers once the field has let go of the words: the Engine or the queue has them. */
+  /** Answers once the words have left the field. They are on their way then, and come back if nobody takes them. */
   async function send(text: string, key = 'Enter') {
     await composer.fill(text)
     await composer.press(key)
     await until(`"${text}" has left the field`, async () => (await composer.inputValue()) === '')
   }
 
-  /** The agent has had the last word. */
+  /** The agent has had the last word, and the composer knows that the message has arrived. */
   async function answered() {
     await until('a reply', async () => (await rows()).at(-1)?.startsWith('reply:'))
     await idle()
+    await page.locator('[data-send][aria-busy]').waitFor({ state: 'detached' })
   }
 
   return {

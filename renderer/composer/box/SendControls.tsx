@@ -125,6 +125,7 @@ function SendButton({ box, canSend, isBusy, held, keys }: SendButtonProps) {
       reason={held ? translate('update.holding') : undefined}
       keys={keys}
       waits={isBusy}
+      aria-busy={isBusy || undefined}
       aria-disabled={held || undefined}
       disabled={!canSend && !held}
       onClick={() => void sendDraft(box)}
