@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { isAbsolute, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
+import { homeFolder, namedOwnFolder } from '#engine/workspace/own.ts'
 
 type Environment = Record<string, string | undefined>
 
@@ -13,9 +13,9 @@ export function runtimeFolder(environment: Environment): string {
 function tasksFolder(environment: Environment): string {
   const named = [environment.RIDAVUZ_TASKS_DIR, environment.BRELLUM_TASKS_DIR].find((path) => path?.trim())
   if (named) return named
-  const home = environment.HOME || environment.USERPROFILE || homedir()
-  const own = environment.RIDAVUZ_HOME?.trim().replace(/^~(?=$|[/\\])/, () => home)
-  if (own && isAbsolute(own)) return join(own, 'tasks')
+  const own = namedOwnFolder(environment)
+  if (own) return join(own, 'tasks')
+  const home = homeFolder(environment)
   // Conversations of the program's older name are taken over until there are own ones.
   const [tasks, older] = [join(home, '.ridavuz', 'tasks'), join(home, '.brellum', 'tasks')]
   return !isFolder(tasks) && isFolder(older) ? older : tasks

@@ -5,12 +5,15 @@ type Environment = Record<string, string | undefined>
 
 export const homeFolder = (environment: Environment) => environment.HOME || environment.USERPROFILE || homedir()
 
-/**
- * Where this application keeps what belongs to the person and to no folder. Never below the folder that an Engine was
- * started in: what lies there would come with the folder, and bring its own trust along.
- */
-export function ownFolder(environment: Environment): string {
-  const home = homeFolder(environment)
-  const named = environment.RIDAVUZ_HOME?.trim().replace(/^~(?=$|[/\\])/, () => home)
-  return named && isAbsolute(named) ? named : join(home, '.ridavuz')
+/** As the environment names it. Never below the folder that an Engine was started in: see `ownFolder`. */
+export function namedOwnFolder(environment: Environment): string | null {
+  const named = environment.RIDAVUZ_HOME?.trim().replace(/^~(?=$|[/\\])/, () => homeFolder(environment))
+  return named && isAbsolute(named) ? named : null
 }
+
+/**
+ * Where this application keeps what belongs to the person and to no folder. What lies in a folder would come with it, and
+ * bring its own trust along.
+ */
+export const ownFolder = (environment: Environment): string =>
+  namedOwnFolder(environment) ?? join(homeFolder(environment), '.ridavuz')

@@ -6,7 +6,7 @@ import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { writeHash } from '#renderer/foundation/routes/hash.ts'
-import { readMissing } from '#renderer/foundation/state/conversations/missing.ts'
+import { missingSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
@@ -245,7 +245,7 @@ describe('words that were written elsewhere', () => {
     LinkStore.setState({ isWrong: true })
     onTestFinished(() => LinkStore.setState({ isWrong: false }))
     await expect.element(field()).toHaveValue('mine\nfor nobody')
-    await expect.poll(() => [gone.getState().text, readMissing()]).toEqual(['', []])
+    await expect.poll(() => [gone.getState().text, missingSessions.read()]).toEqual(['', []])
   })
 })
 

@@ -4,7 +4,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { draftScope, isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
-import { hasWords, moveWords, restOf } from '#renderer/foundation/kept/moveWords.ts'
+import { moveWords, restOf, wasWrittenIn } from '#renderer/foundation/kept/moveWords.ts'
 import { homeDraftKey, isPlaceGone, isUnplaced } from './pageState.ts'
 import type { HomeProject, StartPlace } from './slots.ts'
 
@@ -48,7 +48,7 @@ async function followWriter(from: DraftPlace, look: () => DraftPlace) {
   for (let to = look(); isPlacing(from, to); to = look()) {
     const { scope } = to
     const isHere = () => look().scope === scope
-    const [hadWords, { wasSent, problem }] = await Promise.all([hasWords(scope), resting])
+    const [hadWords, { wasSent, problem }] = await Promise.all([wasWrittenIn(scope), resting])
     if (!isHere()) continue
     await moveWords({
       from: from.scope,

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
 import { useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
-import { followMissing, forgetMissing, readMissing } from '#renderer/foundation/state/conversations/missing.ts'
+import { missingSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { moveWords } from '#renderer/foundation/kept/moveWords.ts'
 
 /** What a try that didn't end has brought already isn't said twice. */
@@ -16,13 +16,13 @@ export function useStrayWords(to: string | null): void {
   useEffect(() => {
     if (to === null) return
     async function takeIn() {
-      for (const id of readMissing()) {
+      for (const id of missingSessions.read()) {
         const isOver =
           registry.has(id) || (await moveWords({ from: draftScope(person, id), to: to!, joinTexts: joinBelow }))
-        if (isOver) forgetMissing(id)
+        if (isOver) missingSessions.drop((one) => one === id)
       }
     }
     void takeIn()
-    return followMissing(() => void takeIn())
+    return missingSessions.follow(() => void takeIn())
   }, [to, person, registry])
 }

@@ -57,6 +57,8 @@ export const choices = {
   // Conversations and their list
   'cloud-failure-notice:*': { live: true },
   'sessions.pinned': { live: true },
+  'sessions.returned': { live: true, most: 12 },
+  'sessions.missing': { of: 'window', most: 12 },
   'sessions.grouping': {},
   'sessions.order': {},
   'sessions.order:*': { most: 500 },

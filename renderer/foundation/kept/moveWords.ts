@@ -60,7 +60,7 @@ async function moveNow({ from, to, isWanted, joinTexts, problem }: Move): Promis
 }
 
 /** Whether something was written there before this moment. */
-export async function hasWords(scope: string): Promise<boolean> {
+export async function wasWrittenIn(scope: string): Promise<boolean> {
   const isFilled = !isEmptyDraft(written(composerStore(scope).getState()))
   const record = await readRecord(`draft:${scope}`).catch(() => null)
   return isFilled || record !== undefined

@@ -3,7 +3,7 @@ import { pause, systemClock } from '#core/clock.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { forgetConversation } from '#renderer/foundation/kept/records.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { keepReturned } from '#renderer/foundation/state/conversations/returned.ts'
+import { returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import * as threads from '#renderer/foundation/threadActions/changes.ts'
@@ -71,7 +71,7 @@ export function createSessionActions(needs: ActionNeeds) {
 
     marks.setState({ archived: new Map(marks.getState().archived).set(id, archived) })
     if (target === 'platform') mark(marks, 'platformArchived', [id], archived)
-    else if (!archived) keepReturned([id])
+    else if (!archived) returnedSessions.add(id)
     // In the composer the key for undo would belong to the text.
     if (archived && isActive(id)) app.getState().startNew({ keepsFocus: focusedRowId() !== null })
     let isUndone = false

@@ -6,8 +6,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import { latest } from '#renderer/foundation/latest.ts'
-import { keepMissing } from '#renderer/foundation/state/conversations/missing.ts'
-import { forgetReturned } from '#renderer/foundation/state/conversations/returned.ts'
+import { missingSessions, returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import {
   type ConversationListing,
@@ -153,7 +152,7 @@ export function createLists({ host, clock, roster, place, changed, activeListed 
       if (!isCurrent()) return
       if (loaded) {
         takeThreads(loaded)
-        forgetReturned((id) => pinned.includes(id) && !isIn(threads, id) && !unsure.has(id))
+        returnedSessions.drop((id) => pinned.includes(id) && !isIn(threads, id) && !unsure.has(id))
       }
       // Nobody would ask again for what isn't there.
       else if (!threads || sought !== null) endRetry = clock.after(retryMs, () => void refresh())
@@ -173,7 +172,7 @@ export function createLists({ host, clock, roster, place, changed, activeListed 
 
     const [hasGroups] = await Promise.all([loadGroups(), loadThreads()])
     if (absent === null || !hasGroups) return
-    if (!isIn(groups, absent) && !isIn(listed(), absent)) keepMissing(absent)
+    if (!isIn(groups, absent) && !isIn(listed(), absent)) missingSessions.add(absent)
     absent = null
   }
 

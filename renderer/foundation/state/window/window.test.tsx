@@ -6,8 +6,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
-import { readMissing } from '#renderer/foundation/state/conversations/missing.ts'
-import { keepReturned, readReturned } from '#renderer/foundation/state/conversations/returned.ts'
+import { missingSessions, returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { setSessionsPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -76,7 +75,7 @@ test('a pinned conversation stays listed, however many newer ones there are, and
 test('what was brought back stays listed, also after a reload, until it is put away again', async () => {
   const world = threads('ancient', 'old', ...Array.from({ length: 60 }, (_, at) => `t${at}`))
   const before = await open(world)
-  keepReturned(['ancient', 'old'])
+  returnedSessions.add('ancient', 'old')
   await world.settle(100)
   const { app, ids } = await open(world)
   for (const shown of [before.ids(), ids()]) expect(shown.split(' ').slice(12)).toEqual(['old', 'ancient'])
@@ -85,7 +84,7 @@ test('what was brought back stays listed, also after a reload, until it is put a
   world.thread('ancient', { archived: true })
   await app().refresh()
   await world.settle(100)
-  expect([ids().split(' ').length, readReturned()]).toEqual([12, []])
+  expect([ids().split(' ').length, returnedSessions.read()]).toEqual([12, []])
 })
 
 test('who waits for the lists has them, also when another reading overtakes theirs', async () => {
@@ -228,10 +227,10 @@ test('a conversation that was shown and doesn’t exist is told to whoever keeps
   const world = threads('a')
   world.answer = (_, { target }) => (target === 'platform' ? refusal(503) : undefined)
   const { app } = await open(world, hostState({}, 'ann'))
-  expect([app().activeId, readMissing()], 'it may be a shared one').toEqual(['gone', []])
+  expect([app().activeId, missingSessions.read()], 'it may be a shared one').toEqual(['gone', []])
   world.answer = () => undefined
   await app().refresh()
-  expect([app().activeId, readMissing()]).toEqual([null, ['gone']])
+  expect([app().activeId, missingSessions.read()]).toEqual([null, ['gone']])
 })
 
 test('a service that is away takes nothing off the screen', async () => {

@@ -29,7 +29,7 @@ import {
   syncVuzezSettings,
 } from '#renderer/foundation/slots.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
-import { followReturned, keepReturned, readReturned } from '#renderer/foundation/state/conversations/returned.ts'
+import { returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { createSessionRoster } from '#renderer/foundation/state/conversations/roster.ts'
 import { followWidths, readWidths } from '#renderer/foundation/state/layout/breakpoints.ts'
 import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
@@ -124,7 +124,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       ready: engine() === 'ready',
       active,
       home,
-      pinned: [...new Set([...readPinned(), ...readReturned()])],
+      pinned: [...new Set([...readPinned(), ...returnedSessions.read()])],
       open: openId(),
       inView: inView(),
     }
@@ -283,7 +283,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   function hearPins() {
     const before = pins
     pins = readPinned()
-    keepReturned([...before].filter((id) => !pins.has(id) && lists.isThread(id)))
+    returnedSessions.add(...[...before].filter((id) => !pins.has(id) && lists.isThread(id)))
     settle()
   }
 
@@ -457,7 +457,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         presence.start(),
         followPref('vuzez-home-2', followHome),
         followPinned(hearPins),
-        followReturned(settle),
+        returnedSessions.follow(settle),
         followWidths(panels.setWidths),
         followConfig(() => void loadConfig()),
         followAttention(clock, (now) => {
