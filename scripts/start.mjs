@@ -5,6 +5,7 @@ import { constants } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { buildReady } from './setup/build.mjs'
 import { virtualDisplay } from './setup/display.mjs'
+import { hostMemory } from './setup/host.mjs'
 import { packagesReady } from './setup/packages.mjs'
 import { platformReady } from './setup/platform.mjs'
 import { hasDisplay, systemReady } from './setup/system.mjs'
@@ -16,6 +17,7 @@ await systemReady(['browser', 'bwrap', ...(seen ? [] : ['Xvfb', 'openbox'])])
 await buildReady()
 
 const environment = {
+  ...hostMemory,
   ...process.env,
   RIDAVUZ_ENGINE_BIN: process.env.RIDAVUZ_ENGINE_BIN || `${root}dist/host/ridavuz`,
   ...(await platformReady()),

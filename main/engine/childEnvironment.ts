@@ -16,6 +16,10 @@ export const ENGINE_ENV_REMOVED = [
   'RIDAVUZ_USER_DATA',
   'RIDAVUZ_RENDERER_URL',
   'NODE_OPTIONS',
+  // With these the host's own memory stays small.
+  'MALLOC_ARENA_MAX',
+  'MALLOC_MMAP_THRESHOLD_',
+  'MALLOC_TRIM_THRESHOLD_',
 ]
 
 export function engineChildEnv({

@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright'
 import type { EngineRecord } from '#main/engine/records.ts'
 import { virtualDisplay } from '../../scripts/setup/display.mjs'
+import { hostMemory } from '../../scripts/setup/host.mjs'
 import { engineAt, engineProgram } from './engine.ts'
 import type { OwnNetwork } from './network.ts'
 import type { Place } from './place.ts'
@@ -31,6 +32,7 @@ export async function startApplication(
   const host = spawn(file!, [...words, ...(options.words ?? [place.folder])], {
     cwd: place.folder,
     env: {
+      ...hostMemory,
       ...place.environment,
       DISPLAY,
       RIDAVUZ_ENGINE_BIN: engineProgram,

@@ -42,6 +42,8 @@ const disabledFeatures = [
   // With it a page that is shown never packs away the text of its scripts, which it hardly reads again.
   'LessAggressiveParkableString',
   'MediaRouter',
+  // A page asks for each of its files once, and needn't keep them in case it asks again.
+  'MemoryCacheStrongReference',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'Translate',
