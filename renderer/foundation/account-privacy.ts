@@ -52,7 +52,7 @@ export function deletionAction(deletion: AccountDeletion | null): 'schedule' | '
   return deletion && ['not_scheduled', 'canceled', 'failed'].includes(deletion.status) ? 'schedule' : null
 }
 
-const DeletionAnswer = record({ deletion: AccountDeletion })
+const DeletionAnswer = record(() => ({ deletion: AccountDeletion }))
 
 /** Null for anything but a record of this very person. */
 export function deletionFromAnswer(answer: RequestResult | null, personId: string): AccountDeletion | null {

@@ -17,7 +17,7 @@ export async function loadInvite(host: Host, token: string): Promise<LoadedInvit
   return invite ? { kind: 'ok', invite } : { kind: 'unavailable' }
 }
 
-const Me = record({ user: record({ id: words }) })
+const Me = record(() => ({ user: record(() => ({ id: words })) }))
 
 /** Whether the platform, too, takes the window for that person's. */
 export async function confirmPlatformAccount(host: Host, accountId: string): Promise<boolean> {

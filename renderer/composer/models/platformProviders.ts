@@ -16,7 +16,7 @@ const flag = z.boolean().optional()
 const flagOrWord = z.union([z.boolean(), words]).optional()
 const levels = z.array(words).optional()
 
-const Capabilities = record({
+const Capabilities = record(() => ({
   name: words.optional(),
   images: flag,
   imageInput: flagOrWord,
@@ -28,13 +28,13 @@ const Capabilities = record({
   tools: flag,
   toolUse: flagOrWord,
   reasoningEffort: flagOrWord,
-})
+}))
 export type PlatformCapabilities = z.infer<typeof Capabilities>
 
 const ByModel = z.record(words, Capabilities)
-const WithDefault = record({ default: Capabilities, models: ByModel })
+const WithDefault = record(() => ({ default: Capabilities, models: ByModel }))
 
-export const PlatformModelProvider = record({
+export const PlatformModelProvider = record(() => ({
   id: someWords,
   label: words.optional(),
   modelProviderId: wordsOrNone,
@@ -49,23 +49,28 @@ export const PlatformModelProvider = record({
   modelLabels: z.record(words, words).optional(),
   modelCapabilities: ByModel.optional(),
   capabilities: z.union([WithDefault, ByModel]).optional(),
-})
+}))
 export type PlatformModelProvider = z.infer<typeof PlatformModelProvider>
 
-const Providers = record({
+const Providers = record(() => ({
   providers: z.array(PlatformModelProvider),
   runtimeProviders: z.array(PlatformModelProvider).optional(),
-})
+}))
 
-const Me = record({
-  user: record({
-    modelKeys: z.record(words, record({ configured: flag })).nullish(),
-    preferences: record({
+const Me = record(() => ({
+  user: record(() => ({
+    modelKeys: z
+      .record(
+        words,
+        record(() => ({ configured: flag })),
+      )
+      .nullish(),
+    preferences: record(() => ({
       defaultModelProvider: wordsOrNone,
-      runtime: record({ defaultModel: wordsOrNone }).nullish(),
-    }).nullish(),
-  }),
-})
+      runtime: record(() => ({ defaultModel: wordsOrNone })).nullish(),
+    })).nullish(),
+  })),
+}))
 
 export interface PlatformModelProviders {
   /** Those that can answer now, then those that still need a key. */

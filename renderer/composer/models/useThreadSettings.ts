@@ -7,17 +7,17 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
 import { record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
 
-export const ThreadModelSettings = record({
+export const ThreadModelSettings = record(() => ({
   model: wordsOrNone,
   model_provider: wordsOrNone,
   model_provider_id: wordsOrNone,
   reasoning_effort: wordsOrNone,
   workspace: wordsOrNone,
   executor: z.unknown().optional().transform(parseExecutor),
-})
+}))
 export type ThreadModelSettings = z.infer<typeof ThreadModelSettings>
 
-const ThreadAnswer = record({ thread: ThreadModelSettings })
+const ThreadAnswer = record(() => ({ thread: ThreadModelSettings }))
 
 /** The setter is for whoever has changed them; what it is told of another thread counts for nothing. */
 export function useThreadSettings(threadId: string | null | undefined) {

@@ -24,12 +24,12 @@ export interface ModeCatalog {
 }
 
 const text = orNull(words)
-const ModesAnswer = record({
+const ModesAnswer = record(() => ({
   default: text,
   modes: lenient(
-    record({ id: someWords, name: text, description: text, available: z.boolean().catch(true), reason: text }),
+    record(() => ({ id: someWords, name: text, description: text, available: z.boolean().catch(true), reason: text })),
   ),
-})
+}))
 
 export function fallbackModes(): ModeCatalog {
   const id = MODE_STANDARD

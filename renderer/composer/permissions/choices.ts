@@ -83,7 +83,7 @@ function tell(toasts: Toasts, what: 'mode' | 'posture', { mode, posture }: Permi
   if (title) toasts.add({ id: 'permissions', title })
 }
 
-const PatchedThread = record({ mode: wordsOrNone, permission_posture: wordsOrNone })
+const PatchedThread = record(() => ({ mode: wordsOrNone, permission_posture: wordsOrNone }))
 
 export const tellFailure = (toasts: Toasts): unknown =>
   toasts.add({ id: 'permissions', title: translateLive('permission.failed') })

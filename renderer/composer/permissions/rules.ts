@@ -26,10 +26,17 @@ export interface PermissionRule {
 export type PermissionRules = { status: 'ok'; rules: readonly PermissionRule[] } | { status: 'unavailable' }
 
 const text = orNull(someWords)
-const Rule = record({ tool: words, command: text, path: text, action: words, layer: text, removal_token: words })
+const Rule = record(() => ({
+  tool: words,
+  command: text,
+  path: text,
+  action: words,
+  layer: text,
+  removal_token: words,
+}))
 const RulesAnswer = z.union([
-  record({ status: z.literal('unavailable') }),
-  record({ status: z.literal('ok'), rules: lenient(Rule) }),
+  record(() => ({ status: z.literal('unavailable') })),
+  record(() => ({ status: z.literal('ok'), rules: lenient(Rule) })),
 ])
 
 export function parsePermissionRules(body: unknown): PermissionRules | null {

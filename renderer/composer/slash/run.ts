@@ -47,8 +47,8 @@ export function namesRepositories(args: string): boolean {
   return !names.includes(undefined) && new Set(names).size === names.length
 }
 
-const ThreadFolder = record({ thread: record({ workspace: words }) })
-const Said = record({ text: words })
+const ThreadFolder = record(() => ({ thread: record(() => ({ workspace: words })) }))
+const Said = record(() => ({ text: words }))
 const LONGEST_TOAST = 160
 
 /** Runs the command of an extension, in the folder that the conversation is known to work in. */

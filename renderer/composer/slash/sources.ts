@@ -8,7 +8,7 @@ const FRESH_MS = 30_000
 
 const flag = z.boolean().catch(false)
 
-export const EngineCommand = record({
+export const EngineCommand = record(() => ({
   name: someWords,
   aliases: z.array(words).catch([]),
   summary: orAbsent(words),
@@ -28,10 +28,10 @@ export const EngineCommand = record({
   workspace_sourced: flag,
   /** The Engine puts the text in its place when the message arrives. */
   runtime_expands: flag,
-})
+}))
 export type EngineCommand = z.infer<typeof EngineCommand>
 
-const CommandList = record({ commands: z.array(EngineCommand) })
+const CommandList = record(() => ({ commands: z.array(EngineCommand) }))
 
 export interface SkillsAndPlugins {
   skills: readonly SkillRow[]

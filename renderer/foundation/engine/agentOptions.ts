@@ -16,17 +16,17 @@ export interface AgentChoices {
   choices: readonly z.infer<typeof Choice>[]
 }
 
-const Control = record({
+const Control = record(() => ({
   id: words,
   kind: words,
   category: orNull(words),
   current: orNull(words),
   choices: lenient(Choice).catch([]),
-  unavailable: orNull(record({ code: orNull(words), reason: orNull(words) })),
-})
+  unavailable: orNull(record(() => ({ code: orNull(words), reason: orNull(words) }))),
+}))
 type Control = z.infer<typeof Control>
 
-const Options = record({ controls: lenient(Control).catch([]) })
+const Options = record(() => ({ controls: lenient(Control).catch([]) }))
 
 export type ExternalAgentOptions =
   | { kind: 'offered'; model: AgentChoices | null; thoughtLevel?: AgentChoices }

@@ -8,7 +8,7 @@ import { askEngine, type EngineHost, firstLine, getEngine, readAnswer } from './
 const flag = orNull(z.boolean())
 const text = orNull(words)
 
-export const EngineConfig = record({
+export const EngineConfig = record(() => ({
   model: text,
   model_available: flag,
   provider: text,
@@ -22,14 +22,14 @@ export const EngineConfig = record({
   search_third_party: text,
   search_third_party_source: text,
   search_providers: orNull(z.array(z.unknown())),
-})
+}))
 export type EngineConfig = z.infer<typeof EngineConfig>
 
 export const loadEngineConfig = async (host: EngineHost): Promise<EngineConfig | null> =>
   readAnswer(EngineConfig, await getEngine(host, '/v1/config'))
 
 /** A setting as the Engine offers it; settings pages draw themselves from these. */
-export const SettingsSchemaRow = record({
+export const SettingsSchemaRow = record(() => ({
   key: words,
   kind: words.catch('string'),
   tab: words.catch(''),
@@ -41,11 +41,11 @@ export const SettingsSchemaRow = record({
   value: text,
   editable: z.boolean().catch(false),
   visible: z.boolean().catch(true),
-  options: orNull(lenient(record({ value: words }))),
-})
+  options: orNull(lenient(record(() => ({ value: words })))),
+}))
 export type SettingsSchemaRow = z.infer<typeof SettingsSchemaRow>
 
-const SettingsSchema = record({ settings: lenient(SettingsSchemaRow).default([]) })
+const SettingsSchema = record(() => ({ settings: lenient(SettingsSchemaRow).default([]) }))
 
 export const loadSettingsSchema = async (host: EngineHost): Promise<SettingsSchemaRow[] | null> =>
   readAnswer(SettingsSchema, await getEngine(host, '/v1/settings/schema'))?.settings ?? null
@@ -60,7 +60,7 @@ export type ConfigWriteResult =
   /** Nobody knows. */
   | { kind: 'unconfirmed' }
 
-const Written = record({ persisted: z.boolean(), requires_reload: z.boolean(), message: orAbsent(words) })
+const Written = record(() => ({ persisted: z.boolean(), requires_reload: z.boolean(), message: orAbsent(words) }))
 
 const post = (host: EngineHost, body: object) =>
   askEngine(host, { method: 'POST', path: '/v1/config', body: { ...body, persist: true } })

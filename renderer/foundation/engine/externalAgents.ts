@@ -18,7 +18,7 @@ const cleanText = orNull(words).transform(
 const isTrue = orNull(z.literal(true)).transform((value) => value === true)
 const Transport = z.enum(['acp', 'cli'])
 
-export const ExternalAgent = record({
+export const ExternalAgent = record(() => ({
   id: someWords,
   name: someWords,
   state: orNull(words),
@@ -35,7 +35,7 @@ export const ExternalAgent = record({
   depth: orNull(z.enum(['driven', 'observed'])),
   auth_status: orNull(words),
   reason: cleanText,
-}).transform((agent) => ({
+})).transform((agent) => ({
   id: agent.id,
   name: agent.name,
   /** It is installed. */
@@ -86,7 +86,7 @@ export function isExternalAgentListed(id: string, version: string | null | undef
   return id !== 'devin' || meetsAgentsVersion(version)
 }
 
-const AgentsAnswer = record({ agents: lenient(ExternalAgent) })
+const AgentsAnswer = record(() => ({ agents: lenient(ExternalAgent) }))
 
 export function parseExternalAgents(body: unknown, version: string | null | undefined): ExternalAgent[] | null {
   const agents = read(AgentsAnswer, body)?.agents

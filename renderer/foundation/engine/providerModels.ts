@@ -12,17 +12,17 @@ import { announceConfigChanged } from './configChanged.ts'
 import { type EngineProvider, providerPath } from './providers.ts'
 import { askEngine, type EngineHost, firstLine, readAnswer } from './requests.ts'
 
-export const ProviderModel = record({
+export const ProviderModel = record(() => ({
   id: someWords,
   route: ModelRoute.optional(),
   reasoning_effort: orNull(words),
   reasoning_effort_levels: orNull(z.array(words)),
   image_input: orNull(words),
   facts: orNull(ModelFacts),
-})
+}))
 export type ProviderModel = z.infer<typeof ProviderModel>
 
-const Refreshed = record({ model_count: orNull(z.number()), error: z.unknown().optional() })
+const Refreshed = record(() => ({ model_count: orNull(z.number()), error: z.unknown().optional() }))
 
 export interface ModelsWanted {
   /** Of several entries of the same kind. */

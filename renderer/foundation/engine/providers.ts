@@ -9,7 +9,7 @@ import { askEngine, type EngineHost, getEngine, readAnswer } from './requests.ts
 const text = orNull(words)
 const flag = orNull(z.boolean())
 
-export const EngineProvider = record({
+export const EngineProvider = record(() => ({
   /** Its kind; several entries can have the same. */
   id: someWords,
   /** Names this very entry. */
@@ -24,16 +24,16 @@ export const EngineProvider = record({
   credentialWritableReason: text,
   /** It can be connected by signing in. */
   browserConnect: flag,
-  lastCheck: orNull(record({ ok: z.boolean(), category: text, message: text })),
-  billingRoutes: orNull(lenient(record({ id: someWords, selected: z.boolean() }))),
-})
+  lastCheck: orNull(record(() => ({ ok: z.boolean(), category: text, message: text }))),
+  billingRoutes: orNull(lenient(record(() => ({ id: someWords, selected: z.boolean() })))),
+}))
 export type EngineProvider = z.infer<typeof EngineProvider>
 
-const ProvidersAnswer = record({
+const ProvidersAnswer = record(() => ({
   current: text,
   current_provider_id: text,
   providers: lenient(EngineProvider).default([]),
-})
+}))
 
 export interface Providers {
   /** The entry that works now, else its kind. */

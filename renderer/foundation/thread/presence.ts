@@ -14,8 +14,8 @@ export interface PresenceEntry {
   typing: boolean
 }
 
-const Present = record({ userId: someWords, typing: z.boolean().catch(false) })
-const PresenceAnswer = record({ present: lenient(Present) })
+const Present = record(() => ({ userId: someWords, typing: z.boolean().catch(false) }))
+const PresenceAnswer = record(() => ({ present: lenient(Present) }))
 
 /** Whoever can't be read is left out. */
 export const parsePresence = (body: unknown): PresenceEntry[] =>

@@ -23,20 +23,20 @@ export const isQuestionItem = (item: EngineItem) => itemToolName(item) === QUEST
 const flag = orAbsent(z.boolean())
 /** Models also write an option as its label alone. */
 const Option = z.union([
-  record({ label: someWords, description: orAbsent(words) }),
+  record(() => ({ label: someWords, description: orAbsent(words) })),
   someWords.transform((label) => ({ label, description: undefined })),
 ])
-const Question = record({
+const Question = record(() => ({
   id: someWords,
   header: orAbsent(words),
   question: orAbsent(words),
   detail: orAbsent(words),
-  intent: orAbsent(record({ kind: words, approve: orAbsent(words) })),
+  intent: orAbsent(record(() => ({ kind: words, approve: orAbsent(words) }))),
   options: z.array(Option).nullish(),
   multi_select: flag,
   allow_free_text: flag,
-})
-const Request = record({ require_typed_answers: flag, questions: z.array(Question).min(1) })
+}))
+const Request = record(() => ({ require_typed_answers: flag, questions: z.array(Question).min(1) }))
 
 /** None when the request can't be read: a set with one question less would be answered wrongly. */
 export function parseQuestions(request: unknown): UserQuestion[] {

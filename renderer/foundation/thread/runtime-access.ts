@@ -5,19 +5,19 @@ import type { RuntimeAccess } from './types.ts'
 const names = z.array(words)
 
 /** As much of an agent's specification as says where it works and what it may do. */
-const Spec = record({
+const Spec = record(() => ({
   workspace: orNull(words),
-  launch_manifest: orNull(record({ cwd: orNull(words) })),
-  tool_profile: orNull(record({ explicit: orNull(names) })),
+  launch_manifest: orNull(record(() => ({ cwd: orNull(words) }))),
+  tool_profile: orNull(record(() => ({ explicit: orNull(names) }))),
   runtime_profile: orNull(
-    record({
+    record(() => ({
       shell: orNull(z.enum(['none', 'read_only', 'full'])),
-      permissions: orNull(record({ write: orNull(z.boolean()) })),
-      tools: orNull(record({ explicit: orNull(names) })),
+      permissions: orNull(record(() => ({ write: orNull(z.boolean()) }))),
+      tools: orNull(record(() => ({ explicit: orNull(names) }))),
       denied_tools: orNull(names),
-    }),
+    })),
   ),
-})
+}))
 
 /** Access that the profile leaves to the policy of each call is 'policy'; what it doesn't settle is missing. */
 export function summarizeRuntimeAccess(spec: unknown): RuntimeAccess {

@@ -33,11 +33,11 @@ export async function makeRoom(api: EngineHost, threadId: string): Promise<boole
   return succeeded(await askEngine(api, { method: 'POST', path: `${threadPath(threadId)}/compact`, body: {} }))
 }
 
-const ActiveTurn = record({
+const ActiveTurn = record(() => ({
   active_turn_id: wordsOrNone,
-  thread: record({ active_turn_id: wordsOrNone }).optional(),
-  turns: z.array(record({ id: words, status: wordsOrNone })).optional(),
-})
+  thread: record(() => ({ active_turn_id: wordsOrNone })).optional(),
+  turns: z.array(record(() => ({ id: words, status: wordsOrNone }))).optional(),
+}))
 
 const underWay = ['in_progress', 'running', 'queued']
 

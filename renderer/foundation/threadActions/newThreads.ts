@@ -13,11 +13,11 @@ export interface NewThreadRef {
   text: string | null
 }
 
-const NewThread = record({
+const NewThread = record(() => ({
   id: someWords.optional(),
-  thread: record({ id: someWords }).optional(),
+  thread: record(() => ({ id: someWords })).optional(),
   original_user_text: wordsOrNone,
-})
+}))
 
 /** The conversation that an answer names, if it says yes. */
 export function readNewThread(answer: Answer): NewThreadRef | null {
@@ -53,7 +53,7 @@ const Settings = z.object({
 
 export const FRESH_START_FIELDS = Settings.keyof().options
 
-const ThreadSettings = record({ thread: Settings })
+const ThreadSettings = record(() => ({ thread: Settings }))
 
 /** An empty conversation that is set up like this one. */
 export async function freshStart(api: EngineHost, threadId: string): Promise<NewThreadRef | null> {

@@ -9,12 +9,12 @@ import { threadPath } from './requests.ts'
 
 const wordsOrNull = words.nullable().default(null)
 
-export const FileRewindPreview = record({
+export const FileRewindPreview = record(() => ({
   /** The first is the turn that the rewind goes back to. */
   turn_ids: z.array(someWords).min(1),
   paths: z.array(someWords),
   summary: wordsOrNull,
-})
+}))
 export type FileRewindPreview = z.infer<typeof FileRewindPreview>
 
 export type FileRewindOutcome =
@@ -26,11 +26,11 @@ export type FileRewindOutcome =
 
 const unavailable: FileRewindOutcome = { kind: 'unavailable', message: null, code: null }
 
-const Able = record({ capabilities: record({ thread_patch_undo_turn_id: z.literal(true) }) })
-const EngineError = record({ error: record({ code: words.optional(), message: words }) })
-const Restored = record({
-  patch_result: record({ files_restored: z.boolean(), summary: wordsOrNull, snapshot_label: wordsOrNull }),
-})
+const Able = record(() => ({ capabilities: record(() => ({ thread_patch_undo_turn_id: z.literal(true) })) }))
+const EngineError = record(() => ({ error: record(() => ({ code: words.optional(), message: words })) }))
+const Restored = record(() => ({
+  patch_result: record(() => ({ files_restored: z.boolean(), summary: wordsOrNull, snapshot_label: wordsOrNull })),
+}))
 
 /** Asked anew each time: an Engine that doesn't know of turns would take back another one. */
 async function supportsFileRewind(api: EngineHost): Promise<boolean> {

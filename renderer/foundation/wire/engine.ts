@@ -19,7 +19,7 @@ import {
 } from './fields.ts'
 
 /** In US dollars, or as a record that can say that there is no price. */
-export const Cost = z.union([amount, record({ usd: orNull(amount), usd_priced: z.boolean().optional() })])
+export const Cost = z.union([amount, record(() => ({ usd: orNull(amount), usd_priced: z.boolean().optional() }))])
 export type Cost = z.infer<typeof Cost>
 
 export function costUsd(cost: Cost | null | undefined): number | null {
@@ -35,7 +35,7 @@ const spending = {
   cost: orNull(Cost),
 }
 
-export const TurnUsage = record({
+export const TurnUsage = record(() => ({
   input_tokens: orNull(count),
   output_tokens: orNull(count),
   total_tokens: orNull(count),
@@ -45,11 +45,11 @@ export const TurnUsage = record({
   prompt_cache_hit_tokens: orNull(count),
   prompt_cache_miss_tokens: orNull(count),
   ...spending,
-})
+}))
 export type TurnUsage = z.infer<typeof TurnUsage>
 
 /** `kind` is 'user_message', 'agent_message' or 'agent_reasoning'; any other names a step of the agent's work. */
-export const EngineItem = record({
+export const EngineItem = record(() => ({
   id: words,
   turn_id: words,
   kind: words,
@@ -60,10 +60,10 @@ export const EngineItem = record({
   artifact_refs: orAbsent(z.array(words)),
   started_at: wordsOrNone,
   ended_at: wordsOrNone,
-})
+}))
 export type EngineItem = z.infer<typeof EngineItem>
 
-export const EngineTurn = record({
+export const EngineTurn = record(() => ({
   id: words,
   thread_id: words,
   status: words,
@@ -80,10 +80,10 @@ export const EngineTurn = record({
   artifacts: anything,
   refusal: anything,
   stop_reason: anything,
-})
+}))
 export type EngineTurn = z.infer<typeof EngineTurn>
 
-export const EngineThread = record({
+export const EngineThread = record(() => ({
   id: words,
   environment: orNull(z.object({ id: words, provider_kind: words })),
   title: wordsOrNone,
@@ -95,21 +95,21 @@ export const EngineThread = record({
   executor: anything,
   auto_approve: z.boolean().optional(),
   archived: z.boolean().optional(),
-})
+}))
 export type EngineThread = z.infer<typeof EngineThread>
 
 /** A rule that answering an approval may leave behind. */
-export const StandingRuleCandidate = record({
+export const StandingRuleCandidate = record(() => ({
   tool: words,
   command: wordsOrNone,
   command_exact: z.boolean().optional(),
   path: wordsOrNone,
   workspace: wordsOrNone,
   action: wordsOrNone,
-})
+}))
 export type StandingRuleCandidate = z.infer<typeof StandingRuleCandidate>
 
-export const PendingApproval = record({
+export const PendingApproval = record(() => ({
   id: words,
   turn_id: words,
   tool_name: words,
@@ -121,29 +121,29 @@ export const PendingApproval = record({
   summary: wordsOrNone,
   agent_id: wordsOrNone,
   standing_rule_candidates: orAbsent(z.array(StandingRuleCandidate)),
-})
+}))
 export type PendingApproval = z.infer<typeof PendingApproval>
 
 /** Something that the person allowed for longer than one call. */
-export const ApprovalGrant = record({
+export const ApprovalGrant = record(() => ({
   grant_id: someWords,
   tool_name: words.default(''),
   scope: words.default(''),
   summary: words.default(''),
   granted_at: wordsOrNone,
-})
+}))
 export type ApprovalGrant = z.infer<typeof ApprovalGrant>
 
-export const PendingUserInput = record({
+export const PendingUserInput = record(() => ({
   id: wordsOrNone,
   input_id: wordsOrNone,
   turn_id: wordsOrNone,
   request: anything,
-})
+}))
 export type PendingUserInput = z.infer<typeof PendingUserInput>
 
 /** A whole conversation. One wrong turn or item fails it; a wrong set of questions only loses its fields. */
-export const ThreadSnapshot = record({
+export const ThreadSnapshot = record(() => ({
   thread: EngineThread,
   turns: z.array(EngineTurn).default([]),
   items: z.array(EngineItem).default([]),
@@ -152,10 +152,10 @@ export const ThreadSnapshot = record({
   pending_approvals: z.array(PendingApproval).default([]),
   pending_user_inputs: orAbsent(z.array(PendingUserInput.catch({}))),
   approval_grants: z.array(ApprovalGrant).optional(),
-})
+}))
 export type ThreadSnapshot = z.infer<typeof ThreadSnapshot>
 
-export const ThreadGoal = record({
+export const ThreadGoal = record(() => ({
   thread_id: words,
   goal_id: words,
   objective: words,
@@ -164,61 +164,61 @@ export const ThreadGoal = record({
   tokens_used: count,
   time_used_seconds: count,
   pause_reason: z.unknown().optional(),
-})
+}))
 export type ThreadGoal = z.infer<typeof ThreadGoal>
 
 /** What an agent used. Its cost is in millionths of a US dollar. */
-export const AgentUsage = record({
+export const AgentUsage = record(() => ({
   status: words.optional(),
   input_tokens: countOrNone,
   output_tokens: countOrNone,
   total_tokens: countOrNone,
   cost_microusd: countOrNone,
   note: words.optional(),
-})
+}))
 export type AgentUsage = z.infer<typeof AgentUsage>
 
-export const FileChange = record({
+export const FileChange = record(() => ({
   path: someWords,
   added: orNull(count),
   removed: orNull(count),
   patch: orNull(words),
   diff: orNull(words),
-})
+}))
 export type FileChange = z.infer<typeof FileChange>
 
 /** Where an agent was sent, and what for. */
-export const AgentDispatch = record({
+export const AgentDispatch = record(() => ({
   title: wordsOrNone,
   environment: wordsOrNone,
   repository: wordsOrNone,
   base: wordsOrNone,
   branch: wordsOrNone,
   cloud: orNull(z.boolean()),
-  issue: orNull(record({ number: z.int().nullish(), title: wordsOrNone, url: wordsOrNone })),
+  issue: orNull(record(() => ({ number: z.int().nullish(), title: wordsOrNone, url: wordsOrNone }))),
   requester: orNull(PersonRef),
   pr: orNull(
-    record({
+    record(() => ({
       title: wordsOrNone,
       url: wordsOrNone,
       repository: wordsOrNone,
       number: orNull(z.int().min(1)),
       draft: orNull(z.boolean()),
       head_sha: wordsOrNone,
-    }),
+    })),
   ),
   changes: orNull(lenient(FileChange)),
-})
+}))
 export type AgentDispatch = z.infer<typeof AgentDispatch>
 
 /** Which limit ended an agent. */
 export const LimitKind = z.enum(['step', 'wall_time'])
 export type LimitKind = z.infer<typeof LimitKind>
 
-export const AgentRun = record({
+export const AgentRun = record(() => ({
   limit_kind: orNull(LimitKind),
   usage: orNull(AgentUsage),
-  spec: record({
+  spec: record(() => ({
     worker_id: words,
     run_id: words.optional(),
     session_name: wordsOrNone,
@@ -226,7 +226,7 @@ export const AgentRun = record({
     parent_run_id: wordsOrNone,
     model: wordsOrNone,
     spawn_depth: countOrNone,
-  }),
+  })),
   /** The thread that started it. */
   owner_session_id: words.default(''),
   runtime_origin_turn_id: wordsOrNone,
@@ -244,13 +244,13 @@ export const AgentRun = record({
   /** Only where one run is read alone. */
   result_summary: anything,
   error: anything,
-})
+}))
 export type AgentRun = z.infer<typeof AgentRun>
 
-export const AgentRuns = record({ runs: z.array(AgentRun).default([]) })
+export const AgentRuns = record(() => ({ runs: z.array(AgentRun).default([]) }))
 
 /** A call that the automatic reviewer stopped. */
-export const AutoReviewBlock = record({
+export const AutoReviewBlock = record(() => ({
   receipt_id: words,
   call_digest: words,
   tool_id: words,
@@ -264,21 +264,21 @@ export const AutoReviewBlock = record({
   reviewer_model: orNull(words),
   approved: z.boolean().default(false),
   approvable: z.boolean().default(false),
-})
+}))
 export type AutoReviewBlock = z.infer<typeof AutoReviewBlock>
 
-export const AutoReviewBlocks = record({ thread_id: words, blocks: z.array(AutoReviewBlock).default([]) })
+export const AutoReviewBlocks = record(() => ({ thread_id: words, blocks: z.array(AutoReviewBlock).default([]) }))
 
 /** What letting a stopped call through grants. */
-export const AutoReviewGrant = record({
+export const AutoReviewGrant = record(() => ({
   receipt_id: words,
   call_digest: words,
   tool_name: words,
   action_summary: words.default(''),
-})
+}))
 export type AutoReviewGrant = z.infer<typeof AutoReviewGrant>
 
-export const AutoReviewApproved = record({ ok: z.boolean(), thread_id: words, grant: AutoReviewGrant })
+export const AutoReviewApproved = record(() => ({ ok: z.boolean(), thread_id: words, grant: AutoReviewGrant }))
 
 /** A picture that the Engine shows with an item. */
 export interface RuntimeImage {

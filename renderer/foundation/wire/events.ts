@@ -1,5 +1,5 @@
 /** The Engine's event stream: the envelope, its end, and the payload of each event that has a rule. */
-import { z } from '#core/schema.ts'
+import { late, z } from '#core/schema.ts'
 import {
   AgentDispatch,
   AgentUsage,
@@ -27,7 +27,7 @@ import {
   wordsOrNone,
 } from './fields.ts'
 
-export const EngineEvent = record({
+export const EngineEvent = record(() => ({
   schema_version: z.number().optional(),
   seq: count,
   /** The event just before it in the same stream. */
@@ -40,31 +40,31 @@ export const EngineEvent = record({
   timestamp: wordsOrNone,
   created_at: wordsOrNone,
   payload: anything,
-})
+}))
 export type EngineEvent = z.infer<typeof EngineEvent>
 
-export const EngineStreamEnd = record({
+export const EngineStreamEnd = record(() => ({
   event: z.literal('stream.end'),
   reason: wordsOrNone,
   last_seq: countOrNone,
   retryable: z.boolean().default(false),
-})
+}))
 export type EngineStreamEnd = z.infer<typeof EngineStreamEnd>
 
-const turn = record({ turn: EngineTurn, author: orNull(PersonRef) })
-const item = record({ item: EngineItem })
-const grant = record({ grant: ApprovalGrant })
-const userInput = record({ id: wordsOrNone, input_id: wordsOrNone })
+const turn = record(() => ({ turn: EngineTurn, author: orNull(PersonRef) }))
+const item = record(() => ({ item: EngineItem }))
+const grant = record(() => ({ grant: ApprovalGrant }))
+const userInput = record(() => ({ id: wordsOrNone, input_id: wordsOrNone }))
 const candidates = orAbsent(z.array(StandingRuleCandidate))
 const flag = z.boolean().default(false)
-const activity = record({
+const activity = record(() => ({
   span_id: z.string().min(1).max(256),
   activity_kind: z.string().min(1).max(32),
   action_id: wordsOrNone,
   outcome: wordsOrNone,
   observed_at: wordsOrNone,
-})
-const gateDecision = record({
+}))
+const gateDecision = record(() => ({
   tool_id: words,
   tool_name: words,
   gate: words,
@@ -79,51 +79,53 @@ const gateDecision = record({
   reason: words.default(''),
   approved: anything,
   approvable: anything,
-})
+}))
 export type GateDecision = z.infer<typeof gateDecision>
 
 /** By event name. An event that isn't here is read field by field, as it was sent. */
 export const payloads = {
   'turn.started': turn,
   'turn.completed': turn,
-  'turn.steered': record({ turn_id: wordsOrNone, input: wordsOrNone, author: orNull(PersonRef) }),
-  'turn.steer_dropped': record({
+  'turn.steered': record(() => ({ turn_id: wordsOrNone, input: wordsOrNone, author: orNull(PersonRef) })),
+  'turn.steer_dropped': record(() => ({
     turn_id: wordsOrNone,
     input: wordsOrNone,
     reason: wordsOrNone,
     item: orAbsent(EngineItem),
-  }),
-  'turn.usage': record({
+  })),
+  'turn.usage': record(() => ({
     usage: TurnUsage.extend({ output_tokens: count }),
     first_token_ms: orNull(amount),
     request_ms: orNull(amount),
     duration_ms: orNull(amount),
     cost_usd: orNull(amount),
     cost: orNull(Cost),
-  }),
+  })),
   'item.started': item,
   'item.completed': item,
   'item.failed': item,
   'item.interrupted': item,
   'item.canceled': item,
-  'item.delta': record({ delta: words, kind: words.default('agent_message') }),
+  'item.delta': record(() => ({ delta: words, kind: words.default('agent_message') })),
   /** Either the whole item, or the call that begins. */
-  'tool.execution_started': record({ item: orAbsent(EngineItem), execution_id: orNull(words) }),
-  'approval.required': record({
-    approval_id: wordsOrNone,
-    id: wordsOrNone,
-    tool_call_id: wordsOrNone,
-    tool_name: words.default(''),
-    approval_kind: orNull(words),
-    input: anything,
-    summary: wordsOrNone,
-    description: wordsOrNone,
-    intent_summary: wordsOrNone,
-    matched_rule: wordsOrNone,
-    agent_id: wordsOrNone,
-    standing_rule_candidates: candidates,
-  }).refine((asked) => Boolean(asked.approval_id || asked.id)),
-  'approval.decided': record({
+  'tool.execution_started': record(() => ({ item: orAbsent(EngineItem), execution_id: orNull(words) })),
+  'approval.required': late(() =>
+    record(() => ({
+      approval_id: wordsOrNone,
+      id: wordsOrNone,
+      tool_call_id: wordsOrNone,
+      tool_name: words.default(''),
+      approval_kind: orNull(words),
+      input: anything,
+      summary: wordsOrNone,
+      description: wordsOrNone,
+      intent_summary: wordsOrNone,
+      matched_rule: wordsOrNone,
+      agent_id: wordsOrNone,
+      standing_rule_candidates: candidates,
+    })).refine((asked) => Boolean(asked.approval_id || asked.id)),
+  ),
+  'approval.decided': record(() => ({
     approval_id: words,
     decision: words,
     tool_call_id: wordsOrNone,
@@ -135,21 +137,21 @@ export const payloads = {
     cancelled: flag,
     timeout: flag,
     standing_rules: candidates,
-    native_outcome: orNull(record({ outcome: words })),
+    native_outcome: orNull(record(() => ({ outcome: words }))),
     author: orNull(PersonRef),
-  }),
-  'approval.timeout': record({ approval_id: words }),
+  })),
+  'approval.timeout': record(() => ({ approval_id: words })),
   'approval.grant_added': grant,
   'approval.grant_revoked': grant,
-  'user_input.required': record({
+  'user_input.required': record(() => ({
     id: wordsOrNone,
     input_id: wordsOrNone,
     request: anything,
     delivery_error: orNull(words),
-  }),
+  })),
   'user_input.answered': userInput,
   'user_input.canceled': userInput,
-  'agent.spawned': record({
+  'agent.spawned': record(() => ({
     agent_id: words,
     item: orAbsent(EngineItem),
     agent_name: wordsOrNone,
@@ -163,8 +165,8 @@ export const payloads = {
     run_id: wordsOrNone,
     spawn_depth: countOrNone,
     dispatch: orNull(AgentDispatch),
-  }),
-  'agent.progress': record({
+  })),
+  'agent.progress': record(() => ({
     agent_id: words,
     item: orAbsent(EngineItem),
     worker_status: wordsOrNone,
@@ -178,8 +180,8 @@ export const payloads = {
     spawn_depth: countOrNone,
     total_steps: countOrNone,
     usage: orNull(AgentUsage),
-  }),
-  'agent.completed': record({
+  })),
+  'agent.completed': record(() => ({
     agent_id: words,
     limit_kind: orNull(LimitKind),
     item: orAbsent(EngineItem),
@@ -194,19 +196,24 @@ export const payloads = {
     usage: orNull(AgentUsage),
     stopped_by: orNull(PersonRef),
     dispatch: orNull(AgentDispatch),
-    fix: orNull(record({ label: someWords, where: wordsOrNone })),
-    setup_log: orNull(record({ title: wordsOrNone, text: words })),
-  }),
-  'agent.message': record({ agent_id: words, text: words, agent_name: wordsOrNone, item: orAbsent(EngineItem) }),
-  'runtime.store_failure': record({ message: wordsOrNone, terminal: z.boolean().optional() }),
+    fix: orNull(record(() => ({ label: someWords, where: wordsOrNone }))),
+    setup_log: orNull(record(() => ({ title: wordsOrNone, text: words }))),
+  })),
+  'agent.message': record(() => ({
+    agent_id: words,
+    text: words,
+    agent_name: wordsOrNone,
+    item: orAbsent(EngineItem),
+  })),
+  'runtime.store_failure': record(() => ({ message: wordsOrNone, terminal: z.boolean().optional() })),
   'tool.gate_decision': gateDecision,
   tool_gate_decision: gateDecision,
-  'auto_review.paused': record({
+  'auto_review.paused': record(() => ({
     reason: words.default(''),
     permission_posture: wordsOrNone,
     approval_mode: wordsOrNone,
-  }),
-  'auto_review.retry_approved': record({ grant: AutoReviewGrant }),
+  })),
+  'auto_review.retry_approved': record(() => ({ grant: AutoReviewGrant })),
   'operation.activity_started': activity,
   'operation.activity_completed': activity,
 }

@@ -2,11 +2,14 @@
  * What records of Engine and platform are made of. They are open: they keep what isn't named here. A field that may be
  * missing comes as null, or not at all. One wrong field fails its record, unless it says what stands in for it.
  */
-import { z } from '#core/schema.ts'
+import { late, z } from '#core/schema.ts'
 
-/** A record that keeps its unnamed fields. The type shows the named ones alone, so that a misspelt one is an error. */
-export const record = <Shape extends z.core.$ZodLooseShape>(shape: Shape) =>
-  z.looseObject(shape) as unknown as z.ZodObject<Shape, z.core.$strip>
+/**
+ * A record that keeps its unnamed fields. The type shows the named ones alone, so that a misspelt one is an error. Its
+ * fields are made when the first such record is read.
+ */
+export const record = <Shape extends z.core.$ZodLooseShape>(fields: () => Shape) =>
+  late(() => z.looseObject(fields()) as unknown as z.ZodObject<Shape, z.core.$strip>)
 
 /** What is wrong counts as null. */
 export const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullish().catch(null)
@@ -35,7 +38,7 @@ export const anything = z.unknown().optional()
 export const moment = count.max(8_640_000_000_000_000)
 
 /** A person as others see them: who wrote, decided, asked or stopped. */
-export const PersonRef = record({ id: someWords, name: someWords })
+export const PersonRef = record(() => ({ id: someWords, name: someWords }))
 export type PersonRef = z.infer<typeof PersonRef>
 
 /** The record, or null when the value isn't one. */

@@ -1,5 +1,5 @@
 /** The platform's records of a shared conversation: its people, its invitations, and what its event stream carries. */
-import { z } from '#core/schema.ts'
+import { late, z } from '#core/schema.ts'
 import { AgentDispatch, FileChange } from './engine.ts'
 import {
   anything,
@@ -20,44 +20,48 @@ import { isCommitId, normalizeRepositoryName, pullRequestLink } from './links.ts
 export const MemberRole = z.enum(['owner', 'can_approve', 'member', 'viewer'])
 export type MemberRole = z.infer<typeof MemberRole>
 
-export const ThreadMember = record({ id: words, name: words, initials: words.optional(), role: MemberRole })
+export const ThreadMember = record(() => ({ id: words, name: words, initials: words.optional(), role: MemberRole }))
 export type ThreadMember = z.infer<typeof ThreadMember>
 
 /** A message that somebody queued behind the running turn. */
-export const QueuedMessage = record({ id: words, text: words, author: PersonRef })
+export const QueuedMessage = record(() => ({ id: words, text: words, author: PersonRef }))
 export type QueuedMessage = z.infer<typeof QueuedMessage>
 
 const displayName = wordsOrNone.transform((name) => (name ?? '').trim())
 
-export const SharedThreadInfo = record({
-  thread: record({ id: words, title: wordsOrNone, environment: orNull(record({ name: wordsOrNone })) }),
-  membership: record({ role: MemberRole, revision: count }),
-})
+export const SharedThreadInfo = record(() => ({
+  thread: record(() => ({ id: words, title: wordsOrNone, environment: orNull(record(() => ({ name: wordsOrNone }))) })),
+  membership: record(() => ({ role: MemberRole, revision: count })),
+}))
 export type SharedThreadInfo = z.infer<typeof SharedThreadInfo>
 
-export const Invitation = record({
+export const Invitation = record(() => ({
   id: words,
   role: MemberRole,
   status: words,
   createdAt: wordsOrNone,
   expiresAt: wordsOrNone,
-})
+}))
 export type Invitation = z.infer<typeof Invitation>
 
-export const Membership = record({
-  membershipRevision: count,
-  people: z.array(record({ userId: words, displayName, role: MemberRole, invitedBy: wordsOrNone })).default([]),
-  invites: orAbsent(z.array(Invitation)),
-}).transform(({ membershipRevision, people, invites }) => ({
-  revision: membershipRevision,
-  people: people.map(({ userId, displayName, role }): ThreadMember => ({ id: userId, name: displayName, role })),
-  /** Null for who may not see them. */
-  invites: invites ?? null,
-}))
+export const Membership = late(() =>
+  record(() => ({
+    membershipRevision: count,
+    people: z
+      .array(record(() => ({ userId: words, displayName, role: MemberRole, invitedBy: wordsOrNone })))
+      .default([]),
+    invites: orAbsent(z.array(Invitation)),
+  })).transform(({ membershipRevision, people, invites }) => ({
+    revision: membershipRevision,
+    people: people.map(({ userId, displayName, role }): ThreadMember => ({ id: userId, name: displayName, role })),
+    /** Null for who may not see them. */
+    invites: invites ?? null,
+  })),
+)
 export type Membership = z.infer<typeof Membership>
 
 /** A shared conversation in the platform's list. */
-export const GroupListing = record({
+export const GroupListing = record(() => ({
   id: words,
   title: wordsOrNone,
   preview: wordsOrNone,
@@ -69,7 +73,7 @@ export const GroupListing = record({
   computerId: wordsOrNone,
   role: orNull(MemberRole),
   membershipRevision: orNull(count),
-})
+}))
 export type GroupListing = z.infer<typeof GroupListing>
 
 /** The conversations of a list that are readable and not archived, or null when the answer is no list at all. */
@@ -78,22 +82,22 @@ export function readGroupListings(body: unknown): GroupListing[] | null {
   return read(lenient(GroupListing), all)?.filter((group) => !group.archivedAt) ?? null
 }
 
-const Inviter = orNull(record({ displayName }))
+const Inviter = orNull(record(() => ({ displayName })))
 
-export const InviteState = record({
+export const InviteState = record(() => ({
   state: z.enum(['pending', 'expired', 'revoked', 'used']),
   reason: wordsOrNone,
   inviter: Inviter,
-})
+}))
 export type InviteState = z.infer<typeof InviteState>
 
-export const JoinResult = record({
+export const JoinResult = record(() => ({
   threadId: words,
   role: MemberRole,
   membershipRevision: count,
   inviter: Inviter,
-  thread: orNull(record({ title: wordsOrNone })),
-})
+  thread: orNull(record(() => ({ title: wordsOrNone }))),
+}))
 export type JoinResult = z.infer<typeof JoinResult>
 
 export const InviteBody = z.strictObject({ email: z.string().min(3).max(320), role: MemberRole })
@@ -112,7 +116,7 @@ export function personRefOf(value: unknown): PersonRef | null {
 }
 
 /** One thing of a shared conversation's stream. */
-export const ConversationEnvelope = record({
+export const ConversationEnvelope = record(() => ({
   cursor: ConversationCursor,
   previous_cursor: ConversationCursor.nullable(),
   membership_revision: count,
@@ -120,19 +124,19 @@ export const ConversationEnvelope = record({
   source: z.enum(['engine', 'platform']),
   event: anything,
   actor: z.unknown().transform(personRefOf).optional(),
-})
+}))
 export type ConversationEnvelope = z.infer<typeof ConversationEnvelope>
 
-export const ConversationStreamEnd = record({
+export const ConversationStreamEnd = record(() => ({
   event: z.literal('stream.end'),
   cursor: ConversationCursor.nullish(),
   reason: wordsOrNone,
   retryable: z.boolean().default(false),
-})
+}))
 export type ConversationStreamEnd = z.infer<typeof ConversationStreamEnd>
 
 /** Comes with "membership.changed" and "session.revoked". */
-export const MembershipNotice = record({ reason: words.default('removed') })
+export const MembershipNotice = record(() => ({ reason: words.default('removed') }))
 
 /** A pull request as a conversation shows it. */
 export interface PublishedPull {
@@ -143,7 +147,7 @@ export interface PublishedPull {
   head_sha: string | null
 }
 
-const RawPublication = record({
+const RawPublication = record(() => ({
   kind: words,
   run_id: wordsOrNone,
   agent_id: wordsOrNone,
@@ -157,11 +161,13 @@ const RawPublication = record({
   draft: anything,
   head_sha: anything,
   changes: orNull(lenient(FileChange)),
-})
-export const PublicationRecord = RawPublication.transform((publication) => ({
-  ...publication,
-  pull_request: publicationPull(publication),
 }))
+export const PublicationRecord = late(() =>
+  RawPublication.transform((publication) => ({
+    ...publication,
+    pull_request: publicationPull(publication),
+  })),
+)
 export type PublicationRecord = z.infer<typeof PublicationRecord>
 
 /** The pull request that the record's address names, or null when the record's other fields speak of another one. */
@@ -178,7 +184,7 @@ export function publicationPull(publication: z.infer<typeof RawPublication>): Pu
   }
 }
 
-const Dispatched = record({
+const Dispatched = record(() => ({
   agent_id: words,
   run_id: wordsOrNone,
   agent_name: wordsOrNone,
@@ -187,24 +193,47 @@ const Dispatched = record({
   fleet_role: wordsOrNone,
   model: wordsOrNone,
   dispatch: AgentDispatch,
-})
+}))
 
 const platformEvent = <Name extends string, Payload extends z.ZodType>(name: Name, payload: Payload) =>
-  record({ event: z.literal(name), timestamp: wordsOrNone, payload })
+  record(() => ({ event: z.literal(name), timestamp: wordsOrNone, payload }))
 
 /** What happens to a shared conversation beside the Engine's own events. */
-export const PlatformEvent = z.discriminatedUnion('event', [
-  platformEvent('agent.dispatched', Dispatched),
-  platformEvent('agent.dispatch_updated', Dispatched),
-  platformEvent('member.joined', record({ member: ThreadMember, invited_by: orNull(PersonRef) })),
-  platformEvent('member.removed', record({ member_id: words })),
-  platformEvent('member.role_changed', record({ member_id: words, role: MemberRole })),
-  platformEvent('queue.added', record({ message: QueuedMessage })),
-  platformEvent('queue.started', record({ message_id: words, turn_id: wordsOrNone })),
-  platformEvent('queue.dropped', record({ message_id: words, reason: wordsOrNone })),
-  platformEvent('stop.requested', record({ kind: z.enum(['agent', 'turn']), target_id: words, state: wordsOrNone })),
-  platformEvent('publication.recorded', PublicationRecord),
-])
+export const PlatformEvent = late(() =>
+  z.discriminatedUnion('event', [
+    platformEvent('agent.dispatched', Dispatched),
+    platformEvent('agent.dispatch_updated', Dispatched),
+    platformEvent(
+      'member.joined',
+      record(() => ({ member: ThreadMember, invited_by: orNull(PersonRef) })),
+    ),
+    platformEvent(
+      'member.removed',
+      record(() => ({ member_id: words })),
+    ),
+    platformEvent(
+      'member.role_changed',
+      record(() => ({ member_id: words, role: MemberRole })),
+    ),
+    platformEvent(
+      'queue.added',
+      record(() => ({ message: QueuedMessage })),
+    ),
+    platformEvent(
+      'queue.started',
+      record(() => ({ message_id: words, turn_id: wordsOrNone })),
+    ),
+    platformEvent(
+      'queue.dropped',
+      record(() => ({ message_id: words, reason: wordsOrNone })),
+    ),
+    platformEvent(
+      'stop.requested',
+      record(() => ({ kind: z.enum(['agent', 'turn']), target_id: words, state: wordsOrNone })),
+    ),
+    platformEvent('publication.recorded', PublicationRecord),
+  ]),
+)
 export type PlatformEvent = z.infer<typeof PlatformEvent>
 
 /** What an answer says about why it refused. */

@@ -1,5 +1,5 @@
 /** What a page asks of the cloud computer of a shared conversation, by way of the platform, and what it answers. */
-import { z } from '#core/schema.ts'
+import { late, z } from '#core/schema.ts'
 import { EngineTurn } from './engine.ts'
 import { anything, count, orAbsent, orNull, record, someWords, words, wordsOrNone } from './fields.ts'
 import { Decision, Identifier, QuestionAnswers, ReasoningEffort } from './requests.ts'
@@ -19,52 +19,54 @@ const Inspection = z.discriminatedUnion('resource', [
   z.strictObject({ resource: z.literal('approvals'), limit: z.int().min(1).max(100).optional() }),
 ])
 
-export const RemoteOperation = z.discriminatedUnion('kind', [
-  operation(
-    'turn',
-    z.strictObject({
-      prompt: Prompt,
-      operation_key: Identifier,
-      fileRefs: z
-        .array(z.strictObject({ fileId: Identifier, version: z.int().min(1) }))
-        .min(1)
-        .max(10)
-        .optional(),
-      model: Identifier.optional(),
-      model_provider: Identifier.optional(),
-      model_provider_id: Identifier.optional(),
-      reasoning_effort: ReasoningEffort.optional(),
-    }),
-  ),
-  operation('read', z.strictObject({})),
-  operation('inspect', Inspection),
-  operation(
-    'key',
-    z.strictObject({
-      provider: Identifier,
-      key: z.string().regex(/^[^\0-\x1f\x7f]{1,4096}$/),
-      expectedBaseUrl: z
-        .string()
-        .max(2048)
-        .regex(/^https:\/\/\S+$/i)
-        .optional(),
-    }),
-  ),
-  operation(
-    'publish',
-    z.strictObject({
-      operation_key: Identifier,
-      ci_secrets_acknowledged: z.literal(true),
-      title: z.string().max(120).optional(),
-      summary: z.string().max(4000).optional(),
-    }),
-  ),
-  operation('approve', z.strictObject({ id: Identifier, decision: Decision })),
-  operation('answer', z.strictObject({ id: Identifier, answers: QuestionAnswers })),
-  operation('stop', z.union([z.strictObject({ agentRunId: Identifier }), z.strictObject({ turnId: Identifier })])),
-  operation('steer', z.strictObject({ turnId: Identifier, prompt: Prompt })),
-  operation('queue', z.strictObject({ entryId: z.string().min(1), action: z.enum(['steer', 'drop']) })),
-])
+export const RemoteOperation = late(() =>
+  z.discriminatedUnion('kind', [
+    operation(
+      'turn',
+      z.strictObject({
+        prompt: Prompt,
+        operation_key: Identifier,
+        fileRefs: z
+          .array(z.strictObject({ fileId: Identifier, version: z.int().min(1) }))
+          .min(1)
+          .max(10)
+          .optional(),
+        model: Identifier.optional(),
+        model_provider: Identifier.optional(),
+        model_provider_id: Identifier.optional(),
+        reasoning_effort: ReasoningEffort.optional(),
+      }),
+    ),
+    operation('read', z.strictObject({})),
+    operation('inspect', Inspection),
+    operation(
+      'key',
+      z.strictObject({
+        provider: Identifier,
+        key: z.string().regex(/^[^\0-\x1f\x7f]{1,4096}$/),
+        expectedBaseUrl: z
+          .string()
+          .max(2048)
+          .regex(/^https:\/\/\S+$/i)
+          .optional(),
+      }),
+    ),
+    operation(
+      'publish',
+      z.strictObject({
+        operation_key: Identifier,
+        ci_secrets_acknowledged: z.literal(true),
+        title: z.string().max(120).optional(),
+        summary: z.string().max(4000).optional(),
+      }),
+    ),
+    operation('approve', z.strictObject({ id: Identifier, decision: Decision })),
+    operation('answer', z.strictObject({ id: Identifier, answers: QuestionAnswers })),
+    operation('stop', z.union([z.strictObject({ agentRunId: Identifier }), z.strictObject({ turnId: Identifier })])),
+    operation('steer', z.strictObject({ turnId: Identifier, prompt: Prompt })),
+    operation('queue', z.strictObject({ entryId: z.string().min(1), action: z.enum(['steer', 'drop']) })),
+  ]),
+)
 export type RemoteOperation = z.infer<typeof RemoteOperation>
 
 /** Without an operation it only wakes the computer. */
@@ -75,10 +77,10 @@ export const ComputerRequest = z.strictObject({
 })
 export type ComputerRequest = z.infer<typeof ComputerRequest>
 
-export const QueuedEntry = record({ entryId: words, state: words, engineTurnId: wordsOrNone, author: anything })
+export const QueuedEntry = record(() => ({ entryId: words, state: words, engineTurnId: wordsOrNone, author: anything }))
 export type QueuedEntry = z.infer<typeof QueuedEntry>
 
-export const PublicationResult = record({
+export const PublicationResult = record(() => ({
   /** 'replayed': an earlier request with the same key had published it. */
   status: z.enum(['pushed', 'replayed']),
   url: words,
@@ -86,21 +88,21 @@ export const PublicationResult = record({
   repository: words,
   draft: orNull(z.boolean()),
   headSha: wordsOrNone,
-})
+}))
 export type PublicationResult = z.infer<typeof PublicationResult>
 
-export const CloudProvider = record({
+export const CloudProvider = record(() => ({
   id: someWords,
   model_provider_id: wordsOrNone,
   display_name: wordsOrNone,
   credentialState: wordsOrNone,
-})
+}))
 export type CloudProvider = z.infer<typeof CloudProvider>
 
 const names = z.array(z.string().min(1).max(128)).max(256).optional()
-const state = orAbsent(record({ state: words }))
+const state = orAbsent(record(() => ({ state: words })))
 
-export const RemoteOperationResult = record({
+export const RemoteOperationResult = record(() => ({
   threadId: wordsOrNone,
   computerId: wordsOrNone,
   /** The conversation's thread on that computer. */
@@ -108,16 +110,16 @@ export const RemoteOperationResult = record({
   queued: orAbsent(QueuedEntry),
   /** For 'read' it is a whole `ThreadSnapshot`. */
   result: orNull(
-    record({
+    record(() => ({
       turn: orAbsent(EngineTurn),
       answer: state,
       stop: state,
       alreadyRequested: z.boolean().optional(),
-      queue: orAbsent(record({ entry: QueuedEntry })),
+      queue: orAbsent(record(() => ({ entry: QueuedEntry }))),
       current: wordsOrNone,
       current_provider_id: wordsOrNone,
       thread_id: wordsOrNone,
-      thread: orAbsent(record({ model_provider: wordsOrNone, model_provider_id: wordsOrNone })),
+      thread: orAbsent(record(() => ({ model_provider: wordsOrNone, model_provider_id: wordsOrNone }))),
       providers: orAbsent(z.array(z.unknown())),
       skills: names,
       plugins: names,
@@ -138,7 +140,7 @@ export const RemoteOperationResult = record({
       backend: anything,
       stored: anything,
       configPath: anything,
-    }),
+    })),
   ),
-})
+}))
 export type RemoteOperationResult = z.infer<typeof RemoteOperationResult>

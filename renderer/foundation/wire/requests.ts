@@ -78,4 +78,4 @@ export const MemberStartBody = z.strictObject({
 export type MemberStartBody = z.infer<typeof MemberStartBody>
 
 /** What starting a member answers when it runs at once. */
-export const MemberStarted = record({ agent_id: words, run_id: wordsOrNone })
+export const MemberStarted = record(() => ({ agent_id: words, run_id: wordsOrNone }))

@@ -39,7 +39,7 @@ function useSummaries(conversations: readonly RosterRow[]) {
   return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}`).rows
 }
 
-const Automations = z.array(record({ destination_thread_id: wordsOrNone }))
+const Automations = z.array(record(() => ({ destination_thread_id: wordsOrNone })))
 const nowhere: ReadonlySet<string> = new Set()
 
 function useAutomationDestinations(): ReadonlySet<string> {

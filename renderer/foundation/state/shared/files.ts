@@ -3,7 +3,7 @@ import { z } from '#core/schema.ts'
 import { count, orAbsent, orNull, record, words } from '#renderer/foundation/wire/fields.ts'
 import { isMac } from './platform.ts'
 
-export const WorkspaceFileRead = record({
+export const WorkspaceFileRead = record(() => ({
   path: words,
   content: words,
   encoding: z.enum(['utf-8', 'base64']).default('utf-8'),
@@ -12,7 +12,7 @@ export const WorkspaceFileRead = record({
   revision: orNull(z.string().regex(/^[0-9a-f]{64}$/)),
   size: orNull(count),
   preview_unavailable: orAbsent(z.boolean()),
-})
+}))
 export type WorkspaceFileRead = z.infer<typeof WorkspaceFileRead>
 
 export const saveFileKey = () => (isMac ? 'files.save_to_mac' : 'files.save_to_computer')

@@ -10,7 +10,7 @@ export type ExecutorInfo =
 
 const trimmed = orNull(words).transform((text) => text?.trim() || null)
 
-const Executor = record({
+const Executor = record(() => ({
   kind: z.enum(['acp', 'cli', 'external']),
   agent_id: someWords,
   agent_name: trimmed,
@@ -18,7 +18,7 @@ const Executor = record({
   transport: orNull(z.enum(['acp', 'cli'])),
   model: trimmed,
   thought_level: trimmed,
-})
+}))
 
 export interface OutsideAgent {
   id: string

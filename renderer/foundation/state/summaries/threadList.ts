@@ -5,7 +5,7 @@ import { count, isRecord, orNull, read, record, someWords, words } from '#render
 const text = orNull(words)
 const flag = orNull(z.boolean())
 
-const EngineThreadListing = record({
+const EngineThreadListing = record(() => ({
   id: someWords,
   session_id: text,
   title: text,
@@ -26,10 +26,10 @@ const EngineThreadListing = record({
   archived: flag,
   pending_attention_count: orNull(count),
   /** Whole; `parseExecutor` reads it. */
-  executor: orNull(record({ kind: words })),
-  environment: orNull(record({ id: someWords, provider_kind: words })),
-  origin: orNull(record({ kind: z.enum(['user', 'automation', 'plugin']) })),
-})
+  executor: orNull(record(() => ({ kind: words }))),
+  environment: orNull(record(() => ({ id: someWords, provider_kind: words }))),
+  origin: orNull(record(() => ({ kind: z.enum(['user', 'automation', 'plugin']) }))),
+}))
 export type EngineThreadListing = z.infer<typeof EngineThreadListing>
 
 /** Null for what is no such list. One that can't be read makes it none: the others alone would be too few. */

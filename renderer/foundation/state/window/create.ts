@@ -27,7 +27,7 @@ export interface Beginning {
 
 export type Begun = { id: string; hasAgent: boolean } | { id: null; problem: string | null }
 
-const CreatedThread = record({ id: orAbsent(someWords), thread: orAbsent(record({ id: someWords })) })
+const CreatedThread = record(() => ({ id: orAbsent(someWords), thread: orAbsent(record(() => ({ id: someWords }))) }))
 
 export async function beginConversation(host: Pick<HostApi, 'request'>, beginning: Beginning): Promise<Begun> {
   const { key, folder, here, home = false, preset, executor } = beginning

@@ -18,23 +18,23 @@ export interface WorkspacePlace {
 const mostUntracked = 50
 const longestDiff = 262_144
 
-const Status = record({
+const Status = record(() => ({
   workspace: orAbsent(someWords),
   workspace_trusted: z.boolean().optional(),
   branch: words.optional(),
   git_repo: z.boolean().optional(),
-})
+}))
 
-const Diff = record({
+const Diff = record(() => ({
   git_repo: z.boolean().nullish(),
   truncated: z.boolean().nullish(),
   diff: words.nullish(),
-  files: z.array(record({ path: someWords, added: orNull(count), deleted: orNull(count) })).default([]),
-})
+  files: z.array(record(() => ({ path: someWords, added: orNull(count), deleted: orNull(count) }))).default([]),
+}))
 
-const Changes = record({ files: z.array(record({ path: someWords, status: words })).default([]) })
+const Changes = record(() => ({ files: z.array(record(() => ({ path: someWords, status: words }))).default([]) }))
 
-const FileContent = record({ content: words, truncated: z.boolean().nullish(), encoding: words.nullish() })
+const FileContent = record(() => ({ content: words, truncated: z.boolean().nullish(), encoding: words.nullish() }))
 
 export async function getForPlace(host: EngineHost, { folder, threadId }: WorkspacePlace, path: string) {
   return getEngine(host, await threadScopedPath(host, path, threadId), folder)

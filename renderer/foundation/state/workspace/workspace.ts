@@ -21,7 +21,7 @@ interface WorkspaceState {
 }
 
 const nothing: WorkspaceState = { info: null, changes: null }
-const TrustAnswer = record({ workspace_trusted: z.boolean() })
+const TrustAnswer = record(() => ({ workspace_trusted: z.boolean() }))
 
 export function createWorkspaceStatus(host: EngineHost) {
   const store = createStore<WorkspaceState>(() => nothing)

@@ -6,8 +6,8 @@ import { z } from '#core/schema.ts'
 
 export const THIRD_PARTY_SEARCH = 'third_party_search'
 
-const Provider = record({ id: SearchProviderId, label: z.string().optional(), keyless: z.boolean().optional() })
-const Consent = record({ version: z.literal(1), selected: wordsOrNone, providers: z.array(z.unknown()) })
+const Provider = record(() => ({ id: SearchProviderId, label: z.string().optional(), keyless: z.boolean().optional() }))
+const Consent = record(() => ({ version: z.literal(1), selected: wordsOrNone, providers: z.array(z.unknown()) }))
 
 /** Only an Engine that can hear the choice gets one; every other asks for a plain yes or no. */
 export function searchConsentFor(
