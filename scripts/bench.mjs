@@ -13,4 +13,5 @@ await buildReady()
 const outfile = await bundled('scripts/bench/all.ts')
 const words = process.argv.slice(2)
 console.log(`${words.length ? '' : 'Measuring takes about eleven minutes. '}Let the computer rest meanwhile.`)
-process.exit(await run(process.execPath, [outfile, ...words], { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))
+const node = ['--experimental-websocket', outfile, ...words]
+process.exit(await run(process.execPath, node, { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))

@@ -24,12 +24,17 @@ async function measure(place: Place, display: string): Promise<Figure[]> {
   await whole(application.page)
   const delays = await measureEvents(application.page, engine)
 
+  // What the driver makes the browser keep of each page isn't the application's.
+  await application.context.browser()!.close()
+  const address = /^Debugging: (http:\S+)$/m.exec(application.output())![1]!
   const withOne = await settledMemory(place)
   for (let more = 1; more <= moreWindows; more++) {
-    await application.page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.newWindow())
-    await until('the new window', () => application.pages().length === 1 + more)
+    const before = await listPages(address)
+    await ask(before[0]!, 'void ridavuz.newWindow()')
+    const isNew = ({ id }: ListedPage) => before.every((page) => page.id !== id)
+    const page = await until('the new window', async () => (await listPages(address)).find(isNew))
     // One that the next covers before it has drawn would cost too little.
-    await whole(application.pages().at(-1)!)
+    await until('the whole page', () => ask(page, isWhole))
   }
   const withAll = await settledMemory(place)
   await application.quit()
@@ -42,9 +47,29 @@ async function measure(place: Place, display: string): Promise<Figure[]> {
 
 type Page = Awaited<ReturnType<typeof startApplication>>['page']
 
-/** Without a locator, for which the driver would put a large script of its own into the page. */
-const whole = (page: Page) =>
-  until('the whole page', () => page.evaluate(() => performance.getEntriesByName('composer-takes-keys').length > 0))
+const isWhole = "performance.getEntriesByName('composer-takes-keys').length > 0"
+const whole = (page: Page) => until('the whole page', () => page.evaluate(isWhole))
+
+interface ListedPage {
+  id: string
+  url: string
+  webSocketDebuggerUrl: string
+}
+
+async function listPages(address: string) {
+  const listed = (await (await fetch(new URL('/json/list', address))).json()) as ListedPage[]
+  return listed.filter(({ url }) => url.startsWith('https://ridavuz.invalid/'))
+}
+
+/** Lets a page work something out, and leaves it alone again. */
+function ask({ webSocketDebuggerUrl }: ListedPage, expression: string) {
+  const socket = new WebSocket(webSocketDebuggerUrl)
+  return new Promise<unknown>((done, failed) => {
+    socket.onopen = () => socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } }))
+    socket.onmessage = ({ data }) => done(JSON.parse(data).result?.result.value)
+    socket.onerror = () => failed(new Error('The page can’t be asked'))
+  }).finally(() => socket.close())
+}
 
 async function measureEvents(page: Page, engine: StandIn) {
   const events = 300
