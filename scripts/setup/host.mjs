@@ -1,8 +1,8 @@
 // How the host is started.
 
 /**
- * Else the C library of Linux raises both with the first large blocks that it gets back, and keeps later ones: some
- * 5 MB, and more with each window.
+ * The C library of Linux otherwise keeps much of what it was given back: about 4 MB. Only the host needs these;
+ * `main/engine/childEnvironment.ts` keeps them from the Engines.
  */
 export const hostMemory = {
   MALLOC_ARENA_MAX: '1',

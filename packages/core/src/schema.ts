@@ -2,8 +2,7 @@
  * The validator that all records are written with. Take `z` from here, not from the package: pages forbid code made
  * from text, and the validator decides when a schema is made whether to write some, so it must be told before the first.
  */
-import { config } from 'zod'
-import type { ZodType } from 'zod'
+import { config, type ZodType } from 'zod'
 
 config({ jitless: true })
 

@@ -197,40 +197,21 @@ const Dispatched = record(() => ({
 
 const platformEvent = <Name extends string, Payload extends z.ZodType>(name: Name, payload: Payload) =>
   record(() => ({ event: z.literal(name), timestamp: wordsOrNone, payload }))
+const plainEvent = <Name extends string, Shape extends z.core.$ZodLooseShape>(name: Name, fields: () => Shape) =>
+  platformEvent(name, record(fields))
 
 /** What happens to a shared conversation beside the Engine's own events. */
 export const PlatformEvent = late(() =>
   z.discriminatedUnion('event', [
     platformEvent('agent.dispatched', Dispatched),
     platformEvent('agent.dispatch_updated', Dispatched),
-    platformEvent(
-      'member.joined',
-      record(() => ({ member: ThreadMember, invited_by: orNull(PersonRef) })),
-    ),
-    platformEvent(
-      'member.removed',
-      record(() => ({ member_id: words })),
-    ),
-    platformEvent(
-      'member.role_changed',
-      record(() => ({ member_id: words, role: MemberRole })),
-    ),
-    platformEvent(
-      'queue.added',
-      record(() => ({ message: QueuedMessage })),
-    ),
-    platformEvent(
-      'queue.started',
-      record(() => ({ message_id: words, turn_id: wordsOrNone })),
-    ),
-    platformEvent(
-      'queue.dropped',
-      record(() => ({ message_id: words, reason: wordsOrNone })),
-    ),
-    platformEvent(
-      'stop.requested',
-      record(() => ({ kind: z.enum(['agent', 'turn']), target_id: words, state: wordsOrNone })),
-    ),
+    plainEvent('member.joined', () => ({ member: ThreadMember, invited_by: orNull(PersonRef) })),
+    plainEvent('member.removed', () => ({ member_id: words })),
+    plainEvent('member.role_changed', () => ({ member_id: words, role: MemberRole })),
+    plainEvent('queue.added', () => ({ message: QueuedMessage })),
+    plainEvent('queue.started', () => ({ message_id: words, turn_id: wordsOrNone })),
+    plainEvent('queue.dropped', () => ({ message_id: words, reason: wordsOrNone })),
+    plainEvent('stop.requested', () => ({ kind: z.enum(['agent', 'turn']), target_id: words, state: wordsOrNone })),
     platformEvent('publication.recorded', PublicationRecord),
   ]),
 )
