@@ -83,6 +83,8 @@ export const CellView = memo(function CellView(props: CellViewProps) {
     }
     case 'day':
       return <p className={styles.day}>{cell.text}</p>
+    default:
+      return cell satisfies never
   }
 })
 
