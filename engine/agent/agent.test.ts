@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { type Clock, createTestClock, systemClock } from '#core/clock.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
 import { createLocalAgent } from './agent.ts'
-import { createFakeTurn, type FakeTurnNeeds } from './fake-turn.ts'
+import { createFakeTurn, type FakeTurnNeeds } from './fakeTurn.ts'
 
 /** Speaks without taking breath. */
 const hurried: Clock = { ...systemClock, after: (ms, run) => systemClock.after(ms / 20, run) }

@@ -1,6 +1,6 @@
 /** Sessions, tasks and results that never were. */
 import type { TaskItem } from '#renderer/composer/status/taskRules.ts'
-import { mcpCardOf } from '#renderer/foundation/thread/mcp-card.ts'
+import { mcpCardOf } from '#renderer/foundation/thread/mcpCard.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import type { SessionSummary, Suggestion } from './slots.ts'
 

@@ -7,7 +7,7 @@ import type { ConversationHandle } from '#renderer/foundation/state/useConversat
 import { formatDuration, formatNumber, formatUsd } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { parseTime } from '#renderer/foundation/thread/agent-view.ts'
+import { parseTime } from '#renderer/foundation/thread/agentView.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'

@@ -5,7 +5,7 @@ import { redactCredentials } from '#renderer/content/display/redact.ts'
 import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { plainText } from '#renderer/content/plainText/plainText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { approvalView } from '#renderer/foundation/thread/approval-view.ts'
+import { approvalView } from '#renderer/foundation/thread/approvalView.ts'
 import type { ApprovalView, ThreadState } from '#renderer/foundation/thread/types.ts'
 import { cutAt } from './statusRules.ts'
 

@@ -7,7 +7,7 @@ import { pendingQuestion } from './questions.ts'
 import { initialThreadState } from './state.ts'
 import { reduceThreadAction } from './store.ts'
 import { frozen } from './testing/frozen.ts'
-import { createRandomEngine, randomFrom } from './testing/random-engine.ts'
+import { createRandomEngine, randomFrom } from './testing/randomEngine.ts'
 import type { ThreadEntry, ThreadState } from './types.ts'
 
 const fresh = initialThreadState({ threadId: 'thr_1' })

@@ -3,7 +3,7 @@ import { type EngineItem, runtimeImages } from '#renderer/foundation/wire/engine
 import { withValue } from './state.ts'
 import { isLive, isTodoTool, toolUseId } from './tools.ts'
 import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'
-import { extractWebResearch, mergeWebResearch } from './web-research.ts'
+import { extractWebResearch, mergeWebResearch } from './webResearch.ts'
 
 /** Puts an entry in the place of the one with its id; a new one after `anchor`, or at the end. */
 export function upsertEntry(state: ThreadState, entry: ThreadEntry, anchor: string | null = null): ThreadState {

@@ -3,16 +3,16 @@
  * page knows stays, in its place: notices, agents and their messages, decided approvals, steers, activity.
  */
 import type { EngineItem, EngineTurn, ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
-import { applyAgentRun } from './agent-runs.ts'
+import { applyAgentRun } from './agentRuns.ts'
 import { dispatchEntryId, ensureDispatchEntry } from './agents.ts'
 import { addApproval, approvalEntryId, pendingApproval, toldApproval } from './approvals.ts'
 import { entryFromItem, lastEntryOfTurn } from './entries.ts'
-import { EntryList } from './entry-list.ts'
+import { EntryList } from './entryList.ts'
 import { parseQuestions } from './questions.ts'
-import { resumed } from './settings-events.ts'
+import { resumed } from './settingsEvents.ts'
 import { idle, initialThreadState, normalizePosture } from './state.ts'
 import { markSteerDropped, takeUpDropped } from './steers.ts'
-import { pairToolResults } from './tool-results.ts'
+import { pairToolResults } from './toolResults.ts'
 import { isLive } from './tools.ts'
 import { endOf, refusalNoticeId, showsError, turnFailureNotice, turnOf } from './turns.ts'
 import type {
@@ -24,7 +24,7 @@ import type {
   ThreadTurn,
   ThreadUserInput,
 } from './types.ts'
-import { addQuestionEntry } from './user-inputs.ts'
+import { addQuestionEntry } from './userInputs.ts'
 
 export function hydrateThread(known: ThreadState, action: HydrateAction): ThreadState {
   const { snapshot } = action

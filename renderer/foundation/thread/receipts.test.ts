@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { buildReceipt, execState } from './receipts.ts'
-import { liveLabel, summarizeSteps } from './receipts-steps.ts'
+import { liveLabel, summarizeSteps } from './receiptsSteps.ts'
 
 type Fields = { metadata?: object; [field: string]: unknown }
 

@@ -4,9 +4,9 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { remembered } from './identity.ts'
 import { readPatch } from './patch.ts'
-import { blockedReason, failureSummaryLine, isBlocked, unavailableReason } from './receipts-failure.ts'
-import { receiptLabel } from './receipts-labels.ts'
-import { withoutApprovalLine } from './receipts-text.ts'
+import { blockedReason, failureSummaryLine, isBlocked, unavailableReason } from './receiptsFailure.ts'
+import { receiptLabel } from './receiptsLabels.ts'
+import { withoutApprovalLine } from './receiptsText.ts'
 import {
   isDenied,
   isErrorFlagged,

@@ -1,6 +1,6 @@
 /** Where a conversation begins, and the small rules about it that several reducers share. */
 import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
-import { EntryList } from './entry-list.ts'
+import { EntryList } from './entryList.ts'
 import type { ThreadActivity, ThreadState } from './types.ts'
 
 export interface ThreadOptions {

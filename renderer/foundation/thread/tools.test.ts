@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { summarizeRuntimeAccess } from './runtime-access.ts'
+import { summarizeRuntimeAccess } from './runtimeAccess.ts'
 import { itemOf } from './testing/story.ts'
 import {
   changedFilePath,

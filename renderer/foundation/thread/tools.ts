@@ -1,7 +1,7 @@
 /** What an item of the Engine stands for: which tool ran, what kind of step that is, how it ended, which file it took. */
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
-import { firstOf } from './receipts-text.ts'
+import { firstOf } from './receiptsText.ts'
 import type { ToolCategory } from './types.ts'
 
 export type ToolInput = Record<string, unknown>

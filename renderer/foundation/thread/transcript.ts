@@ -4,10 +4,10 @@
  */
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { localeVersion, translate } from '#renderer/foundation/texts/texts.ts'
-import { agentViewByKey } from './agent-view.ts'
-import { approvalView } from './approval-view.ts'
+import { agentViewByKey } from './agentView.ts'
+import { approvalView } from './approvalView.ts'
 import { keepFields, remembered, sameItems } from './identity.ts'
-import { mcpCardOf } from './mcp-card.ts'
+import { mcpCardOf } from './mcpCard.ts'
 import { askOfInput, askOfItem, isQuestionItem, questionInputId } from './questions.ts'
 import { cachedReceipt } from './receipts.ts'
 import { soloActor } from './state.ts'
@@ -39,7 +39,7 @@ import type {
   ToolRow,
   TranscriptEntry,
 } from './types.ts'
-import { extractWebResearch } from './web-research.ts'
+import { extractWebResearch } from './webResearch.ts'
 
 interface Built {
   entries: readonly ThreadEntry[]

@@ -7,7 +7,7 @@ import { addNotice, lastEntryOfTurn, stopStreaming, upsertEntry } from './entrie
 import { idle, withValue } from './state.ts'
 import { isRefusalReason } from './tools.ts'
 import type { NoticeEntry, Refusal, ThreadEntry, ThreadState, ThreadTurn, TurnEnd, TurnTiming } from './types.ts'
-import { closeTurnInputs } from './user-inputs.ts'
+import { closeTurnInputs } from './userInputs.ts'
 
 const positive = (value: number | null | undefined) => (value && value > 0 ? value : null)
 

@@ -6,7 +6,7 @@
  * `===`, memoise by object, never copy what you only read.
  *
  *   state     this file. Made only by `reduceThreadAction` (store.ts); read it through `ThreadStore`.
- *   entries   the transcript in order: `entries.all` is an array, `entries.get(id)` finds one of it (entry-list.ts).
+ *   entries   the transcript in order: `entries.all` is an array, `entries.get(id)` finds one of it (entryList.ts).
  *   maps      keep the order in which things came. Waiting approvals, open questions: walk them in order.
  *   commands  commandTypes.ts: what `ThreadCommands` offers, and how each ends.
  *   views     viewTypes.ts: what screens draw.
@@ -37,7 +37,7 @@ import type {
   QueuedMessage,
   ThreadMember,
 } from '#renderer/foundation/wire/platform.ts'
-import type { EntryList } from './entry-list.ts'
+import type { EntryList } from './entryList.ts'
 
 export type * from './commandTypes.ts'
 export type * from './viewTypes.ts'

@@ -4,9 +4,9 @@
  */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { MemberRole } from '#renderer/foundation/wire/platform.ts'
-import { agentView, parseTime, pullRequestView } from './agent-view.ts'
+import { agentView, parseTime, pullRequestView } from './agentView.ts'
 import { agentKeyOf } from './agents.ts'
-import { approvalView, autoReviewBlockViews } from './approval-view.ts'
+import { approvalView, autoReviewBlockViews } from './approvalView.ts'
 import { toolEntryForCall } from './entries.ts'
 import { keepFields, remembered } from './identity.ts'
 import { overviewSections, personView } from './overview.ts'
@@ -14,7 +14,7 @@ import { canAnswer, isReviewOwner } from './permissions.ts'
 import { pendingQuestion } from './questions.ts'
 import { transcriptEntries } from './transcript.ts'
 import type { AgentView, ApprovalView, NeedsYou, ThreadOutcome, ThreadState, ThreadView } from './types.ts'
-import { endingToken, statusOf } from './view-status.ts'
+import { endingToken, statusOf } from './viewStatus.ts'
 
 export interface ThreadViewOptions {
   vuzezName?: string

@@ -1,7 +1,7 @@
 /** What a tool's result can turn into for the person. Every text in here is free of secrets, and short. */
 import { redactSecretsUpper } from '#core/secrets/redact.ts'
 import type { VuzezColorway } from '#core/templates/template.ts'
-import { firstOf } from '#renderer/foundation/thread/receipts-text.ts'
+import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 
 export type VuzezCardRecord = ConnectionCard | MaintenanceCard | MarkdownCard | ChannelCard | ProposalCard
 

@@ -1,6 +1,6 @@
 /** Decisions that a reply leaves to the person: lines with an inbox tray, and lists below "Decisions needed:". */
 import { redactSecretsUpper } from '#core/secrets/redact.ts'
-import { firstOf } from '#renderer/foundation/thread/receipts-text.ts'
+import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 import type { ReplyRow, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 
 export interface DecisionBullet {

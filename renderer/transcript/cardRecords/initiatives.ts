@@ -1,5 +1,5 @@
 /** The agents of a conversation, grouped by what they work towards. */
-import { firstOf } from '#renderer/foundation/thread/receipts-text.ts'
+import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 import type { AgentState, AgentView } from '#renderer/foundation/thread/types.ts'
 
 type Member = Pick<AgentView, 'title' | 'state' | 'started'> & { initiative?: string | null }

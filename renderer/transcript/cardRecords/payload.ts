@@ -1,6 +1,6 @@
 /** Cards that a tool asks for by name. */
 import { normalizeVuzezColorway } from '#core/templates/template.ts'
-import { firstOf } from '#renderer/foundation/thread/receipts-text.ts'
+import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 import {
   CARD_CHANNELS,
   CHANNEL_STATUSES,

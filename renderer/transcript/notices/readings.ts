@@ -1,9 +1,9 @@
 /** What the status line reads off a conversation: what the person must do, and what a running turn is at. */
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { approvalView } from '#renderer/foundation/thread/approval-view.ts'
+import { approvalView } from '#renderer/foundation/thread/approvalView.ts'
 import { isQuestionItem } from '#renderer/foundation/thread/questions.ts'
-import { liveLabel } from '#renderer/foundation/thread/receipts-steps.ts'
+import { liveLabel } from '#renderer/foundation/thread/receiptsSteps.ts'
 import { isLive } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ThreadView, ToolRow } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'

@@ -3,7 +3,7 @@ import { redactCredentials, redactNamedValue } from '#renderer/content/display/r
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
-import { firstOf } from '#renderer/foundation/thread/receipts-text.ts'
+import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import {
   firstTextField,

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { createFakeHost, type FakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createThreadStore } from '#renderer/foundation/thread/store.ts'
-import { createRandomEngine, randomFrom } from '#renderer/foundation/thread/testing/random-engine.ts'
+import { createRandomEngine, randomFrom } from '#renderer/foundation/thread/testing/randomEngine.ts'
 import type { ThreadState } from '#renderer/foundation/thread/types.ts'
 import { streamBackoff } from './connection.ts'
 import { createEngineThreadStream } from './stream.ts'

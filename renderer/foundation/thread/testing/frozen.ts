@@ -1,4 +1,4 @@
-import { EntryList } from '#renderer/foundation/thread/entry-list.ts'
+import { EntryList } from '#renderer/foundation/thread/entryList.ts'
 
 const refuse = () => {
   throw new Error('Something that others hold was changed.')

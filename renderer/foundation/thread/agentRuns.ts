@@ -1,7 +1,7 @@
 /** What the Engine's list of runs adds to an agent. Events know better: their fields win. */
 import type { AgentDispatch, AgentRun } from '#renderer/foundation/wire/engine.ts'
 import { ensureAgent, isLimitStatus, isTerminal, putAgent } from './agents.ts'
-import { summarizeRuntimeAccess } from './runtime-access.ts'
+import { summarizeRuntimeAccess } from './runtimeAccess.ts'
 import type { AgentCompletion, ThreadState } from './types.ts'
 
 const timeOf = (ms: number | null | undefined) => (typeof ms === 'number' ? new Date(ms).toISOString() : null)

@@ -3,11 +3,11 @@
  * unknown or its payload broken, and an event that was heard before changes nothing at all.
  */
 import { type EngineEvent, type EventName, type Payload, readPayload } from '#renderer/foundation/wire/events.ts'
-import { agentCompleted, agentProgressed, agentSpawned, agentSpoke } from './agent-events.ts'
+import { agentCompleted, agentProgressed, agentSpawned, agentSpoke } from './agentEvents.ts'
 import { approvalDecided, approvalRequired, approvalTimedOut, grantAdded, grantRevoked } from './approvals.ts'
-import { gateDecided, retryApproved, reviewPaused } from './auto-review.ts'
+import { gateDecided, retryApproved, reviewPaused } from './autoReview.ts'
 import { applyItem, toolEntryForCall, upsertEntry } from './entries.ts'
-import { agentUsed, threadUpdated, titled } from './settings-events.ts'
+import { agentUsed, threadUpdated, titled } from './settingsEvents.ts'
 import { steerDropped, steered } from './steers.ts'
 import {
   activityCompleted,
@@ -21,7 +21,7 @@ import {
   turnUsage,
 } from './turns.ts'
 import type { ThreadState } from './types.ts'
-import { closeUserInput, openUserInput } from './user-inputs.ts'
+import { closeUserInput, openUserInput } from './userInputs.ts'
 
 /** `at` is the event's time; it stands in every record that the event makes. */
 type Reduce<Sent> = (state: ThreadState, payload: Sent, event: EngineEvent, at: string | null) => ThreadState

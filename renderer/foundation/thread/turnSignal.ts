@@ -1,7 +1,7 @@
 /** What the running turn is doing at this moment, in a word for people and in one for the creature that acts it out. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { cachedReceipt } from './receipts.ts'
-import { liveLabel } from './receipts-steps.ts'
+import { liveLabel } from './receiptsSteps.ts'
 import { isLive } from './tools.ts'
 import type { ThreadEntry, ThreadState, TurnSignal } from './types.ts'
 

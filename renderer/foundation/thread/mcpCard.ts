@@ -4,7 +4,7 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translatePlural, translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { isRecord } from '#renderer/foundation/wire/fields.ts'
-import { firstOf, withoutApprovalLine } from './receipts-text.ts'
+import { firstOf, withoutApprovalLine } from './receiptsText.ts'
 import { isErrorFlagged, isWritten, itemToolName, parseJsonText, splitMcpToolName } from './tools.ts'
 import type { McpCardCell, McpCardLink, McpCardValue, McpResultCard } from './types.ts'
 

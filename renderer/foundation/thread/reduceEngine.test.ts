@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { read } from '#renderer/foundation/wire/fields.ts'
 import { AgentRuns } from '#renderer/foundation/wire/engine.ts'
-import { applyAgentRun } from './agent-runs.ts'
+import { applyAgentRun } from './agentRuns.ts'
 import { normalizePosture } from './state.ts'
 import { ann, ben, createStory, timeOf } from './testing/story.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { cardValueText, humanizeKey, MCP_CARD_LIMITS, mcpCardOf } from './mcp-card.ts'
+import { cardValueText, humanizeKey, MCP_CARD_LIMITS, mcpCardOf } from './mcpCard.ts'
 
 const itemOf = (detail: string, more = {}) =>
   EngineItem.parse({

@@ -6,7 +6,7 @@ import {
   deletionStatusKey,
   type PrivacyHost,
   signInAgain,
-} from './account-privacy.ts'
+} from './accountPrivacy.ts'
 import { ok, refusal } from './failure/testing/fakeHost.ts'
 
 const deletion = (status: string, more: object = {}) => ok({ deletion: { userId: 'ann', status, ...more } })

@@ -7,7 +7,7 @@ import {
   pullRequestView,
   stepLabel,
   usageText,
-} from './agent-view.ts'
+} from './agentView.ts'
 import { newThreadAgent } from './agents.ts'
 import { timeOf } from './testing/story.ts'
 import type { AgentCompletion, ThreadAgent } from './types.ts'

@@ -1,8 +1,8 @@
 /** What the Vuzez shows of a conversation, and the conversation's status line. The first thing that applies counts. */
 import { formatOrList } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { approversOf } from './approval-view.ts'
-import { liveCaption, quiet, signalKind, turnSignal } from './turn-signal.ts'
+import { approversOf } from './approvalView.ts'
+import { liveCaption, quiet, signalKind, turnSignal } from './turnSignal.ts'
 import type { AgentView, NeedsYou, ThreadState, ThreadStats, VuzezState } from './types.ts'
 
 export interface Facts {

@@ -2,8 +2,8 @@
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { cachedReceipt } from './receipts.ts'
-import { webQuery } from './receipts-labels.ts'
-import { clipFirstLine, foldToLine } from './receipts-text.ts'
+import { webQuery } from './receiptsLabels.ts'
+import { clipFirstLine, foldToLine } from './receiptsText.ts'
 import {
   actionField,
   fileBaseName,

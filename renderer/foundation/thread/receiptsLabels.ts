@@ -3,8 +3,8 @@ import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { readableServer } from './mcp-card.ts'
-import { clipFirstLine, foldToLine } from './receipts-text.ts'
+import { readableServer } from './mcpCard.ts'
+import { clipFirstLine, foldToLine } from './receiptsText.ts'
 import {
   actionField,
   firstEntryField,

@@ -1,7 +1,7 @@
 /** Reads off the words of a failed step why it failed, and who stopped it. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { clipFirstLine, cutFirstLine, firstOf } from './receipts-text.ts'
+import { clipFirstLine, cutFirstLine, firstOf } from './receiptsText.ts'
 import { isWritten } from './tools.ts'
 
 /** What of a failure's text tells the person something. A second line comes along, for who has room for it. */

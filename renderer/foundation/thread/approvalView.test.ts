@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { approvalDiff, approvalFiles, isOutsideWorkspace } from './approval-paths.ts'
+import { approvalDiff, approvalFiles, isOutsideWorkspace } from './approvalPaths.ts'
 import {
   approvalCategory,
   approvalStatusText,
   approvalView,
   autoReviewBlockViews,
   rulePreview,
-} from './approval-view.ts'
+} from './approvalView.ts'
 import { newThreadApproval } from './approvals.ts'
 import { ann, ben, createStory } from './testing/story.ts'
 import type { ThreadApproval } from './types.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { itemOf } from './testing/story.ts'
-import { extractWebResearch, mergeWebResearch } from './web-research.ts'
+import { extractWebResearch, mergeWebResearch } from './webResearch.ts'
 
 const find = (fields: object) => extractWebResearch(EngineItem.parse(itemOf('i1', { status: 'completed', ...fields })))
 const location = (url: string, more = {}) => ({ type: 'web_search_result_location', url, ...more })
