@@ -18,6 +18,7 @@ import {
   type ShownAction,
   type ShownSubmenu,
 } from './menuActions.ts'
+import type { ActionId } from './order.ts'
 import { MESSAGE_ACTION_LABELS } from './registry.ts'
 import { actionBindings } from './shortcuts/bindings.ts'
 import { useShortcutOverrides } from './shortcuts/overrides.ts'
@@ -100,7 +101,7 @@ function ActionSubmenu({ submenu: { parent, items }, ...subject }: Subject & { s
 }
 
 /** By these, other parts of the application and its automation find an item. */
-const markers: Record<string, string> = {
+const markers: Partial<Record<ActionId, string>> = {
   'conversation.fork_all': 'data-menu-fork-all',
   'conversation.fork_fresh': 'data-menu-fork-fresh',
   'conversation.delete': 'data-menu-delete',

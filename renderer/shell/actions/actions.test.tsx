@@ -38,15 +38,10 @@ async function showOpen(answer = ok({ thread: { id: 'c' } }), host?: Partial<Hos
   }
 }
 
-test('no two actions share an id, a slash name or a key', () => {
+test('no two actions share a slash name or a key', () => {
   const chords = (mac: boolean) =>
     ACTIONS.flatMap(({ id }) => actionBindings(id).map((keys) => canonicalChord(keys, mac)))
-  for (const names of [
-    ACTIONS.map(({ id }) => id),
-    ACTIONS.flatMap(({ slash = [] }) => slash),
-    chords(true),
-    chords(false),
-  ]) {
+  for (const names of [ACTIONS.flatMap(({ slash = [] }) => slash), chords(true), chords(false)]) {
     expect(names).toEqual([...new Set(names)].filter(Boolean))
   }
 })

@@ -1,6 +1,7 @@
 /** How a component takes a command over while it is on the screen: the list renames its own rows, the dial opens itself. */
 import { useEffect, useEffectEvent } from 'react'
 import type { Off } from '#core/signal.ts'
+import type { ActionId } from './order.ts'
 
 export interface ActionPayload {
   /** The conversation that is meant. */
@@ -13,7 +14,7 @@ export type ActionHandler = (payload?: ActionPayload) => void
 
 const handlers = new Map<string, Set<ActionHandler>>()
 
-export function registerActionHandler(id: string, handler: ActionHandler): Off {
+export function registerActionHandler(id: ActionId, handler: ActionHandler): Off {
   handlers.set(id, (handlers.get(id) ?? new Set<ActionHandler>()).add(handler))
   return () => {
     const known = handlers.get(id)
@@ -23,7 +24,7 @@ export function registerActionHandler(id: string, handler: ActionHandler): Off {
 }
 
 /** For as long as the component is there; the handler may be another one each time it is drawn. */
-export function useActionHandler(id: string, handler: ActionHandler): void {
+export function useActionHandler(id: ActionId, handler: ActionHandler): void {
   const handle = useEffectEvent(handler)
   useEffect(() => registerActionHandler(id, (payload) => handle(payload)), [id])
 }

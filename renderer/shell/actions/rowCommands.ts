@@ -1,9 +1,10 @@
 /** Renaming, archiving and deleting happen in the list of conversations: it has the field, the question and the undo. */
 import { press } from '#renderer/shell/keyboard/syntheticPress.ts'
 import { hasActionHandler, runActionHandlers } from './handlers.ts'
+import type { ActionId } from './order.ts'
 import type { CommandContext } from './types.ts'
 
-export const ROW_ACTIONS: ReadonlySet<string> = new Set([
+export const ROW_ACTIONS: ReadonlySet<ActionId> = new Set<ActionId>([
   'conversation.rename',
   'conversation.archive',
   'conversation.delete',

@@ -1,4 +1,5 @@
 /** What a name after a slash in the composer reaches. */
+import type { ActionId } from './order.ts'
 import { ACTIONS } from './registry.ts'
 
 /** 'composer': the composer does it itself. 'terminal': it means nothing on a desktop. 'later': not there yet. */
@@ -6,7 +7,7 @@ export interface SlashGap {
   kind: 'composer' | 'terminal' | 'later'
 }
 
-export type SlashEntry = { kind: 'action'; id: string } | SlashGap
+export type SlashEntry = { kind: 'action'; id: ActionId } | SlashGap
 
 const gaps = (kind: SlashGap['kind'], names: string) => names.split(/\s+/).map((name) => [name, { kind }] as const)
 

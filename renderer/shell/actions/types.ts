@@ -1,7 +1,9 @@
 /**
  * Every command of the main window is an `Action`. Menus, keys, slash names and the host's own menu all read the same record.
  *
- *   registry.ts        all actions in their order, and whether one can run; the records themselves are in lists/
+ *   order.ts           the ids of all actions, in their order
+ *   registry.ts        the actions themselves, and whether one can run. Those of the shell are in lists/; features above it
+ *                      add their own
  *   commandContext.ts  what an action runs against
  *   handlers.ts        how a component takes a command over while it is on the screen
  *   slash.ts           which action a slash name reaches
@@ -19,6 +21,7 @@ import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import type { TextValues } from '#renderer/foundation/texts/createTexts.ts'
 import type { Threads } from '#renderer/foundation/threadActions/threads.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import type { ActionId } from './order.ts'
 
 export type MessageRole = 'mine' | 'reply' | 'other' | 'agent'
 
@@ -89,8 +92,8 @@ export type Availability = boolean | TextKey
 export type SubmenuId = 'copy' | 'fork'
 
 export interface Action<Kind extends TargetKind = TargetKind> {
-  /** "namespace.name", in lower case. The person's own shortcuts are kept under it. */
-  id: string
+  /** The person's own shortcuts are kept under it. */
+  id: ActionId
   on: readonly Kind[]
   /** For menus. `{name}` stands for the Vuzez's name. */
   label: TextKey
@@ -120,6 +123,10 @@ export interface Action<Kind extends TargetKind = TargetKind> {
   roles?: readonly MessageRole[]
   parent?: SubmenuId
   danger?: boolean
+  /** A held key runs it again and again, not just once. */
+  repeats?: boolean
+  /** It leads elsewhere or opens above everything, so it also works on the page about a wrong link. */
+  leadsAway?: boolean
   /** The slot that it leads into. While that is empty there is no such command: not in a menu, not on a key. */
   opens?: object
   when?(context: CommandContext, target: ActionTarget<Kind>): Availability
@@ -157,7 +164,7 @@ export interface CommandServices {
   /** Presses a chord for components that listen for it themselves. */
   press(chord: string): void
   /** Asks which conversation the action should act on. */
-  pickConversation(actionId: string): void
+  pickConversation(actionId: ActionId): void
   showShortcuts(): void
   openFeedback(category?: string, source?: string): void
   /** Has the list of conversations do something with a row. False when there is no row to do it with. */

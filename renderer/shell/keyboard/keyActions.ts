@@ -37,18 +37,8 @@ export function findKeyAction(
   return actions.find(isMeant) ?? null
 }
 
-/** These lead somewhere else, or show what they open above everything. */
-const leadingOn = new Set([
-  ...['app.palette', 'app.switcher', 'app.open_conversation', 'app.previous_session', 'app.next_session'],
-  ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map((number) => `app.session_${number}`),
-  ...['app.new', 'app.new_window', 'app.home', 'app.open_folder', 'workspace.start_without_folder'],
-  ...['app.settings', 'app.trust_settings', 'app.appearance', 'app.account', 'app.sign_out', 'app.update'],
-  ...['app.customize', 'app.new_vuzez', 'app.connect', 'app.add_model', 'vuzez.voice'],
-  ...['app.shortcuts', 'app.report_bug'],
-])
-
 /** The page about a wrong link covers the window: what a command would do there, nobody could see. */
-export const actsUnseen = ({ id }: Action): boolean => LinkStore.getState().isWrong && !leadingOn.has(id)
+export const actsUnseen = ({ leadsAway }: Action): boolean => LinkStore.getState().isWrong && !leadsAway
 
 /** A key means the conversation whose row has the focus, else the open one. */
 export function keyActionTarget({ on }: Action, { app }: CommandContext): ActionTarget<'app' | 'conversation'> | null {

@@ -43,6 +43,9 @@ test('numbers and brackets go through the conversations as the list shows them, 
   await opened().toBe('c')
   await ctrl('{Shift>}[BracketRight]{/Shift}')
   await opened().toBe('b')
+  // Held, it goes on.
+  send({ key: ']', ctrlKey: true, shiftKey: true, repeat: true })
+  await opened().toBe('a')
   // Without the list, the window's own order counts.
   await ctrl('b')
   await until(() => document.querySelector('[data-sidebar]')).toBeNull()

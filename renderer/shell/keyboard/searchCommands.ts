@@ -2,6 +2,7 @@
 import type { HostState } from '#core/records/hostState.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isShared } from '#renderer/shell/actions/facts.ts'
+import type { ActionId } from '#renderer/shell/actions/order.ts'
 import { showTextSearch } from '#renderer/shell/actions/slots.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { getPaletteOverlay, type PaletteOverlayState, setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
@@ -31,7 +32,7 @@ export interface SearchCommand {
   run(context: CommandContext): void
 }
 
-export const searchCommands: Readonly<Record<string, SearchCommand>> = {
+export const searchCommands: Readonly<Partial<Record<ActionId, SearchCommand>>> = {
   'app.palette': { run: () => togglePalette('all') },
   'app.quick_open': {
     isPossible: (context, { workspace, engine }) => canQuickOpen(context, workspace, engine.state),

@@ -35,9 +35,6 @@ export interface KeyScene {
 /** Menus, lists and dialogs keep their keys; these two don't. */
 const OPEN_TO_KEYS = '[data-palette], [data-drawer]'
 
-/** A held key runs its command once, but for these. */
-const repeating = new Set(['app.previous_session', 'app.next_session'])
-
 const isPicking = () => getPaletteOverlay().palette || getPaletteOverlay().switcher
 
 /** Before everybody else: the key after a G. */
@@ -77,7 +74,7 @@ function effectOf(event: KeyboardEvent, scene: KeyScene): Effect {
   if (!action) return bareKeyEffect(event, scene)
   if (actsUnseen(action)) return () => {}
   const effect = actionEffect(action, scene)
-  return effect && event.repeat && !repeating.has(action.id) ? () => {} : effect
+  return effect && event.repeat && !action.repeats ? () => {} : effect
 }
 
 function actionOf(event: KeyboardEvent, typing: boolean): Action | null {
@@ -133,6 +130,6 @@ export function runHostAction(id: string, { context, host }: KeyScene): void {
   if (isOverlayOpen(`${OPEN_TO_KEYS}, [data-thread-switcher]`)) return
   // Its key only opens it: pressed again, that moves the selection inside.
   if (id === 'app.switcher') showSwitcher(!getPaletteOverlay().switcher)
-  else if (searchCommands[id]) actionEffect(action, { context, host })?.()
+  else if (searchCommands[action.id]) actionEffect(action, { context, host })?.()
   else runIfAvailable(action, context, { kind: 'app' })
 }

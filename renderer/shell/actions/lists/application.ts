@@ -17,7 +17,7 @@ import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 
 const control = { on: ['app'], group: 1 } as const
 const panel = { on: ['app'], group: 2 } as const
-const general = { on: ['app'], group: 3 } as const
+const general = { on: ['app'], group: 3, leadsAway: true } as const
 
 const hasDial = (context: CommandContext) =>
   !isShared(context) && isOnPage('[data-permission], [data-permission-locked]')
@@ -41,10 +41,18 @@ const controls: Action<'app' | 'approval'>[] = [
       ...['provider', 'providers', 'key', 'subscription', 'agent', 'agents', 'acp'],
       ...['claude', 'codex', 'antigravity', 'chatgpt', 'muse', 'import', 'connect'],
     ],
+    leadsAway: true,
     opens: CustomizeSlot,
     run: () => openCustomize('models'),
   },
-  { ...control, id: 'app.add_model', label: 'models.add', opens: ConnectHost, run: ({ s }) => s.openConnect() },
+  {
+    ...control,
+    id: 'app.add_model',
+    label: 'models.add',
+    leadsAway: true,
+    opens: ConnectHost,
+    run: ({ s }) => s.openConnect(),
+  },
   {
     ...control,
     id: 'app.permissions',

@@ -35,18 +35,17 @@ const selectedIds = (context: CommandContext, target: Selection) => selectedRows
 const isWorking = (context: CommandContext, target: Selection) =>
   theOne(target) === context.app.activeId ? hasActiveTurn(context) : selectedRows(context, target).some(isBusy)
 
-export const exportAction: Action<'conversation'> = {
-  id: 'conversation.export',
-  on,
-  label: 'actions.export_markdown',
-  group: 18,
-  slash: ['export'],
-  hostSlash: true,
-  when: canExport,
-  run: exportTranscript,
-}
-
 export const conversationActions: Action<'conversation'>[] = [
+  {
+    id: 'conversation.export',
+    on,
+    label: 'actions.export_markdown',
+    group: 18,
+    slash: ['export'],
+    hostSlash: true,
+    when: canExport,
+    run: exportTranscript,
+  },
   {
     id: 'conversation.pin',
     on,

@@ -9,11 +9,19 @@ import { PaletteSlot, SwitcherSlot } from '#renderer/shell/slots.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 
 const onApp = { on: ['app'], group: 0 } as const
+const leading = { ...onApp, leadsAway: true } as const
 const onlyByKey = { ...onApp, menu: false, palette: false }
 
 /** The keyboard host carries these out itself. */
-export const searchActions: Action<'app'>[] = [
-  { ...onlyByKey, id: 'app.palette', label: 'palette.open', keys: chordBinding('Mod+K'), opens: PaletteSlot },
+const searching: Action<'app'>[] = [
+  {
+    ...onlyByKey,
+    id: 'app.palette',
+    label: 'palette.open',
+    keys: chordBinding('Mod+K'),
+    leadsAway: true,
+    opens: PaletteSlot,
+  },
   { ...onlyByKey, id: 'app.quick_open', label: 'palette.files', keys: chordBinding('Mod+P'), opens: PaletteSlot },
   {
     ...onlyByKey,
@@ -24,17 +32,19 @@ export const searchActions: Action<'app'>[] = [
   },
 ]
 
-const nthSession = (number: number): Action<'app'> => ({
+const nthSession = (number: 1 | 2 | 3 | 4 | 5 | 6 | 7 | 8 | 9): Action<'app'> => ({
   ...onlyByKey,
   id: `app.session_${number}`,
   label: 'actions.open_conversation',
   altKeys: chordBinding(`Mod+${number}`),
+  leadsAway: true,
   run: (context) => openNthSession(context, number),
 })
 
 export const navigationActions: Action<'app'>[] = [
+  ...searching,
   {
-    ...onApp,
+    ...leading,
     id: 'app.new',
     label: 'nav.new_session',
     keys: chordBinding('Mod+N'),
@@ -45,7 +55,7 @@ export const navigationActions: Action<'app'>[] = [
     },
   },
   {
-    ...onApp,
+    ...leading,
     id: 'app.new_window',
     label: 'menu.new_window',
     keys: chordBinding('Shift+Mod+N'),
@@ -53,16 +63,16 @@ export const navigationActions: Action<'app'>[] = [
     run: (context) => orNotDone(context, () => context.api.newWindow()),
   },
   {
-    ...onApp,
+    ...leading,
     id: 'app.open_conversation',
     label: 'actions.open_conversation',
     slash: ['sessions', 'resume'],
     opens: PaletteSlot,
     run: ({ s }) => s.pickConversation('app.open_conversation'),
   },
-  { ...onApp, id: 'app.home', label: 'actions.open_home', slash: ['home'], run: ({ app }) => app.openHome() },
+  { ...leading, id: 'app.home', label: 'actions.open_home', slash: ['home'], run: ({ app }) => app.openHome() },
   {
-    ...onApp,
+    ...leading,
     id: 'workspace.start_without_folder',
     label: 'actions.start_without_folder',
     terms: ['scratch', 'no folder', 'without folder', 'chat'],
@@ -74,7 +84,7 @@ export const navigationActions: Action<'app'>[] = [
       }),
   },
   {
-    ...onApp,
+    ...leading,
     id: 'app.open_folder',
     label: 'actions.open_folder',
     keys: chordBinding('Mod+O'),
@@ -82,7 +92,7 @@ export const navigationActions: Action<'app'>[] = [
     run: (context) => orNotDone(context, () => context.api.chooseFolder()),
   },
   {
-    ...onApp,
+    ...leading,
     id: 'app.switcher',
     label: 'actions.switcher',
     keys: chordBinding('Mod+;'),
@@ -96,6 +106,8 @@ export const navigationActions: Action<'app'>[] = [
     id: 'app.previous_session',
     label: 'nav.back',
     altKeys: chordBinding('Shift+Mod+['),
+    repeats: true,
+    leadsAway: true,
     run: (context) => stepSession(context, -1),
   },
   {
@@ -103,9 +115,11 @@ export const navigationActions: Action<'app'>[] = [
     id: 'app.next_session',
     label: 'nav.forward',
     altKeys: chordBinding('Shift+Mod+]'),
+    repeats: true,
+    leadsAway: true,
     run: (context) => stepSession(context, 1),
   },
-  ...[1, 2, 3, 4, 5, 6, 7, 8, 9].map(nthSession),
+  ...([1, 2, 3, 4, 5, 6, 7, 8, 9] as const).map(nthSession),
   {
     ...onApp,
     id: 'app.answer',

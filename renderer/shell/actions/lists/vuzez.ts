@@ -8,7 +8,7 @@ import { openVoiceLauncher } from '#renderer/shell/stores/voiceLauncher.ts'
 import { openVuzezAbout, toggleVuzezFullView } from '#renderer/shell/stores/vuzezView.ts'
 
 const onVuzez = { on: ['vuzez', 'app'], group: 0 } as const
-const inCustomize = { on: ['app'], group: 0, opens: CustomizeSlot } as const
+const inCustomize = { on: ['app'], group: 0, leadsAway: true, opens: CustomizeSlot } as const
 
 export const vuzezActions: Action<'vuzez' | 'app'>[] = [
   {
@@ -16,6 +16,7 @@ export const vuzezActions: Action<'vuzez' | 'app'>[] = [
     id: 'vuzez.voice',
     label: 'vuzez.voice.title',
     letter: 'V',
+    leadsAway: true,
     opens: CallSlot,
     when: ({ api }) => HOST_CAN.desktop && 'liveVoiceSettings' in api,
     run: openVoiceLauncher,

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { chordBinding, type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
 import { type KeyPress, keyEventMatches } from '#core/keys/press.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import type { ActionId, SoughtId } from '#renderer/shell/actions/order.ts'
 import { findAction } from '#renderer/shell/actions/registry.ts'
 import { getShortcutOverrides, type ShortcutOverrides, useShortcutOverrides } from './overrides.ts'
 
@@ -15,12 +16,12 @@ export function actionBindings(id: string, overrides = getShortcutOverrides()): 
   return [action?.keys, action?.altKeys].filter((binding) => binding !== undefined)
 }
 
-export function useActionBindings(id: string): KeyBinding[] {
+export function useActionBindings<Text extends string>(id: SoughtId<Text>): KeyBinding[] {
   const overrides = useShortcutOverrides()
   return useMemo(() => actionBindings(id, overrides), [id, overrides])
 }
 
-export const actionMatchesEvent = (id: string, event: KeyPress, mac = isMac): boolean =>
+export const actionMatchesEvent = (id: ActionId, event: KeyPress, mac = isMac): boolean =>
   actionBindings(id).some((binding) => keyEventMatches(binding, event, mac))
 
 /** The same as texts, as an entry would hold them. */
