@@ -33,6 +33,7 @@ import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
 import { createSoul } from '#main/windows/soul.ts'
 import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
 import { createComingBack } from './comingBack.ts'
+import { joinHandlers } from './handlers.ts'
 import { createHostServices } from './hostServices.ts'
 import type { ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
@@ -261,23 +262,23 @@ export function createHost(ground: Ground) {
     showing,
     comingBack,
     /** Answers to pages, from the services that have them. */
-    handlers: {
-      ...services.handlers,
-      ...bridge.handlers,
-      ...plugins.handlers,
-      ...state.handlers,
-      ...windows.handlers,
-      ...folders.handlers,
-      ...soul.handlers,
-      ...diagnostics.handlers,
-      ...quit.handlers,
-      ...tray.handlers,
-      ...appPrefs.handlers,
-      ...prefs.handlers,
-      ...keepAwake.handlers,
-      ...notices.handlers,
-      ...board.handlers,
-      ...floating.handlers,
-    },
+    handlers: joinHandlers(
+      services.handlers,
+      bridge.handlers,
+      plugins.handlers,
+      state.handlers,
+      windows.handlers,
+      folders.handlers,
+      soul.handlers,
+      diagnostics.handlers,
+      quit.handlers,
+      tray.handlers,
+      appPrefs.handlers,
+      prefs.handlers,
+      keepAwake.handlers,
+      notices.handlers,
+      board.handlers,
+      floating.handlers,
+    ),
   }
 }
