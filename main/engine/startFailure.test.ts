@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { engineStartupMessage } from './startFailure.ts'
+import { engineStartError } from './startFailure.ts'
 import { StderrTail } from './stderrTail.ts'
 
 const texts = { hostTranslate: (key: string) => key }
@@ -13,7 +13,7 @@ test.each([
   ['failed to parse config at "relative.toml" (line 3)', 'ridavuz_exited_during_startup_check_its_con'],
   ['', 'ridavuz_exited_during_startup_check_its_con'],
 ])('“%s” means %s', (output, key) => {
-  expect(engineStartupMessage(output, { texts })).toBe(`engine.${key}`)
+  expect(engineStartError(output, { texts }).message).toBe(`engine.${key}`)
 })
 
 test.each([

@@ -7,9 +7,12 @@ import type { EngineNeeds } from './needs.ts'
 export class EngineStartError extends Error {
   /** The Engine's settings file, when a mistake in it is the reason. */
   readonly settingsFile: string | null
-  constructor(message: string, settingsFile: string | null = null) {
+  /** Another Engine works in the folder. */
+  readonly folderTaken: boolean
+  constructor(message: string, settingsFile: string | null, folderTaken = false) {
     super(message)
     this.settingsFile = settingsFile
+    this.folderTaken = folderTaken
   }
 }
 
@@ -18,10 +21,12 @@ export class EngineStoppedError extends Error {}
 
 const notAFolder = process.platform === 'win32' ? '(os error 267)' : '(os error 20)'
 
+const folderTaken = 'engine.another_ridavuz_is_working_in_this_folder'
+
 /** In order: the first that fits is the reason. */
 const reasons: [key: HostTextKey, fits: (text: string) => boolean][] = [
   ['engine.another_ridavuz_is_running', (text) => text.includes('already active in another process')],
-  ['engine.another_ridavuz_is_working_in_this_folder', (text) => text.includes('owns delegated coordination')],
+  [folderTaken, (text) => text.includes('owns delegated coordination')],
   [
     'engine.local_connection_path_too_long',
     (text) => text.includes('daemon socket path ') && text.includes(' bytes; this platform allows at most '),
@@ -38,15 +43,15 @@ const reasons: [key: HostTextKey, fits: (text: string) => boolean][] = [
   ],
 ]
 
-export function engineStartupMessage(output: string, { texts }: Pick<EngineNeeds, 'texts'>) {
+export function engineStartError(output: string, { texts }: Pick<EngineNeeds, 'texts'>) {
   const text = output.toLowerCase()
-  const reason = reasons.find(([, fits]) => fits(text))
-  return texts.hostTranslate(reason ? reason[0] : 'engine.ridavuz_exited_during_startup_check_its_con')
+  const reason = reasons.find(([, fits]) => fits(text))?.[0] ?? 'engine.ridavuz_exited_during_startup_check_its_con'
+  return new EngineStartError(texts.hostTranslate(reason), null, reason === folderTaken)
 }
 
 export function settingsFileError(output: string, needs: Pick<EngineNeeds, 'texts' | 'secrets'>) {
   const [, path, line] = /failed to parse config at "([^"\r\n]+)" \(line (\d+)/.exec(output) ?? []
-  if (!path || !line || !isAbsolute(path)) return new EngineStartError(engineStartupMessage(output, needs))
+  if (!path || !line || !isAbsolute(path)) return engineStartError(output, needs)
   const shown = { line, path: needs.secrets.shortenHomePath(path) }
   return new EngineStartError(needs.texts.hostTranslate('engine.settings_file_mistake', shown), path)
 }

@@ -146,6 +146,13 @@ test('a folder that is gone is the reason, and trying again works once it is bac
   await engine.stop()
 })
 
+test('a folder in which another Engine works is the reason', async () => {
+  const { engine } = prepare({ fails: Array(3).fill('pid 7 owns delegated coordination') })
+  engine.start()
+  await reaches(engine, 'unavailable')
+  expect(engine.view).toMatchObject({ folder: true, message: expect.stringMatching('working in this folder') })
+})
+
 // In a world that stands still ----------------------------------------------------------------------------------------
 
 function prepareStill(mode?: Parameters<typeof createEngineSupervisor>[0], silent = false, left = false) {

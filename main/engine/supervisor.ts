@@ -141,12 +141,12 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
       } catch (error) {
         if (error instanceof EngineStoppedError) return
         const message = error instanceof Error ? error.message : texts.hostTranslate('engine.ridavuz_could_not_start')
-        const taken = message === texts.hostTranslate('engine.another_ridavuz_is_working_in_this_folder')
+        const known = error instanceof EngineStartError ? error : null
         set({
           state: 'unavailable',
           message,
-          folder: taken || isMissingFolder(workspace),
-          settingsFile: (error instanceof EngineStartError && error.settingsFile) || undefined,
+          folder: known?.folderTaken || isMissingFolder(workspace),
+          settingsFile: known?.settingsFile ?? undefined,
         })
         return
       }
