@@ -2,14 +2,17 @@
 export default class Summary {
   onTestRunEnd(modules) {
     const counts = { passed: 0, failed: 0, skipped: 0 }
+    const again = []
     for (const module of modules) {
       if (module.state() === 'failed' && [...module.children.allTests()].length === 0) counts.failed++
       for (const test of module.children.allTests()) {
         const { state } = test.result()
         if (state in counts) counts[state]++
+        if (test.diagnostic()?.flaky) again.push(`${module.relativeModuleId} > ${test.fullName}`)
       }
     }
     const skipped = counts.skipped ? `, ${counts.skipped} skipped` : ''
-    process.stdout.write(`\n${counts.passed} passed, ${counts.failed} failed${skipped}\n`)
+    const retried = again.length ? `, ${again.length} on the second try: ${again.join('; ')}` : ''
+    process.stdout.write(`\n${counts.passed} passed, ${counts.failed} failed${skipped}${retried}\n`)
   }
 }
