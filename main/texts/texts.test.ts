@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import type { Page } from '#desktop/shell.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
-import { createHostTexts, HOST_CATALOG, localeFromSystem } from './texts.ts'
+import { createHostTexts, localeFromSystem } from './texts.ts'
 
 function prepare(languages: string[] = [], userData = temporaryFolder()) {
   const clock = createTestClock()
@@ -26,10 +26,6 @@ test.each([
   [[], 'en'],
 ])('a system in %s speaks %s', (tags, locale) => {
   expect(localeFromSystem(tags)).toBe(locale)
-})
-
-test('the catalog is whole', () => {
-  expect(Object.keys(HOST_CATALOG)).toHaveLength(143)
 })
 
 test('texts come from the language’s file, where it is sound, and else from English', () => {

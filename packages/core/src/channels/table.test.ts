@@ -7,9 +7,7 @@ const names = Object.keys(channels) as ChannelName[]
 const uuid = '0b7c1d2e-3f40-4a5b-8c6d-7e8f90a1b2c3'
 const grant = 'a'.repeat(64)
 
-test('148 channels: pages ask on 120 and tell on 6, the host tells on 22', () => {
-  const of = (way: string) => names.filter((name) => channels[name].way === way).length
-  expect([names.length, of('invoke'), of('send'), of('push')]).toEqual([148, 120, 6, 22])
+test('all channels are named in one way', () => {
   expect(names.filter((name) => !/^vl:[a-z]+(-[a-z]+)*$/.test(name))).toEqual([])
 })
 

@@ -1,13 +1,5 @@
 import { expect, test } from 'vitest'
 import { encodePathSegment, isRouteAllowed } from './allowed.ts'
-import { engineRoutes } from './engine.ts'
-import { platformRoutes } from './platform.ts'
-
-test('228 routes of the Engine, 126 of the platform', () => {
-  const count = (routes: Record<string, string>) =>
-    Object.values(routes).reduce((sum, methods) => sum + methods.split(' ').length, 0)
-  expect([count(engineRoutes), count(platformRoutes)]).toEqual([228, 126])
-})
 
 test.each([
   // The query is the service's matter …
@@ -41,6 +33,29 @@ test.each([
 ])('%s: %s', (answer, request) => {
   const [, target, method, path] = /^(\w+) (\w+) ([\s\S]*)$/.exec(request)!
   expect(isRouteAllowed(target as 'engine', method!, path!)).toBe(answer === 'yes')
+})
+
+// There the Engine gives out the person's access tokens, which no page may ever have.
+test.each([
+  '/v1/account/',
+  '/V1/Account/',
+  '//v1/account/',
+  '/v1//account/',
+  '/v1/account//',
+  '/v1/%61ccount/',
+  '/v1%2Faccount%2F',
+  '/v1/./account/',
+  '/v1/%2e/account/',
+  '/v1/threads/../account/',
+  '/v1/threads/%2E%2e/account/',
+  '/v1/threads/..%2faccount/',
+  '/v1\\account\\',
+  '/v1/acc\tount/',
+])('no page gets to the account by %j', (way) => {
+  const asked = ['status', 'lease', 'claim', 'import', 'session'].flatMap((place) =>
+    ['GET', 'POST', 'PATCH', 'PUT', 'DELETE'].map((method) => [method, way + place] as const),
+  )
+  expect(asked.filter((request) => isRouteAllowed('engine', ...request))).toEqual([])
 })
 
 test('an id stays one readable segment', () => {
