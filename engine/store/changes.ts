@@ -7,8 +7,6 @@ import type { Sql } from './sql.ts'
 export interface Changes {
   /** Calls of one moment come as one. */
   follow(thread: string, woken: () => void): Off
-  /** This Engine wrote something there. */
-  tell(thread: string): void
   /** Another Engine may have written something. */
   readonly onOthersWrite: Listen
   stop(): void
@@ -22,7 +20,14 @@ const quietMs = 10_000
 /** Where the system has no watch left to give, looking often is what remains. */
 const tickUnwatched = 50
 
-export function createChanges({ log, sql, clock }: { log: string; sql: Sql; clock: Clock }): Changes {
+interface ChangesNeeds {
+  log: string
+  sql: Sql
+  clock: Clock
+}
+
+/** `tell`: this Engine wrote something there. */
+export function createChanges({ log, sql, clock }: ChangesNeeds): Changes & { tell(thread: string): void } {
   const followers = new Map<string, { group: Set<() => void>; last: number }>()
   let watcher: FSWatcher | null = null
   /** By how the store counts what other connections have written. */

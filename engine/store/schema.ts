@@ -52,7 +52,7 @@ export function prepareTables(sql: Sql) {
     if (current() === 0) sql.exec(`${tables} pragma user_version = ${version};`)
     sql.exec('commit')
   } catch (error) {
-    if (sql.inTransaction) sql.exec('rollback')
+    if (sql.inTransaction()) sql.exec('rollback')
     throw error
   }
 }

@@ -10,7 +10,7 @@ export interface Sql {
   /** How many rows it changed. */
   run(text: string, ...values: Value[]): number
   exec(text: string): void
-  readonly inTransaction: boolean
+  inTransaction(): boolean
 }
 
 /** `patience`: how many milliseconds a call may wait, blocking everything else, for another process to let go. */
@@ -27,9 +27,7 @@ export function openSql(path: string, patience: number): Sql & { close(): void }
     get: <Row>(text: string, ...values: Value[]) => prepare(text).get(values) as Row | undefined,
     run: (text, ...values) => prepare(text).run(values).changes,
     exec: (text) => void database.exec(text),
-    get inTransaction() {
-      return database.inTransaction
-    },
+    inTransaction: () => database.inTransaction,
     close: () => void database.close(),
   }
 }

@@ -36,7 +36,7 @@ export async function openStore({ folder, clock }: { folder: string; clock: Cloc
   })
   const changes = createChanges({ log: `${path}-wal`, sql, clock })
   const checkpoints = createCheckpoints({ store: path, clock })
-  const writer = createWriter(sql, clock)
+  const writer = createWriter({ sql, clock, tell: changes.tell })
 
   return {
     write(change) {
@@ -54,7 +54,7 @@ export async function openStore({ folder, clock }: { folder: string; clock: Cloc
           // After an Engine was killed while it wrote, the next one tidies up and has the file for itself meanwhile.
           if (!isBusy(error) || tries > 100) throw error
         } finally {
-          if (sql.inTransaction) sql.exec('rollback')
+          if (sql.inTransaction()) sql.exec('rollback')
         }
       }
     },

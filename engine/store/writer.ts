@@ -2,22 +2,36 @@ import { setImmediate } from 'node:timers/promises'
 import { type Clock, pause } from '#core/clock.ts'
 import { isBusy, type Sql } from './sql.ts'
 
+/** What a change is written with. */
+export interface Writing extends Sql {
+  /** Something happened in this conversation: whoever follows it is told after the commit. */
+  changed(thread: string): void
+}
+
 export interface Writer {
   /**
    * Runs `change` in a transaction of its own, after those asked for before. What it throws undoes all of it and comes
-   * back to the caller; once the answer is here, the change is kept.
+   * back to the caller; once the answer is here, the change is kept, and followers of what it changed were told.
    */
-  write<Result>(change: (sql: Sql) => Result): Promise<Result>
+  write<Result>(change: (sql: Writing) => Result): Promise<Result>
+}
+
+interface WriterNeeds {
+  sql: Sql
+  clock: Clock
+  tell(thread: string): void
 }
 
 interface Job {
-  change: (sql: Sql) => unknown
+  change: (sql: Writing) => unknown
   done(result: unknown): void
   failed(error: unknown): void
 }
 
-export function createWriter(sql: Sql, clock: Clock): Writer {
+export function createWriter({ sql, clock, tell }: WriterNeeds): Writer {
   const waiting: Job[] = []
+  const changed = new Set<string>()
+  const writing: Writing = { ...sql, changed: (thread) => void changed.add(thread) }
   let working = false
 
   async function work() {
@@ -37,12 +51,14 @@ export function createWriter(sql: Sql, clock: Clock): Writer {
       }
       waiting.shift()
       try {
-        const result = job.change(sql)
+        changed.clear()
+        const result = job.change(writing)
         sql.exec('commit')
+        for (const thread of changed) tell(thread)
         job.done(result)
       } catch (error) {
         // Some errors, a full disk among them, have ended the transaction already.
-        if (sql.inTransaction) sql.exec('rollback')
+        if (sql.inTransaction()) sql.exec('rollback')
         job.failed(error)
       }
       // A queue that only ever waits for promises would keep timers and sockets from their turn.

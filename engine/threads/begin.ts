@@ -1,5 +1,5 @@
 import type { ItemRecord, TurnRecord } from '#engine/records.ts'
-import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { addEvents } from './events.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
@@ -34,7 +34,13 @@ export const messageItem = (turn: string, { prompt, images }: Message, at: strin
 })
 
 /** Writes down a new turn of `runner`, with everything that lists and readers show of it. */
-export function beginTurn(sql: Sql, threadId: string, runner: string, message: Message, at: string): TurnRecord | null {
+export function beginTurn(
+  sql: Writing,
+  threadId: string,
+  runner: string,
+  message: Message,
+  at: string,
+): TurnRecord | null {
   const thread = loadThread(sql, threadId)
   if (!thread) return null
   const id = newId('turn')

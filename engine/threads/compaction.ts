@@ -1,5 +1,6 @@
 import type { ItemRecord, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { cut } from './cut.ts'
 import { addEvents } from './events.ts'
 import { newId } from './ids.ts'
@@ -45,7 +46,7 @@ function lineOf({ kind, detail = '' }: ItemRecord): string {
  * Ends the conversation's last turn with a digest of what was said; the work in between is left out. The transcript keeps
  * everything. `reason` is what the person wants remembered.
  */
-export function compact(sql: Sql, thread: string, turn: string, reason: string, at: string) {
+export function compact(sql: Writing, thread: string, turn: string, reason: string, at: string) {
   const said = sql
     .all<ItemRow>(
       `select id, thread, first_seq, json, null as metadata, detail from items

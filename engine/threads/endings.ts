@@ -1,5 +1,6 @@
 import type { ItemRecord, TurnRecord, TurnStatus } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { openAsks, saveAsk } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { newId } from './ids.ts'
@@ -20,7 +21,7 @@ export interface Ending {
  * Ends a turn and everything in it that is still open, whoever ran it: its own Engine, or another one after that has
  * died. Texts keep what was written of them.
  */
-export function endTurn(sql: Sql, threadId: string, turnId: string, { status, error, folder, at }: Ending) {
+export function endTurn(sql: Writing, threadId: string, turnId: string, { status, error, folder, at }: Ending) {
   const thread = loadThread(sql, threadId)
   const turn = loadTurn(sql, threadId, turnId)
   if (!thread || !turn) return

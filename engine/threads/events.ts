@@ -1,5 +1,6 @@
 import type { EngineEvent } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 
 export interface NewEvent {
   event: string
@@ -16,7 +17,8 @@ export const lastSeq = (sql: Sql, thread: string) =>
   sql.get<{ seq: number | null }>('select max(seq) as seq from events where thread = ?', thread)?.seq ?? 0
 
 /** Numbers them without a gap, so that each one's number tells its predecessor. Answers the last number. */
-export function addEvents(sql: Sql, thread: string, events: NewEvent[], at: string): number {
+export function addEvents(sql: Writing, thread: string, events: NewEvent[], at: string): number {
+  sql.changed(thread)
   const before = lastSeq(sql, thread)
   let seq = before
   for (const { event, turn_id, item_id, payload } of events) {

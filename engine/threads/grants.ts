@@ -1,5 +1,6 @@
 import type { GrantRecord, StandingRule } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { addEvents } from './events.ts'
 import { loadThread } from './threads.ts'
 
@@ -12,8 +13,7 @@ export interface Grant {
   record: GrantRecord
 }
 
-/** Answers the conversations that it holds for: each has an event about it. */
-export function addGrant(sql: Sql, grant: Grant, at: string): string[] {
+export function addGrant(sql: Writing, grant: Grant, at: string) {
   const { thread, workspace, key, record } = grant
   sql.run(
     'insert into grants (id, thread, workspace, key, json) values (?, ?, ?, ?, ?)',
@@ -23,20 +23,19 @@ export function addGrant(sql: Sql, grant: Grant, at: string): string[] {
     key,
     JSON.stringify(record),
   )
-  return tellHolders(sql, grant, 'approval.grant_added', at)
+  tellHolders(sql, grant, 'approval.grant_added', at)
 }
 
-/** Answers the conversations that it held for: each has an event about it. */
-export function removeGrant(sql: Sql, grant: Grant, at: string): string[] {
+export function removeGrant(sql: Writing, grant: Grant, at: string) {
   sql.run('delete from grants where id = ?', grant.record.grant_id)
-  return tellHolders(sql, grant, 'approval.grant_revoked', at)
+  tellHolders(sql, grant, 'approval.grant_revoked', at)
 }
 
 /**
  * A conversation lists what holds in it, and that may change only with the number of its last event. So all of the folder
  * are told, open or not: 1,000 of them take some 30 ms.
  */
-function tellHolders(sql: Sql, { thread, workspace, record }: Grant, event: string, at: string): string[] {
+function tellHolders(sql: Writing, { thread, workspace, record }: Grant, event: string, at: string) {
   const holders =
     workspace === null
       ? [thread]
@@ -44,7 +43,6 @@ function tellHolders(sql: Sql, { thread, workspace, record }: Grant, event: stri
           .all<{ id: string }>("select id from threads where json_extract(json, '$.workspace') = ?", workspace)
           .map(({ id }) => id)
   for (const id of holders) addEvents(sql, id, [{ event, payload: { grant: record } }], at)
-  return holders
 }
 
 interface Row {

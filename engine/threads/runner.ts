@@ -82,7 +82,7 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
     const { threadId, turnId } = work
     for (let tries = 0; ; tries++) {
       try {
-        const more = await store.write((sql) => {
+        const more = await work.write((sql) => {
           const now = runningIn(sql, threadId)
           if (now?.runner !== store.alive.id || now.turn !== turnId) return null
           const at = new Date(clock.now()).toISOString()
@@ -96,7 +96,6 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
           return null
         })
         if (!more) work.end(new TurnOver('done'))
-        store.changes.tell(threadId)
         return more
       } catch (error) {
         // A full disk, most likely. The turn can't be left as running for ever: it ends once there is room.

@@ -17,15 +17,13 @@ export function createTakeover({ store, clock, log }: { store: Store; clock: Clo
     )
     for (const { id } of engines) {
       if (id === store.alive.id || !store.alive.isDead(id)) continue
-      const threads = await store.write((sql) => {
+      await store.write((sql) => {
         const at = new Date(clock.now()).toISOString()
         const cut = sql.all<{ id: string; turn: string }>('select id, turn from threads where runner = ?', id)
         for (const { id: thread, turn } of cut) endTurn(sql, thread, turn, { status: 'interrupted', at })
         sql.run('delete from engines where id = ?', id)
-        return cut.map((thread) => thread.id)
       })
       store.alive.bury(id)
-      for (const thread of threads) store.changes.tell(thread)
     }
     return engines.some(({ id }) => id !== store.alive.id)
   }

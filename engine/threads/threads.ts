@@ -1,5 +1,6 @@
 import type { ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 
 export const loadThread = (sql: Sql, id: string): ThreadSummary | null => {
   const row = sql.get<{ json: string }>('select json from threads where id = ?', id)
@@ -75,11 +76,12 @@ export const setRunning = (sql: Sql, thread: string, running: Running | null) =>
   )
 
 /** The conversation and all that belongs to it. */
-export function removeThread(sql: Sql, id: string) {
+export function removeThread(sql: Writing, id: string) {
   for (const table of ['turns', 'items', 'events', 'asks', 'operations']) {
     sql.run(`delete from ${table} where thread = ?`, id)
   }
   // What was allowed for a folder outlives the conversation in which it was allowed.
   sql.run('delete from grants where thread = ? and workspace is null', id)
   sql.run('delete from threads where id = ?', id)
+  sql.changed(id)
 }

@@ -2,6 +2,7 @@ import type { Clock } from '#core/clock.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, loadAsk } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { openItems, saveItem } from './items.ts'
@@ -17,7 +18,9 @@ export interface Work {
    * another Engine: then nothing is written.
    */
   commit(change: (sql: Sql, at: string) => NewEvent[]): Promise<void>
-  read<Result>(look: (sql: Sql) => Result): Result
+  /** Writes whether the turn still runs or not. */
+  write: Store['write']
+  read: Store['read']
   thread(): ThreadSummary
   /** Completes when somebody has answered, through whichever Engine. */
   answered(ask: string): Promise<NonNullable<Ask['answer']>>
@@ -50,12 +53,12 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
   const over = new AbortController()
   const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
   const heard = new Set<string>()
-  /** What this turn writes itself is no news to it. */
-  let telling = false
+  /** What this turn writes itself is no news to it. Nobody else is told between the change and its answer. */
+  let writing = false
 
   /** Looks at what others wrote: a stop, answers. Cheap enough to do after every commit in this conversation. */
   function look() {
-    if (telling || over.signal.aborted) return
+    if (over.signal.aborted) return
     const { running, answers } = store.read((sql) => ({
       running: runningIn(sql, threadId),
       answers: [...waits.keys()].map((id) => loadAsk(sql, id)),
@@ -70,10 +73,22 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
     over.abort(reason)
   }
 
-  const off = store.changes.follow(threadId, look)
+  const off = store.changes.follow(threadId, () => writing || look())
+
+  async function write<Result>(change: (sql: Writing) => Result): Promise<Result> {
+    try {
+      return await store.write((sql) => {
+        const result = change(sql)
+        writing = true
+        return result
+      })
+    } finally {
+      writing = false
+    }
+  }
 
   async function commit(change: (sql: Sql, at: string) => NewEvent[]) {
-    await store.write((sql) => {
+    await write((sql) => {
       over.signal.throwIfAborted()
       const running = runningIn(sql, threadId)
       if (running?.runner !== store.alive.id || running.turn !== turnId) throw new TurnOver('taken')
@@ -81,9 +96,6 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
       const events = change(sql, at)
       if (events.length) addEvents(sql, threadId, events, at)
     })
-    telling = true
-    store.changes.tell(threadId)
-    telling = false
   }
 
   /** None once the turn is stopped: they go back to the person. */
@@ -106,6 +118,7 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
     commit,
     settleHeard,
     end,
+    write,
     read: store.read,
     thread() {
       const thread = store.read((sql) => loadThread(sql, threadId))

@@ -1,6 +1,7 @@
 import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Answer, GrantRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, type Decision, loadAsk, saveAsk } from '#engine/threads/asks.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
 import { addGrant, type Grant, grantsFor, removeGrant } from '#engine/threads/grants.ts'
@@ -16,7 +17,7 @@ const over = () => problem(409, 'ask_over', 'This ended before it was answered.'
 
 /** Answers of the person. The first one counts; the same one again is no mistake, since callers repeat themselves. */
 export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
-  const settle = (sql: Sql, ask: Ask, events: NewEvent[]) => {
+  const settle = (sql: Writing, ask: Ask, events: NewEvent[]) => {
     saveAsk(sql, ask)
     const thread = loadThread(sql, ask.thread)
     if (thread) {
@@ -33,8 +34,7 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
       async handle({ params: { id = '' }, body }) {
         const decision = readDecision(fields(body))
         if (!decision) return problem(400, 'invalid_decision', 'A decision is "allow" or "deny".')
-        let told: string[] = []
-        const answer = await store.write((sql) => {
+        return store.write((sql) => {
           const ask = loadAsk(sql, id)
           if (ask?.kind !== 'approval') return gone()
           if (ask.answer ? ask.answer.cancelled : !isWaiting(sql, ask)) return over()
@@ -49,11 +49,9 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
             ...(grant?.record.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
           }
           settle(sql, { ...ask, answer: decision }, [{ event: 'approval.decided', turn_id: ask.turn, payload }])
-          told = grant ? addGrant(sql, grant, now(clock)) : [ask.thread]
+          if (grant) addGrant(sql, grant, now(clock))
           return ok()
         })
-        for (const thread of told) store.changes.tell(thread)
-        return answer
       },
     },
     {
@@ -62,7 +60,7 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
       async handle({ params: { thread = '', input = '' }, body }) {
         const answers = readAnswers(fields(body).answers)
         if (!answers) return problem(400, 'invalid_answers', 'The answers can’t be read.')
-        const answer = await store.write((sql) => {
+        return store.write((sql) => {
           const ask = loadAsk(sql, input)
           if (ask?.kind !== 'question' || ask.thread !== thread) return gone()
           if (ask.answer ? 'cancelled' in ask.answer : !isWaiting(sql, ask)) return over()
@@ -72,25 +70,20 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
           ])
           return ok()
         })
-        store.changes.tell(thread)
-        return answer
       },
     },
     {
       method: 'DELETE',
       path: '/v1/threads/{id}/approval-grants/{grant}',
       async handle({ params: { id = '', grant: name = '' }, body, headers }) {
-        let told: string[] = []
-        const answer = await store.write((sql) =>
+        return store.write((sql) =>
           once(sql, 'revoke', keyOf({ headers, body }), id, () => {
             const grant = grantsFor(sql, id).find(({ record }) => record.grant_id === name)
             if (!grant) return problem(404, 'grant_not_found', 'This permission is no longer given.')
-            told = removeGrant(sql, grant, now(clock))
+            removeGrant(sql, grant, now(clock))
             return ok({ ok: true, revoked: true, grant_id: name })
           }),
         )
-        for (const thread of told) store.changes.tell(thread)
-        return answer
       },
     },
   ]

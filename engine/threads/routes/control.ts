@@ -27,7 +27,7 @@ export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
         const prompt = text(fields(body).prompt) ?? ''
         if (!prompt.trim()) return problem(400, 'empty_message', 'The message is empty.')
         if (prompt.length > longestSteer) return problem(413, 'message_too_long', 'The message is too long.')
-        const answer = await store.write((sql) =>
+        return store.write((sql) =>
           once(sql, 'steer', keyOf({ headers, body }), id, () => {
             const thread = loadThread(sql, id)
             if (!thread || !loadTurn(sql, id, turn)) return noTurn()
@@ -44,15 +44,13 @@ export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
             return steered ? ok(turnBody(steered)) : noTurn()
           }),
         )
-        store.changes.tell(id)
-        return answer
       },
     },
     {
       method: 'POST',
       path: '/v1/threads/{id}/turns/{turn}/interrupt',
       async handle({ params: { id = '', turn = '' }, body, headers }) {
-        const answer = await store.write((sql) =>
+        return store.write((sql) =>
           once(sql, 'interrupt', keyOf({ headers, body }), id, () => {
             const record = loadTurn(sql, id, turn)
             if (!record) return noTurn()
@@ -65,8 +63,6 @@ export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
             return ok(turnBody(record))
           }),
         )
-        store.changes.tell(id)
-        return answer
       },
     },
   ]

@@ -1,6 +1,6 @@
 import { type Answer, fields, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
 import type { ThreadSummary } from '#engine/records.ts'
-import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn } from '#engine/threads/begin.ts'
 import { compact } from '#engine/threads/compaction.ts'
 import { copyThread, messageOf, turnIdsOf } from '#engine/threads/copy.ts'
@@ -11,7 +11,7 @@ import { noThread, noTurn, now, refuseWhenFull, type ThreadNeeds } from './needs
 import { findFolder } from './turns.ts'
 
 interface Copying {
-  sql: Sql
+  sql: Writing
   source: ThreadSummary
   /** All of the source's turns, oldest first. */
   turns: string[]
@@ -25,7 +25,7 @@ interface Copying {
 export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
   function copying({ params, body, headers }: RouteRequest, act: (copying: Copying) => Answer): Promise<Answer> {
     const id = newId('thr')
-    const write = (sql: Sql) => {
+    const write = (sql: Writing) => {
       const source = loadThread(sql, params.id ?? '')
       if (!source) return noThread()
       const turns = turnIdsOf(sql, source.id)
@@ -90,7 +90,7 @@ export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
       method: 'POST',
       path: '/v1/threads/{id}/compact',
       async handle({ params: { id = '' }, body }) {
-        const answer = await store.write((sql) => {
+        return store.write((sql) => {
           const thread = loadThread(sql, id)
           if (!thread) return noThread()
           if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
@@ -98,8 +98,6 @@ export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
           if (turn) compact(sql, id, turn, text(fields(body).reason)?.trim() ?? '', now(clock))
           return ok({ compacted: turn !== undefined })
         })
-        store.changes.tell(id)
-        return answer
       },
     },
   ]

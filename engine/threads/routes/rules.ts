@@ -37,13 +37,12 @@ export function ruleRoutes({ store, clock, workspace }: ThreadNeeds): Route[] {
       path: '/v1/permissions/rules/remove',
       async handle(request) {
         const token = text(fields(request.body).token)
-        const told = await store.write((sql) => {
+        return store.write((sql) => {
           const grant = grantsFor(sql, request).find(({ record }) => record.grant_id === token)
-          return grant ? removeGrant(sql, grant, now(clock)) : null
+          if (!grant) return problem(404, 'rule_not_found', 'This permission is no longer given.')
+          removeGrant(sql, grant, now(clock))
+          return ok({ ok: true })
         })
-        if (!told) return problem(404, 'rule_not_found', 'This permission is no longer given.')
-        for (const thread of told) store.changes.tell(thread)
-        return ok({ ok: true })
       },
     },
     {

@@ -102,7 +102,7 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
         if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
         const unknown = refuseUnknownMode(settings.agent_preset)
         if (unknown) return unknown
-        const answer = await store.write((sql) => {
+        return store.write((sql) => {
           const thread = loadThread(sql, id)
           if (!thread) return noThread()
           const changed = { ...thread, ...settings } as ThreadSummary
@@ -112,8 +112,6 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
           addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: changes, changes } }], now(clock))
           return ok({ thread: changed })
         })
-        store.changes.tell(id)
-        return answer
       },
     },
     {
@@ -121,7 +119,7 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
       path: '/v1/threads/{id}',
       async handle({ params, body, headers }) {
         const id = params.id ?? ''
-        const answer = await store.write((sql) =>
+        return store.write((sql) =>
           once(sql, 'delete', keyOf({ headers, body }), '', () => {
             if (!loadThread(sql, id)) return noThread()
             if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
@@ -129,8 +127,6 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
             return ok({ deleted: true, id })
           }),
         )
-        store.changes.tell(id)
-        return answer
       },
     },
     {

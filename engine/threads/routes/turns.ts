@@ -1,7 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { TurnRecord } from '#engine/records.ts'
-import type { Sql } from '#engine/store/sql.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn, type Message, messageItem } from '#engine/threads/begin.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
@@ -69,7 +69,7 @@ export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         const message = readMessage(asked)
         if ('status' in message) return message
         let start = () => {}
-        const begin = (sql: Sql) =>
+        const begin = (sql: Writing) =>
           once(sql, 'turn', keyOf({ headers, body }), id, () => {
             const thread = loadThread(sql, id)
             if (!thread) return noThread()
@@ -91,7 +91,6 @@ export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
           store.alive.enter()
           const answer = await store.write(begin)
           start()
-          store.changes.tell(id)
           return answer
         } catch (error) {
           return refuseWhenFull(error)
