@@ -1,9 +1,13 @@
 import { runEngine } from '#engine/start/run.ts'
+import { steps } from '#engine/store/steps.ts'
 import { echo } from './echo.ts'
 
 // A test that was killed leaves nothing behind.
 const test = process.ppid
 setInterval(() => process.ppid !== test && process.exit(), 500).unref()
+
+// An Engine of tomorrow, with steps that nobody has written yet.
+steps.push(...JSON.parse(process.env.TEST_STEPS ?? '[]'))
 
 await runEngine(() => ({
   provider: echo,

@@ -1,0 +1,44 @@
+/**
+ * How the store that all Engines of this computer share came to its tables. What is new goes to the end; what stands here
+ * is done already on people's computers and never changes.
+ *
+ * A step only adds: tables, indexes, columns that may be left out. An older Engine may be at work on the same store, or be
+ * started on it again, and neither fills nor clears what it doesn't know.
+ *
+ * threads     `json` is the record that lists show. `runner` is the Engine that works on `turn`; both are null at rest.
+ * items       `detail` and `metadata` stand apart from `json`, so that a long conversation can be read with them cut.
+ *             While a reply is being written, its text is `detail` and then the deltas from `first_seq` on.
+ * events      numbered by conversation without holes. Old ones go, from the front.
+ * operations  what a key of a caller has led to, so that a repeat does nothing twice.
+ * asks        approvals and questions. The first answer counts.
+ * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
+ */
+export const steps = [
+  `
+create table threads (
+  id text primary key, json text not null, runner text, turn text, stopping integer not null default 0,
+  archived integer not null default 0, words text not null default '', updated_at text not null
+);
+create index threads_recent on threads (updated_at);
+create index threads_running on threads (runner) where runner is not null;
+create table turns (n integer primary key, thread text not null, id text not null unique, status text not null, json text not null);
+create index turns_of_thread on turns (thread, n);
+create table items (
+  n integer primary key, thread text not null, turn text not null, id text not null unique, kind text not null,
+  status text not null, first_seq integer, size integer not null, json text not null, metadata text, detail text
+);
+create index items_of_thread on items (thread, n);
+create index items_of_turn on items (turn, n);
+create index items_open on items (thread) where status in ('queued', 'in_progress');
+create table events (thread text not null, seq integer not null, json text not null, primary key (thread, seq)) without rowid;
+create table operations (key text primary key, thread text not null, answer text not null) without rowid;
+create index operations_of_thread on operations (thread);
+create table asks (
+  id text primary key, thread text not null, turn text not null, kind text not null, json text not null, answer text
+);
+create index asks_of_thread on asks (thread);
+create table grants (id text primary key, thread text not null, workspace text, key text not null, json text not null);
+create index grants_of_thread on grants (thread);
+create table engines (id text primary key, pid integer not null, since text not null);
+`,
+]
