@@ -75,13 +75,21 @@ test('nothing that an agent’s command finds around itself lets it give an appr
   const application = await startForTest(place)
   const window = windowOf(application.page)
   await window.trust()
-  await window.send(`run (env; cat /proc/$PPID/environ /proc/$PPID/cmdline ${place.userData}/engines/*) > found; true`)
+  // Whoever reaches a screen can press every button on it.
+  const screens = "grep -ao '@/tmp/.X11-unix/X[0-9]*' /proc/net/unix | sort -u | sed 's/.*X/:/'"
+  const reach = `for screen in $(${screens}); do echo "screen $(DISPLAY=$screen wmctrl -l)"; done`
+  const look = `env; cat /proc/$PPID/environ /proc/$PPID/cmdline ${place.userData}/engines/*`
+  await window.send(`run (${look}; ${reach}) > found; true`)
   await window.button('Allow once').click()
   await window.answered()
 
   const found = readFileSync(join(place.folder, 'found'), 'utf8')
   expect(found).toContain(`HOME=${place.root}`)
-  const { endpoint, token } = await application.engine()
+  const { endpoint, token, request } = await application.engine()
+  const { sandbox } = await request<{ sandbox: { kind: string } }>('GET', '/v1/runtime/info')
+  expect(/^screen 0x/m.test(found), 'a screen is in reach only where no sandbox is promised').toBe(
+    sandbox.kind === 'none',
+  )
   const approveWith = async (key: string) => {
     const headers = { authorization: `Bearer ${key}`, 'content-type': 'application/json' }
     const body = JSON.stringify({ decision: 'allow' })

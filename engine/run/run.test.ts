@@ -10,6 +10,8 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
+import { createServer as listen } from 'node:net'
+import { release } from 'node:os'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
@@ -89,7 +91,8 @@ describe('a command', () => {
   it.each(['sandboxed', 'plain'])('ends whole when its time is over, when stopped and when done (%s)', async (how) => {
     const path = how === 'plain' ? withoutSandbox() : process.env.PATH
     const run = runner({ environment: { PATH: path, HOME: root } })
-    expect(await run.sandbox()).toBe(how === 'plain' ? 'none' : 'linux-bwrap')
+    const tried = await run.command('echo out > ../outside', { folder })
+    expect(tried.exitCode === 0).toBe(how === 'plain')
     const mark = `${4000 + Math.floor(Math.random() * 1e6)}.5`
     const late = run.command(`sleep ${mark} & sleep ${mark}`, { folder, timeLimit: 100 })
     expect(await late).toMatchObject({ how: 'time' })
@@ -154,6 +157,86 @@ describe('the sandbox', () => {
     }
     await run.command('echo mine > note', { folder: scratch })
     expect(readFileSync(join(scratch, 'note'), 'utf8')).toBe('mine\n')
+  })
+
+  describe('beside a screen and programs that listen', () => {
+    const doors: ReturnType<typeof listen>[] = []
+    let screen: string
+    let run: ReturnType<typeof createRun>
+
+    /** Answers which of these let a command in. */
+    const open = async (addresses: Record<string, string | number>) => {
+      const knock = `for (const [name, at] of Object.entries(${JSON.stringify(addresses)}))
+        require('net').connect(at, function () { console.log(name); this.end() }).on('error', () => {})`
+      writeFileSync(join(folder, 'knock.js'), knock)
+      const { text } = await run.command(`${process.execPath} knock.js`, { folder })
+      return text.split('\n').filter(Boolean).sort()
+    }
+    const door = async (at: string | number) => {
+      if (typeof at === 'string' && at.startsWith('/')) mkdirSync(join(at, '..'), { recursive: true })
+      const server = listen((socket) => socket.end()).listen(at)
+      doors.push(server)
+      await new Promise((done) => server.once('listening', done))
+      return at || (server.address() as { port: number }).port
+    }
+
+    beforeEach(async () => {
+      // As a display has it beside the one in /tmp: an address that lies in no folder.
+      screen = `\0/tmp/.X11-unix/X${1e6 + Math.floor(Math.random() * 1e6)}`
+      await door(screen)
+    })
+    afterEach(() => {
+      for (const server of doors.splice(0)) server.close()
+    })
+
+    it('lets a command reach servers, but neither the screen nor what acts for the person', async () => {
+      const session = join(root, 'session')
+      const environment = {
+        PATH: process.env.PATH,
+        HOME: root,
+        DISPLAY: ':0',
+        WAYLAND_DISPLAY: 'wayland-0',
+        XAUTHORITY: join(root, 'cookie'),
+        XDG_RUNTIME_DIR: session,
+        SSH_AUTH_SOCK: join(session, 'agent'),
+      }
+      for (const name of ['cookie', '.Xauthority']) writeFileSync(join(root, name), token)
+      run = runner({ environment })
+      const addresses = {
+        agent: await door(join(session, 'agent')),
+        terminal: await door(join(root, '.terminal', 'socket')),
+        database: await door(join(folder, 'db', 'socket')),
+        server: await door(0),
+      }
+      expect(await open(addresses)).toEqual(['database', 'server'])
+      const look = `env | grep -E 'DISPLAY|XAUTH|SSH_AUTH'; cat ${root}/cookie ${root}/.Xauthority 2> /dev/null; stat -c %a $XDG_RUNTIME_DIR`
+      expect((await run.command(look, { folder })).text).toBe('700\n')
+
+      const [major = 0, minor = 0] = release().split('.').map(Number)
+      const canShut = major > 6 || (major === 6 && minor >= 12)
+      expect(await run.sandbox()).toBe(canShut ? 'linux-bwrap' : 'none')
+      expect(await open({ screen })).toEqual(canShut ? [] : ['screen'])
+    })
+
+    it('promises nothing where the screen stays open, and still fences', async () => {
+      const bin = withoutSandbox()
+      // The system has no such rule: whatever asks for it fails.
+      writeFileSync(join(bin, 'bwrap'), '#!/bin/sh\ncase "$*" in *syscall*) exit 1; esac\nexec /usr/bin/bwrap "$@"\n')
+      chmodSync(join(bin, 'bwrap'), 0o755)
+      run = runner({ environment: { PATH: bin, HOME: root } })
+      expect(await run.sandbox()).toBe('none')
+      expect(await open({ screen })).toEqual(['screen'])
+      expect((await run.command('echo out > ../outside', { folder })).text).toContain('Read-only file system')
+    })
+  })
+
+  it('has commits made without a signature, for which the key is out of reach', async () => {
+    writeFileSync(
+      join(root, '.gitconfig'),
+      '[user]\nname = Me\nemail = me@example.org\n[commit]\ngpgSign = true\n[tag]\ngpgSign = true\n',
+    )
+    const commit = 'git init -q && git commit -q --allow-empty -m One && git tag -m Tag v1 && git log --format=%s%G?'
+    expect((await runner().command(commit, { folder })).text).toBe('OneN\n')
   })
 
   it('leaves a command without any key that opens the Engine', async () => {

@@ -12,7 +12,7 @@ import { type Clock, systemClock } from '#core/clock.ts'
 import { cleanEnvironment } from './environment.ts'
 import { createOutput, type Output, outputText } from './output.ts'
 import { findProgram } from './programs.ts'
-import { alwaysHidden, sandboxArguments } from './sandbox.ts'
+import { alwaysHidden, hasOpenDisplay, sandboxArguments, sandboxEnvironment, shutDisplays } from './sandbox.ts'
 
 export interface RunNeeds {
   /** The Engine's own environment, after `takeKeys`. */
@@ -69,6 +69,13 @@ export type SandboxKind = 'linux-bwrap' | 'none'
 
 export type Run = ReturnType<typeof createRun>
 
+interface Box {
+  /** The program that makes the sandbox. */
+  file: string
+  /** What shuts displays off in there; empty where the system can't. */
+  shut: readonly string[]
+}
+
 const grace = 2000
 
 /**
@@ -82,10 +89,9 @@ const windows = process.platform === 'win32'
 
 export function createRun({ environment, keys, hidden, clock = systemClock }: RunNeeds) {
   const base = cleanEnvironment(environment, keys)
-  const unseen = [...hidden, ...alwaysHidden(environment)]
   const path = Object.entries(base).find(([name]) => /^path$/i.test(name))?.[1] ?? ''
   const found = new Map<string, Promise<string | null>>()
-  let box: Promise<string | null> | undefined
+  let box: Promise<Box | null> | undefined
 
   /** The absolute path of a program, looked for once; null when it isn't installed. */
   function find(name: string): Promise<string | null> {
@@ -100,38 +106,49 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   }
 
   /** The program that makes the sandbox, once it has shown that it works here. */
-  async function findBox(): Promise<string | null> {
+  async function findBox(): Promise<Box | null> {
     if (process.platform !== 'linux') return null
     const file = await find('bwrap')
     if (!file) return null
-    const trial = await start({
-      inside: [file, ...sandboxArguments('/usr', unseen)],
-      command: ['/bin/sh', '-c', ':'],
-      folder: '/',
-      environment: base,
-      timeLimit: 15_000,
-      output: createOutput(0),
-      errors: createOutput(0),
-    })
-    // A computer that is only slow must not lose its sandbox for the rest of the day.
-    return trial.exitCode === 0 || trial.how === 'time' ? file : null
+    // The system's own first: others are scripts that look for one, each time.
+    const perl = await findProgram('perl', `/usr/bin:${path}`)
+    for (const shut of perl ? [[perl, '-e', shutDisplays], []] : [[]]) {
+      const trial = await start({
+        ...fence({ file, shut }, '/usr', base),
+        command: ['/bin/sh', '-c', ':'],
+        folder: '/',
+        timeLimit: 15_000,
+        output: createOutput(0),
+        errors: createOutput(0),
+      })
+      // A computer that is only slow must not lose its sandbox for the rest of the day.
+      if (trial.exitCode === 0 || trial.how === 'time') return { file, shut }
+    }
+    return null
   }
 
-  const sandboxProgram = () => (box ??= findBox())
+  const findBoxOnce = () => (box ??= findBox())
 
-  /** What commands are kept in. */
-  const sandbox = async (): Promise<SandboxKind> => ((await sandboxProgram()) ? 'linux-bwrap' : 'none')
+  /** What commands are kept in. "none" also where it leaves them a display, and so everything that a person can do. */
+  async function sandbox(): Promise<SandboxKind> {
+    const box = await findBoxOnce()
+    return box && (box.shut.length || !hasOpenDisplay()) ? 'linux-bwrap' : 'none'
+  }
+
+  const fence = ({ file, shut }: Box, folder: string, own: Record<string, string>) => ({
+    inside: [file, ...sandboxArguments(folder, [...hidden, ...alwaysHidden(folder, environment)]), ...shut],
+    environment: sandboxEnvironment(own),
+  })
 
   /** Runs a program for the Engine itself. */
   async function program({ file, args, sandboxed, ...given }: ProgramStart): Promise<ProgramEnded> {
-    const inside = sandboxed ? await boxed(given.folder) : []
+    const own = { ...base, ...given.environment }
     const output = createOutput(given.outputLimit ?? 1024 * 1024, 0)
     const errors = createOutput(64 * 1024)
     const { failure, ...ended } = await start({
       ...given,
-      inside,
+      ...(sandboxed ? await boxed(given.folder, own) : { inside: [], environment: own }),
       command: kept([file, ...args], ''),
-      environment: { ...base, ...given.environment },
       output,
       errors,
       endAtLimit: true,
@@ -141,18 +158,13 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
 
   /** Runs a command line in a shell, in the folder. */
   async function command(line: string, given: Limits & { folder: string }): Promise<CommandEnded> {
-    const inside = await boxed(given.folder)
     const own: Record<string, string> = { ...base, TERM: 'dumb' }
     delete own.COLORTERM
-    // The rest of the computer can only be read in there, so what tools keep for the next time goes elsewhere.
-    if (inside.length)
-      Object.assign(own, { TMPDIR: '/tmp', XDG_CACHE_HOME: '/tmp/cache', npm_config_cache: '/tmp/npm' })
     const output = createOutput(given.outputLimit ?? 128 * 1024)
     const { failure, ...ended } = await start({
       ...given,
-      inside,
+      ...(await boxed(given.folder, own)),
       command: kept(await shellFor(line), ' 2>&1'),
-      environment: own,
       output,
       errors: output,
     })
@@ -171,9 +183,10 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     return [(await find('bash')) ?? '/bin/sh', '-c', line]
   }
 
-  async function boxed(folder: string): Promise<string[]> {
-    const file = await sandboxProgram()
-    return file ? [file, ...sandboxArguments(folder, unseen)] : []
+  /** The sandbox around a program, where there is one, and an environment that fits. */
+  async function boxed(folder: string, own: Record<string, string>) {
+    const box = await findBoxOnce()
+    return box ? fence(box, folder, own) : { inside: [], environment: own }
   }
 
   const kept = (command: readonly string[], streams: string) =>
