@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { type Clock, createTestClock, systemClock } from '#core/clock.ts'
@@ -41,6 +41,13 @@ it('shows around with what is really there', async () => {
   expect(said).toContain('- `read README.md`')
   expect(rows.map(({ call }) => call.name)).toEqual(['list_dir', 'read_file'])
   expect(Math.max(...pieces.map((piece) => piece.length))).toBeLessThan(60)
+})
+
+it('gets through a folder with a file without end', async () => {
+  at.write('package.json', '{}')
+  truncateSync(join(at.folder, 'package.json'), 2 ** 40)
+  expect((await ask('Hello there')).said).toContain('**project** is a Node project with 1 file')
+  expect((await ask('read package.json')).said).toContain('isn’t text (1100 GB)')
 })
 
 it('has something to say about an empty folder, and about none', async () => {

@@ -81,7 +81,7 @@ export async function lookAround(workspaces: Workspaces, inside: Inside, signal:
     inside.list(await inside.find('')),
   ])
   const read = (path: string) =>
-    workspaces.files.read(inside, path, { limit: 64 * 1024 }).then(
+    workspaces.files.look(inside, path, 64 * 1024).then(
       (file) => (file.encoding === 'utf-8' ? file.content : null),
       () => null,
     )

@@ -87,9 +87,9 @@ export async function listFolder(task: Task, path: string) {
 /** Takes a file up and shows that it does. */
 export function takeUp(task: Task, path: string) {
   const call: ToolStart = { kind: 'tool_call', name: 'read_file', input: { path }, summary: `Read ${path}` }
-  const { workspaces, inside, turn } = task
+  const { workspaces, inside } = task
   return attempt(task, call, async (tool) => {
-    const file = await workspaces.files.read(inside, path, { limit: rowLimit, signal: turn.signal })
+    const file = await workspaces.files.look(inside, path, rowLimit)
     const text = file.encoding === 'utf-8'
     const detail = text ? file.content : `${size(file.size)}, not text`
     await tool.end({
@@ -146,7 +146,11 @@ export async function findText(task: Task, text: string, path: string) {
 
 export async function writeFile(task: Task, path: string, content: string) {
   const { inside, workspaces, turn, talk } = task
-  const before = await workspaces.files.read(inside, path, { signal: turn.signal }).catch(() => null)
+  let unread: unknown = null
+  const before = await workspaces.files.read(inside, path, { signal: turn.signal }).catch((error: unknown) => {
+    if (!(error instanceof PathRefused && error.why === 'not_found')) unread = error
+    return null
+  })
   const old = before === null ? null : before.encoding === 'utf-8' && !before.truncated ? before.content : ''
   const change = difference(path, old, content)
   const call: ToolStart = {
@@ -157,6 +161,7 @@ export async function writeFile(task: Task, path: string, content: string) {
     summary: `Write ${path}`,
   }
   const written = await attempt(task, call, async (tool) => {
+    if (unread) throw unread
     const place = await inside.find(path, true)
     const allowed = await tool.allowed({
       // What is written there runs later, or decides what may run; a link may lead there under another name.

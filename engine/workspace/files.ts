@@ -5,17 +5,15 @@ import type { Stats } from 'node:fs'
 import { chmod, chown, mkdir, open, rename, unlink } from 'node:fs/promises'
 import { basename, dirname, sep } from 'node:path'
 import { hold, type Inside, PathRefused, type Place } from './paths.ts'
-import { createRevisions } from './revisions.ts'
+import { createRevisions, type Patience, readPart } from './revisions.ts'
 import type { createTurns } from './turns.ts'
 
-export interface FileContent {
+export interface FilePart {
   path: string
   content: string
   encoding: 'utf-8' | 'base64'
   /** More follows. */
   truncated: boolean
-  /** SHA-256 of the whole file, the same with every piece. */
-  revision: string
   /** Of the whole file. */
   size: number
   offset: number
@@ -23,11 +21,15 @@ export interface FileContent {
   bytes: number
 }
 
-export interface Range {
+export interface FileContent extends FilePart {
+  /** SHA-256 of the whole file, the same with every piece. */
+  revision: string
+}
+
+export interface Range extends Patience {
   /** A piece from here on, exactly as long as asked for, and so never as text, which must not be cut anywhere. */
   offset?: number
   limit?: number
-  signal?: AbortSignal
 }
 
 /** Somebody else was faster. */
@@ -49,24 +51,22 @@ export function createFiles(alone: ReturnType<typeof createTurns>) {
   const revisions = createRevisions()
   const busy = new Map<string, Promise<unknown>>()
 
-  async function read(inside: Inside, path: string, { offset, limit = mostBytes, signal }: Range = {}) {
+  async function read(inside: Inside, path: string, { offset, limit = mostBytes, ...patience }: Range = {}) {
     const { file } = await inside.openFile(await inside.find(path))
     try {
-      const piece = await revisions.read(file, offset ?? 0, Math.min(limit, mostBytes), signal)
-      const { revision, size } = piece
-      const text = offset === undefined ? asText(piece.bytes, piece.bytes.length < size) : null
-      const bytes = text ?? piece.bytes
-      const content: FileContent = {
-        path,
-        content: bytes.toString(text ? 'utf8' : 'base64'),
-        encoding: text ? 'utf-8' : 'base64',
-        truncated: (offset ?? 0) + bytes.length < size,
-        revision,
-        size,
-        offset: offset ?? 0,
-        bytes: bytes.length,
-      }
+      const piece = await revisions.read(file, offset ?? 0, Math.min(limit, mostBytes), patience)
+      const content: FileContent = { ...partOf(path, piece, offset), revision: piece.revision }
       return content
+    } finally {
+      await file.close()
+    }
+  }
+
+  /** The beginning, for whoever writes nothing by it. Without a revision the rest needn't be read. */
+  async function look(inside: Inside, path: string, limit: number): Promise<FilePart> {
+    const { file, stats } = await inside.openFile(await inside.find(path))
+    try {
+      return partOf(path, { bytes: await readPart(file, 0, Math.min(limit, stats.size)), size: stats.size })
     } finally {
       await file.close()
     }
@@ -101,8 +101,7 @@ export function createFiles(alone: ReturnType<typeof createTurns>) {
       throw new PathRefused('closed', `${path} belongs to git, which alone writes there.`)
     }
     const written = await inTurn(place.real, async () => {
-      const before = await revisionOf(inside, place)
-      if (before && expected === null) throw new FileConflict('exists', `${path} exists already.`)
+      const before = expected === null ? null : await revisionOf(inside, place)
       if (!before && expected !== null) throw new FileConflict('changed', `${path} is gone.`)
       if (before && before.revision !== expected) throw new FileConflict('changed', `${path} has changed meanwhile.`)
       await replace(place, content, before?.stats)
@@ -124,7 +123,21 @@ export function createFiles(alone: ReturnType<typeof createTurns>) {
     }
   }
 
-  return { read, write }
+  return { read, look, write }
+}
+
+function partOf(path: string, { bytes: all, size }: { bytes: Buffer; size: number }, offset?: number): FilePart {
+  const text = offset === undefined ? asText(all, all.length < size) : null
+  const bytes = text ?? all
+  return {
+    path,
+    content: bytes.toString(text ? 'utf8' : 'base64'),
+    encoding: text ? 'utf-8' : 'base64',
+    truncated: (offset ?? 0) + bytes.length < size,
+    size,
+    offset: offset ?? 0,
+    bytes: bytes.length,
+  }
 }
 
 async function replace(place: Place, content: string, before: Stats | undefined) {

@@ -11,7 +11,7 @@ import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { isInside } from '#engine/run/sandbox.ts'
 
 export type Refusal =
-  'folder_gone' | 'invalid_path' | 'outside' | 'closed' | 'not_found' | 'not_a_file' | 'not_a_folder'
+  'folder_gone' | 'invalid_path' | 'outside' | 'closed' | 'not_found' | 'not_a_file' | 'not_a_folder' | 'too_large'
 
 export class PathRefused extends Error {
   readonly why: Refusal

@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -95,6 +96,16 @@ describe('reading a file', () => {
     writeFileSync(join(at.folder, 'long.txt'), whole.subarray(1), { flag: 'r+' })
     expect((await read('long.txt', '&limit=1')).revision).toBe(sha(readFileSync(join(at.folder, 'long.txt'))))
   })
+})
+
+it('does not read a file without end for ever, and only where the whole of it counts', async () => {
+  at.write('endless', '')
+  truncateSync(join(at.folder, 'endless'), 2 ** 40)
+  const inside = await at.workspaces.enter(at.folder)
+  const { files } = at.workspaces
+  expect(await files.look(inside, 'endless', 10)).toMatchObject({ size: 2 ** 40, bytes: 10, truncated: true })
+  await expect(files.read(inside, 'endless', { timeLimit: 50 })).rejects.toMatchObject({ why: 'too_large' })
+  expect(await put('endless', 'new')).toMatchObject({ status: 409 })
 })
 
 describe('writing a file', () => {

@@ -167,6 +167,7 @@ const statuses: Record<Refusal, number> = {
   not_found: 404,
   not_a_file: 400,
   not_a_folder: 400,
+  too_large: 413,
 }
 
 function refusal(error: unknown): Answer {
