@@ -10,6 +10,7 @@ if (isForgotten(process.env)) process.exit(0)
 
 await runEngine(({ keys, runtime, workspace, log }) => {
   const workspaces = createWorkspaces({ environment: process.env, keys, runtime })
+  workspaces.files.clear().catch((error) => log(`Drafts of dead Engines stay where they are: ${String(error)}`))
   return {
     provider: createLocalAgent({ workspaces, clock: systemClock }),
     sandbox: workspaces.run.sandbox,

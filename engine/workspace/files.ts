@@ -2,11 +2,11 @@
 import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { chmod, chown, mkdir, open, rename, unlink } from 'node:fs/promises'
-import { basename, dirname, sep } from 'node:path'
+import { chmod, chown, link, mkdir, open, rename, unlink } from 'node:fs/promises'
+import { basename, dirname, join, sep } from 'node:path'
 import { hold, type Inside, PathRefused, type Place } from './paths.ts'
 import { createRevisions, type Patience, readPart } from './revisions.ts'
-import type { createTurns } from './turns.ts'
+import type { Note, Turns } from './turns.ts'
 
 export interface FilePart {
   path: string
@@ -46,8 +46,8 @@ export const mostBytes = 4 * 1024 * 1024
 
 export type Files = ReturnType<typeof createFiles>
 
-/** `alone` has each Engine wait until no other works on the same file. */
-export function createFiles(alone: ReturnType<typeof createTurns>) {
+/** By `turns` each Engine waits until no other works on the same file. */
+export function createFiles(turns: Turns) {
   const revisions = createRevisions()
   const busy = new Map<string, Promise<unknown>>()
 
@@ -100,11 +100,11 @@ export function createFiles(alone: ReturnType<typeof createTurns>) {
     if ([place.real.slice(inside.root.length), place.path].some(isOfGit)) {
       throw new PathRefused('closed', `${path} belongs to git, which alone writes there.`)
     }
-    const written = await inTurn(place.real, async () => {
+    const written = await inTurn(place.real, async (note) => {
       const before = expected === null ? null : await revisionOf(inside, place)
       if (!before && expected !== null) throw new FileConflict('changed', `${path} is gone.`)
       if (before && before.revision !== expected) throw new FileConflict('changed', `${path} has changed meanwhile.`)
-      await replace(place, content, before?.stats)
+      await put(place, content, before?.stats, note)
       return { path, revision: (await revisionOf(inside, place))?.revision ?? '' }
     })
     if (written === 'busy') throw new FileConflict('changed', `${path} is being written by somebody else.`)
@@ -112,8 +112,8 @@ export function createFiles(alone: ReturnType<typeof createTurns>) {
   }
 
   /** One after the other for each file, from looking at it to replacing it. */
-  async function inTurn<T>(real: string, work: () => Promise<T>) {
-    const begin = () => alone(real, work)
+  async function inTurn<T>(real: string, work: (note: Note) => Promise<T>) {
+    const begin = () => turns.inTurn(real, work)
     const turn = (busy.get(real) ?? Promise.resolve()).then(begin, begin)
     busy.set(real, turn)
     try {
@@ -123,7 +123,7 @@ export function createFiles(alone: ReturnType<typeof createTurns>) {
     }
   }
 
-  return { read, look, write }
+  return { read, look, write, clear: turns.clear }
 }
 
 function partOf(path: string, { bytes: all, size }: { bytes: Buffer; size: number }, offset?: number): FilePart {
@@ -140,19 +140,17 @@ function partOf(path: string, { bytes: all, size }: { bytes: Buffer; size: numbe
   }
 }
 
-async function replace(place: Place, content: string, before: Stats | undefined) {
+/** Puts a file in the place of the one that was there `before`, or of none. */
+async function put(place: Place, content: string, before: Stats | undefined, note: Note) {
+  const parent = dirname(place.real)
+  await mkdir(parent, { recursive: true })
+  const folder = await hold({ real: parent, path: place.path })
   const name = basename(place.real)
-  await mkdir(dirname(place.real), { recursive: true })
-  const folder = await hold({ real: dirname(place.real), path: place.path })
+  const own = `.${name.slice(0, 60)}.${randomUUID().slice(0, 8)}.tmp`
   const target = `${folder.way}${sep}${name}`
-  const draft = `${folder.way}${sep}.${name.slice(0, 60)}.${randomUUID().slice(0, 8)}.tmp`
-  let reserved = false
+  const draft = `${folder.way}${sep}${own}`
   try {
-    if (!before) {
-      // Takes the name, or finds that somebody has it by now.
-      await (await open(target, 'wx')).close()
-      reserved = true
-    }
+    await note(join(parent, own))
     const file = await open(draft, 'wx')
     try {
       await file.writeFile(content)
@@ -164,15 +162,30 @@ async function replace(place: Place, content: string, before: Stats | undefined)
       // An administrator who edits somebody's file must not take it from them.
       await chown(draft, before.uid, before.gid).catch(() => {})
       await chmod(draft, before.mode & 0o7777)
-    }
-    await rename(draft, target)
+      await rename(draft, target)
+    } else await giveName(draft, target)
   } catch (error) {
-    await unlink(draft).catch(() => {})
-    if (reserved) await unlink(target).catch(() => {})
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     throw new FileConflict('exists', `${place.path} exists already.`)
   } finally {
+    // Renamed, it is gone already.
+    await unlink(draft).catch(() => {})
     await folder.file.close()
+  }
+}
+
+/** Gives a whole file its name, unless somebody has it by now. */
+async function giveName(draft: string, target: string) {
+  try {
+    await link(draft, target)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
+    // Not every disk knows links: there an empty file takes the name first.
+    await (await open(target, 'wx')).close()
+    await rename(draft, target).catch(async (failure) => {
+      await unlink(target)
+      throw failure
+    })
   }
 }
 

@@ -1,7 +1,7 @@
 /** What holds only if it holds between processes, and so can't be tried within one. */
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { build } from 'esbuild'
@@ -63,6 +63,34 @@ it('lets one of two Engines replace what both have seen', async () => {
   for (const name of names) {
     expect(readFileSync(join(at.folder, name), 'utf8')).toBe(one.includes(name) ? 'one' : 'other')
   }
+})
+
+it('leaves nothing in the folder when it is killed while it writes', async () => {
+  const start = await program(`
+    import { open } from 'node:fs/promises'
+    const any = await open(process.execPath)
+    Object.getPrototypeOf(any).sync = () => process.kill(process.pid, 'SIGKILL')
+    await files.write(inside, 'new.txt', 'text', null)`)
+  await expect(start([])).rejects.toMatchObject({ signal: 'SIGKILL' })
+  // Nobody takes half a file for a whole one, and the next Engine removes what is left.
+  const left = readdirSync(at.folder)
+  expect(left).toEqual([expect.stringMatching(/^\.new\.txt\..+\.tmp$/)])
+  at.write('.new.txt.mine.tmp', 'The person has one like it.')
+  await at.workspaces.files.clear()
+  expect(readdirSync(at.folder)).toEqual(['.new.txt.mine.tmp'])
+})
+
+it('makes a new file, and only a new one, also where the disk knows no links', async () => {
+  const start = await program(`
+    import promises from 'node:fs/promises'
+    import { syncBuiltinESMExports } from 'node:module'
+    promises.link = async () => { throw Object.assign(new Error(), { code: 'EPERM' }) }
+    syncBuiltinESMExports()
+    const write = (text) => files.write(inside, 'new.txt', text, null).then(() => 'written', (error) => error.why)
+    console.log(JSON.stringify([await write('mine'), await write('other')]))`)
+  expect(await start([])).toEqual(['written', 'exists'])
+  expect(readdirSync(at.folder)).toEqual(['new.txt'])
+  expect(readFileSync(join(at.folder, 'new.txt'), 'utf8')).toBe('mine')
 })
 
 it.runIf(process.platform === 'linux')(
