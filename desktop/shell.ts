@@ -206,6 +206,8 @@ export interface Page {
   reload(): Promise<void>
   /** Pushes values to the page over the bridge, in order. A page that isn't there hears nothing. */
   push(channel: string, ...values: unknown[]): void
+  /** Completes when the page has heard most of what was pushed. Who pushes without end waits for that, or memory fills. */
+  room(): Promise<void>
   /**
    * Calls a function, given as its source text, in the page's own world or in one that the page can't see.
    * Outside text travels as an argument, never inside the source.

@@ -133,6 +133,34 @@ test('hears a page in the order in which it spoke, and others while it says some
   await second.destroy()
 })
 
+test('what a page says at once has a limit, and the call hears of it', async () => {
+  const seen = await run(`async () => {
+    const refused = await port.invoke('echo', 'x'.repeat(33_554_432)).catch((error) => error.message)
+    return [refused, await port.invoke('echo', 'next')]
+  }`)
+  expect(seen).toEqual(['This is too much to say to the host at once.', ['next']])
+})
+
+test('a page has no room while much is on its way to it', async () => {
+  const heard: unknown[] = []
+  onTestFinished(desktop.shell.bridge.listen('note', (_, at) => void heard.push(at)))
+  const { page, destroy } = await desktop.open({ url: 'app://ridavuz/other' })
+  await page.call("() => void port.listen('push', (at) => port.send('note', at))")
+  const push = (size: number) => {
+    for (let at = 1; at * size <= 12_000_000; at++) page.push('push', at, 'x'.repeat(size))
+  }
+  const hasRoom = () => Promise.race([page.room().then(() => true), Promise.resolve(false)])
+  push(1_000)
+  await page.room()
+  expect(heard.length).toBeGreaterThan(3_000)
+
+  await expect.poll(() => heard.length).toBe(12_000)
+  push(400_000)
+  expect(await hasRoom()).toBe(false)
+  await destroy()
+  await page.room()
+})
+
 test('survives a cleared console', async () => {
   await run('() => console.clear()')
   expect(await run("() => port.invoke('echo', 1)")).toEqual([1])

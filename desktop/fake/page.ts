@@ -177,6 +177,9 @@ export function createFakePage(needs: PageNeeds) {
       }
       void soon().then(arrive)
     },
+    async room() {
+      while (hung) await new Promise<void>((ready) => hung?.push(ready))
+    },
     async call(source, values = [], world = 'page') {
       await soon()
       while (hung) await new Promise<void>((ready) => hung?.push(ready))

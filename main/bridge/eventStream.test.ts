@@ -53,6 +53,7 @@ function follow() {
     headers: {},
     signal: ended.signal,
     deliver: (part) => parts.push(part),
+    room: async () => {},
     clock,
     fetch: (_, options) =>
       new Promise((done, failed) => {

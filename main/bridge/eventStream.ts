@@ -19,6 +19,8 @@ export interface EventStream {
   /** Ends it from outside; nothing is delivered after that. */
   signal: AbortSignal
   deliver(part: StreamPart): void
+  /** Completes when whoever it is delivered to can take more. */
+  room(): Promise<void>
   fetch: Fetch
   clock: Clock
 }
@@ -27,7 +29,8 @@ export interface EventStream {
  * Delivers at most one 'open', any number of 'event', then one 'end' or 'error'. It never throws and never connects
  * again: the page knows from where it wants to go on.
  */
-export async function readEventStream({ url, headers, signal, deliver, fetch, clock }: EventStream): Promise<void> {
+export async function readEventStream(stream: EventStream): Promise<void> {
+  const { url, headers, signal, deliver, room, fetch, clock } = stream
   const request = new AbortController()
   const abort = () => request.abort()
   const tell = (part: StreamPart) => {
@@ -58,8 +61,11 @@ export async function readEventStream({ url, headers, signal, deliver, fetch, cl
       tell({ kind: 'event', frame: event })
     })
     for await (const chunk of answer.body) {
-      heard()
       read(text.decode(chunk as Uint8Array, { stream: true }))
+      // Nobody listens meanwhile, so silence means nothing.
+      calm()
+      await room()
+      heard()
     }
   } catch {
     retryable = true

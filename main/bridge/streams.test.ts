@@ -75,6 +75,23 @@ test('events reach the page at once and in order, under the id that it got', asy
   expect(window.subscriptions.size).toBe(0)
 })
 
+test('nothing is read for a page that is behind, and that silence ends no stream', async () => {
+  const { world, window, subscribe, settle, frames } = await start()
+  const body = openBody()
+  world.answers = () => body.answer
+  await subscribe(thread)
+  await settle()
+  const page = world.pageOf(window)
+  await page.hangs()
+  for (const seq of [1, 2, 3]) body.write(`data: ${seq}\n\n`)
+  await world.shell.clock.advance(200_000)
+  const told = () => frames().map(({ kind, frame }) => frame?.data ?? kind)
+  expect(told()).toEqual(['open', 1])
+  await page.answers()
+  await settle()
+  expect(told()).toEqual(['open', 1, 2, 3])
+})
+
 test('one that is ended before it began makes no sound', async () => {
   const { world, window, subscribe, settle, frames } = await start()
   world.answers = () => new Promise<Response>(() => {})

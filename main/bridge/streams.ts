@@ -144,6 +144,7 @@ export function createStreams(needs: StreamNeeds) {
       },
       signal: ended.signal,
       deliver,
+      room: window.window.page.room,
       fetch: source.fetch,
       clock,
     })

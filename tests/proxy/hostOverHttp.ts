@@ -37,6 +37,7 @@ export function hostOverHttp(
         headers: { authorization },
         signal: ended.signal,
         deliver: (part) => hear({ subscription: id, ...part }),
+        room: async () => {},
         fetch,
         clock,
       })

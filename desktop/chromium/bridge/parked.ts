@@ -16,20 +16,23 @@ const pack = (body: string) => promisify(gzip)(body, { level: 1, chunkSize: 1024
 const patience = 60_000
 
 export interface Parked {
-  /** Answers the path at which the page finds it. */
-  park(page: object, body: string): string
+  /** Answers the path at which the page finds it; `gone` is called when nothing is kept for it any more. */
+  park(page: object, body: string, gone: () => void): string
   /** Gives a body, as gzip, to the page that it is for, and forgets it; null for everybody else. */
   take(page: object | null, path: string): Promise<Uint8Array> | null
 }
 
 export function createParked(clock: Clock): Parked {
-  const bodies = new Map<string, { page: object; body: Promise<Uint8Array>; forget(): void }>()
+  const bodies = new Map<string, { page: object; body: Promise<Uint8Array>; gone(): void; forget(): void }>()
   return {
-    park(page, body) {
+    park(page, body, gone) {
       const path = parkedPath + randomBytes(16).toString('hex')
-      const forget = clock.after(patience, () => void bodies.delete(path))
+      const forget = clock.after(patience, () => {
+        bodies.delete(path)
+        gone()
+      })
       // It is packed while the page hears of it and asks.
-      bodies.set(path, { page, body: pack(body), forget })
+      bodies.set(path, { page, body: pack(body), gone, forget })
       return path
     },
     take(page, path) {
@@ -37,6 +40,7 @@ export function createParked(clock: Clock): Parked {
       if (!parked || parked.page !== page) return null
       bodies.delete(path)
       parked.forget()
+      parked.gone()
       return parked.body
     },
   }

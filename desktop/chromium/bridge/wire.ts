@@ -2,6 +2,7 @@
  * The host's end of the wire to one page. Who speaks is known from the script context that the browser names with each
  * message, never from the message: only the main frame's own world is heard.
  */
+import { mostSaid } from '#core/bridge/port.ts'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
@@ -21,6 +22,9 @@ const mostTogether = 50
 
 const pictureMs = 16
 
+/** With more characters than this on their way a page has no room. */
+const mostUnheard = 8_388_608
+
 /** The page's end of the wire, in one document. */
 interface End {
   object: string
@@ -31,6 +35,8 @@ interface End {
   /** How many calls it hasn't answered yet, and what is kept for it meanwhile. */
   busy: number
   unsaid: string[]
+  /** How many characters are on their way to it. */
+  unheard: number
 }
 
 type Said = [kind: string, ...rest: unknown[]]
@@ -44,6 +50,7 @@ export interface Asked {
 
 export interface Wire {
   push(channel: string, values: unknown[]): void
+  room(): Promise<void>
   /** Milliseconds since a trusted press; rejects when there is no page to say so. */
   sincePress(): Promise<number>
   /** While this is on, the page may be left without a question: it is the host that takes it elsewhere. */
@@ -76,12 +83,14 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
   const told = createSignal<[string, unknown[]]>()
   const shell = createSignal<[string, unknown[]]>()
   const ready = createSignal()
+  /** A page has heard something, or is gone. */
+  const moved = createSignal()
   // Another object for every document: an answer for the old one must not reach the new one.
   let ends: End | null = null
 
   session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
     if (type !== 'debug' || args[0]?.value !== secret || !isMain(executionContextId) || !args[1]?.objectId) return
-    const calm = { behind: 0, last: Promise.resolve(), busy: 0, unsaid: [] }
+    const calm = { behind: 0, last: Promise.resolve(), busy: 0, unsaid: [], unheard: 0 }
     const these: End = { object: args[1].objectId, world: executionContextId, ...calm }
     ends = these
     // The page lets go of everything that it has logged when it clears its console; under another name this stays.
@@ -95,7 +104,9 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
   })
   session.on('Runtime.executionContextsCleared', () => {
     ends = null
+    moved.tell()
   })
+  session.onEnded(moved.tell)
 
   async function call(
     to: End | null,
@@ -119,20 +130,34 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
     const body = JSON.stringify(values)
     const text =
       body.length > parkFrom
-        ? JSON.stringify(['parked', about, [kind, parked.park(page, body)]])
+        ? JSON.stringify(['parked', about, [kind, park(to, body)]])
         : `["${kind}",${JSON.stringify(about)},${body}]`
     to.unsaid.push(text)
+    to.unheard += text.length
     // A call costs the page more than the word of a reply that it carries. What comes while the page is busy goes together.
     if (kind !== 'push' || to.busy === 0 || to.unsaid.length >= mostTogether) sayAll(to)
+  }
+
+  function park(to: End, body: string) {
+    const size = body.length
+    to.unheard += size
+    return parked.park(page, body, () => hasHeard(to, size))
+  }
+
+  function hasHeard(to: End, size: number) {
+    to.unheard -= size
+    moved.tell()
   }
 
   function sayAll(to: End) {
     to.busy++
     const done = () => {
       to.busy--
+      hasHeard(to, size)
       if (to.unsaid.length > 0) sayAll(to)
     }
     const texts = to.unsaid.splice(0)
+    const size = texts.reduce((sum, { length }) => sum + length, 0)
     // Where they come thick and fast, the page couldn't show them more often than once a picture anyway.
     const rested = texts.length > 1 ? pause(clock, pictureMs) : null
     const heard = call(to, 'function (texts) { for (const text of texts) this.receive(text) }', [{ value: texts }])
@@ -163,13 +188,17 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
     const handle = `blob:${uuid}`
     const decoder = new TextDecoder()
     let text = ''
-    for (let ended = false; !ended; ) {
-      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: pieceBytes })
-      text += decoder.decode(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'), { stream: true })
-      ended = eof
+    try {
+      for (let ended = false; !ended; ) {
+        const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: pieceBytes })
+        text += decoder.decode(Buffer.from(data, base64Encoded ? 'base64' : 'utf8'), { stream: true })
+        if (text.length > mostSaid) throw new Error('More than a page may say at once')
+        ended = eof
+      }
+    } finally {
+      session.tell('IO.close', { handle })
+      session.tell('Runtime.releaseObject', { objectId })
     }
-    session.tell('IO.close', { handle })
-    session.tell('Runtime.releaseObject', { objectId })
     return JSON.parse(text)
   }
 
@@ -201,6 +230,17 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
 
   return {
     push: (channel, values) => say(ends, 'push', channel, values),
+    async room() {
+      const to = ends
+      while (to && to === ends && !session.ended && to.unheard > mostUnheard) {
+        await new Promise<void>((done) => {
+          const off = moved.on(() => {
+            off()
+            done()
+          })
+        })
+      }
+    },
     sincePress: async () =>
       (await call(ends, 'function () { return this.sincePress() }', [], { returnByValue: true })).value as number,
     allowLeaving: (allowed) => call(ends, 'function (allowed) { this.allowLeaving(allowed) }', [{ value: allowed }]),

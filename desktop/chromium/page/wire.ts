@@ -1,5 +1,5 @@
 /** The page's end of the wire: texts to the host through a function that only it has, texts back through `receive`. */
-import type { HostPort } from '#core/bridge/port.ts'
+import { type HostPort, mostSaid } from '#core/bridge/port.ts'
 
 type Hear = (...values: unknown[]) => void
 
@@ -18,6 +18,7 @@ export function createWire(post: (text: string) => void) {
 
   /** The page would stand still while it hands over a large text, and no other be heard. So the host fetches it. */
   function say(id: number, text: string) {
+    if (text.length > mostSaid) throw new Error('This is too much to say to the host at once.')
     if (text.length <= asideFrom) return post(text)
     aside.set(id, new Blob([text]))
     post(stringify(['aside', id]))
@@ -26,8 +27,8 @@ export function createWire(post: (text: string) => void) {
   function ask(kind: string, ...values: unknown[]): Promise<unknown> {
     return new Promise((done, failed) => {
       const id = ++asks
-      asked.set(id, { done, failed })
       say(id, stringify([kind, id, ...values]))
+      asked.set(id, { done, failed })
     })
   }
 

@@ -191,6 +191,7 @@ export function createPage(needs: PageNeeds): HeldPage {
     load: (url) => leave(() => load(url)),
     reload: () => leave(() => session.send('Page.reload').then(() => 'on the way')),
     push: (channel, ...values) => wire.push(channel, values),
+    room: wire.room,
     call: (text, values = [], world = 'page') =>
       world === 'page' ? worlds.inPage(text, values) : worlds.call(`(_, ...values) => (${text})(...values)`, ...values),
     async hasGesture() {

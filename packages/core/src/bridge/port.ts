@@ -13,6 +13,9 @@ export interface HostPort {
   pathForFile(file: object): Promise<string>
 }
 
+/** So many characters a page may say at once, as JSON. */
+export const mostSaid = 33_554_432
+
 /** What the bridge script exports: called once a document, with the wire. */
 export interface BridgeScript {
   install(port: HostPort): void
