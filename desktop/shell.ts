@@ -98,7 +98,15 @@ export type StartOutcome =
   | { kind: 'ready'; debugAddress?: string }
   | {
       kind: 'failed'
-      reason: 'no_browser' | 'no_display' | 'profile_in_use' | 'sandbox_blocked' | 'refused_control' | 'died'
+      reason:
+        | 'no_browser'
+        | 'no_display'
+        | 'profile_in_use'
+        | 'sandbox_blocked'
+        | 'disk_full'
+        | 'not_writable'
+        | 'refused_control'
+        | 'died'
       /** For the log and the terminal, in English, with the way out where there is one. */
       message: string
     }

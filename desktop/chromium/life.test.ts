@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readlinkSync } from 'node:fs'
+import { mkdirSync, readdirSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs'
 import { afterEach, expect, test } from 'vitest'
 import type { ChromiumShellOptions } from './shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
@@ -33,6 +33,20 @@ test.each<[reason: string, options: Partial<ChromiumShellOptions>, advice: RegEx
   expect(await desktop.shell.app.start()).toEqual({ kind: 'failed', reason, message: expect.stringMatching(advice) })
   expect(left(desktop)).toEqual([])
   await expect(desktop.open()).rejects.toThrow('The browser is not running.')
+})
+
+test.each<[reason: string, folder: (path: string) => void]>([
+  ['refused_control', () => {}],
+  ['disk_full', (path) => symlinkSync('/dev/full', `${path}/browser/room`)],
+  ['not_writable', (path) => writeFileSync(`${path}/browser/Default`, '')],
+])('of a browser that takes no orders it says %s', async (reason, prepare) => {
+  const desktop = await make()
+  const browser = `${desktop.folder}/refuses`
+  writeFileSync(browser, `#!/bin/sh\nprintf '{"id":1,"error":{"message":"No"}}\\0' >&4\nsleep 60\n`, { mode: 0o755 })
+  mkdirSync(`${desktop.folder}/browser`)
+  prepare(desktop.folder)
+  const { app } = (await make({ dataFolder: desktop.folder, browser })).shell
+  expect(await app.start()).toMatchObject({ kind: 'failed', reason })
 })
 
 test('two on one folder: the second says so, the first goes on', async () => {

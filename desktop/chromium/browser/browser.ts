@@ -6,7 +6,15 @@ import { createSignal, type Listen } from '#core/signal.ts'
 import { connect, type Session } from '#desktop/chromium/pipe/connection.ts'
 import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import { createExtension, type Extension } from './extension.ts'
-import { controlFailure, goneReason, type HelperLoss, helperLosses, noBrowser, startFailure } from './failures.ts'
+import {
+  controlFailure,
+  folderFailure,
+  goneReason,
+  type HelperLoss,
+  helperLosses,
+  noBrowser,
+  startFailure,
+} from './failures.ts'
 import { browserEnvironment, browserFlags, type FlagNeeds } from './flags.ts'
 import { holding } from './hold.ts'
 import { startProcess } from './process.ts'
@@ -59,7 +67,11 @@ export function startBrowser(needs: BrowserNeeds): Promise<Started> {
 
 async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
   const { clock, profileFolder } = needs
-  prepareProfile(profileFolder)
+  try {
+    prepareProfile(profileFolder)
+  } catch (error) {
+    return folderFailure(profileFolder, error)
+  }
   const process = startProcess(needs.browser, browserFlags(needs), browserEnvironment(needs), clock)
   try {
     await process.started
@@ -115,7 +127,8 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
     // A refusal is often only the first word of an end.
     const exit = 'exit' in outcome ? outcome.exit : await Promise.race([process.exit, pause(clock, 500)])
     await end()
-    return exit ? startFailure(exit, process.lastWords()) : controlFailure((outcome as { error: Error }).error.message)
+    if (exit) return startFailure(exit, process.lastWords())
+    return controlFailure(profileFolder, (outcome as { error: Error }).error.message)
   }
   up = true
   void process.exit.then(async (exit) => {

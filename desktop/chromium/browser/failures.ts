@@ -1,4 +1,6 @@
 /** Why the browser ended or didn't start, from what it said, and what a person can do about it. */
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import type { Exit } from './process.ts'
 
@@ -59,11 +61,34 @@ export function startFailure(exit: Exit, words: string): Failure {
   }
 }
 
-/** It runs, but didn't answer, or refused what the shell needs. */
-export const controlFailure = (detail: string): Failure => ({
-  ...refusedControl,
-  message: `${refusedControl.message} (${detail})`,
-})
+/** It runs, but didn't answer, or refused what the shell needs. Without room for its files it does just that. */
+export function controlFailure(folder: string, detail: string): Failure {
+  const path = join(folder, 'room')
+  try {
+    writeFileSync(path, Buffer.alloc(1_048_576))
+  } catch (error) {
+    return folderFailure(folder, error)
+  } finally {
+    rmSync(path, { force: true })
+  }
+  return { ...refusedControl, message: `${refusedControl.message} (${detail})` }
+}
+
+/** Something could not be written to the browser's folder. */
+export function folderFailure(folder: string, error: unknown): Failure {
+  const { code = String(error) } = error as NodeJS.ErrnoException
+  return code === 'ENOSPC' || code === 'EDQUOT'
+    ? {
+        kind: 'failed',
+        reason: 'disk_full',
+        message: `The disk is full: there is no room for the files of Ridavuz in ${folder}. Free some space, then start it again.`,
+      }
+    : {
+        kind: 'failed',
+        reason: 'not_writable',
+        message: `Ridavuz can't write to its own folder ${folder} (${code}). Make it writable, then start it again.`,
+      }
+}
 
 export function goneReason(exit: Exit, words: string): GoneReason {
   if (/x connection error|lost connection to (the )?(x|wayland)|x11.*(broken|fatal)|fatal io error/i.test(words))
