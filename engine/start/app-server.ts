@@ -46,6 +46,8 @@ export interface Find {
 export interface AppServer {
   /** With the port that it really got. */
   readonly url: string
+  /** Whether no turn runs here and nobody is connected. */
+  isIdle(): Promise<boolean>
   /** Ends this Engine's turns with what they have, then everything else. Never takes longer than a second and a half. */
   stop(): Promise<void>
 }
@@ -116,6 +118,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   const shown = host.includes(':') ? `[${host}]` : host
   return {
     url: `http://${shown}:${address().port}`,
+    isIdle: () => new Promise((done) => server.getConnections((_, count) => done(count === 0 && runner.running === 0))),
     stop: () => Promise.race([stop(), pause(clock, 1500)]),
   }
 }

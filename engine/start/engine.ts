@@ -4,9 +4,6 @@ import { createLocalAgent } from '#engine/agent/agent.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
-import { isForgotten } from './forgotten.ts'
-
-if (isForgotten(process.env)) process.exit(0)
 
 await runEngine(({ keys, runtime, workspace, log }) => {
   const workspaces = createWorkspaces({ environment: process.env, keys, runtime })

@@ -4,6 +4,7 @@ import { takeKeys } from '#engine/run/environment.ts'
 import { runtimeFolder } from '#engine/store/folder.ts'
 import { type AppServerNeeds, startAppServer } from './app-server.ts'
 import { readArguments } from './arguments.ts'
+import { endWhenForgotten, isForgotten } from './forgotten.ts'
 
 /** What a process of ours is made of beside the part that all have in common. */
 export type Parts = Pick<AppServerNeeds, 'provider' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'routes'>
@@ -31,6 +32,8 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
   if (command.kind === 'mistake') return fail(command.message)
   const token = keys.RIDAVUZ_RUNTIME_TOKEN?.trim()
   if (!token) return fail('The Engine needs a token in RIDAVUZ_RUNTIME_TOKEN, so that nobody else can use it.')
+  const forgotten = () => isForgotten(process.env.RIDAVUZ_NOTED_BY, token)
+  if (forgotten()) process.exit(0)
 
   // Waiting timers don't hold a process, and at the start it may have nothing else. It ends by `process.exit` alone.
   setInterval(() => {}, 1_000_000_000)
@@ -47,9 +50,9 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
       commit,
     })
     liveOn(log)
-    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
-      process.once(signal, () => void server.stop().finally(() => process.exit(0)))
-    }
+    const end = () => void server.stop().finally(() => process.exit(0))
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.once(signal, end)
+    endWhenForgotten({ clock: systemClock, isForgotten: forgotten, isIdle: server.isIdle, end })
     console.log(`Runtime API listening on ${server.url}`)
   } catch (error) {
     fail(explain(error, command.port))

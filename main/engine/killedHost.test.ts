@@ -96,6 +96,15 @@ test('a host killed at any moment of its start leaves no Engine that the next on
   expect(begun()).toEqual([])
 })
 
+test('an Engine whose record could not be written ends when its host is gone', async () => {
+  const { userData, folder, home } = createRealWorld('')
+  writeFileSync(join(userData, 'engines'), '')
+  const { host, ready } = start(userData, folder, home)
+  const { pid } = await ready()
+  process.kill(host.pid!, 'SIGKILL')
+  await expect.poll(() => isProcessAlive(pid as number), { timeout: 40_000 }).toBe(false)
+})
+
 function commandOf(pid: string) {
   try {
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
