@@ -29,7 +29,9 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
   }
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
-    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://engine')
+    const asked = URL.parse(request.url ?? '/', 'http://engine')
+    if (!asked) return problem(400, 'invalid_address', 'This is no address.')
+    const { pathname, searchParams: query } = asked
     if (pathname !== '/health' && !mayAsk(request)) return problem(401, 'unauthorized', 'A valid token is needed.')
     const match = find(request.method ?? 'GET', pathname)
     // Whoever asks for a plugin's interface reads a refusal as the plugin's own, and its absence as a missing route.
@@ -76,7 +78,7 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
       else send(response, status, body)
     } catch (error) {
       // Whoever hung up in the middle needs no answer, and that is no trouble.
-      if (!gone.signal.aborted) log(`${request.method} ${request.url}: ${String(error)}`)
+      if (!gone.signal.aborted) log(`An answer was cut short: ${String(error)}`)
     }
     response.end()
   }).on('upgrade', upgrade)

@@ -23,7 +23,9 @@ export function createPlatformServer({ routes, personOf, log }: ServerNeeds) {
     const { headers, method = 'GET' } = request
     // A page of some website could give this address a name of its own; then it would come with that name.
     if (headers.host !== `${request.socket.localAddress}:${request.socket.localPort}`) return problem(421, 'wrong_host')
-    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://platform')
+    const address = URL.parse(request.url ?? '/', 'http://platform')
+    if (!address) return problem(400, 'invalid_address')
+    const { pathname, searchParams: query } = address
     const match = find(method, pathname)
     if (!match) return notFound
     const { route, params } = match
