@@ -1,4 +1,5 @@
 import { systemClock } from '#core/clock.ts'
+import { proxyIn } from '#core/proxy.ts'
 import { version } from '#core/version.ts'
 import { takeKeys } from '#engine/run/environment.ts'
 import { runtimeFolder } from '#engine/store/folder.ts'
@@ -34,6 +35,7 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
   if (!token) return fail('The Engine needs a token in RIDAVUZ_RUNTIME_TOKEN, so that nobody else can use it.')
   const forgotten = () => isForgotten(process.env.RIDAVUZ_NOTED_BY, token)
   if (forgotten()) process.exit(0)
+  await heedProxy()
 
   // Waiting timers don't hold a process, and at the start it may have nothing else. It ends by `process.exit` alone.
   setInterval(() => {}, 1_000_000_000)
@@ -57,6 +59,14 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
   } catch (error) {
     fail(explain(error, command.port))
   }
+}
+
+/** Behind a proxy, all requests of this process take it. */
+async function heedProxy() {
+  const proxy = proxyIn(process.env)
+  if (!proxy) return
+  const { EnvHttpProxyAgent, setGlobalDispatcher } = await import('undici')
+  setGlobalDispatcher(new EnvHttpProxyAgent(proxy))
 }
 
 function liveOn(log: (line: string) => void) {

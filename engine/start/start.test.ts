@@ -1,8 +1,11 @@
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { createServer as createHttpServer } from 'node:http'
+import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
+
+const portOf = (server: Server) => (server.address() as AddressInfo).port
 
 let engines: Awaited<ReturnType<typeof createEngines>>
 beforeAll(async () => {
@@ -61,6 +64,25 @@ it('answers the handshake, and nobody without the token', async () => {
     expect([reply.status, await reply.json()]).toMatchObject([401, { error: { code: 'unauthorized' } }])
   }
   expect(await engine.ask('GET', '/v1/voice')).toMatchObject({ status: 404, body: { error: { code: 'not_found' } } })
+})
+
+it('goes out through a proxy, but not back to this computer', async () => {
+  const asked: string[] = []
+  const target = createHttpServer((request, response) => response.end(`${request.headers.host} answers`))
+  const proxy = createHttpServer().on('connect', (request, socket) => {
+    asked.push(request.url!)
+    socket.write('HTTP/1.1 200 OK\r\n\r\n')
+    socket.pipe(connect(portOf(target), '127.0.0.1')).pipe(socket)
+  })
+  for (const server of [target, proxy]) await once(server.listen(0, '127.0.0.1'), 'listening')
+  const engine = await engines.start({ http_proxy: `127.0.0.1:${portOf(proxy)}`, no_proxy: 'inside.test' })
+  const thread = await engine.createThread()
+  for (const host of ['outside.invalid', `127.0.0.1:${portOf(target)}`]) {
+    await engine.run(thread, `get http://${host}/`)
+    expect((await engine.snapshot(thread)).items.at(-1)?.detail).toBe(`${host} answers`)
+  }
+  expect(asked).toEqual(['outside.invalid:80'])
+  for (const server of [target, proxy]) server.close()
 })
 
 it('lists its one provider with a model, so that pages can send', async () => {

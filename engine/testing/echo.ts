@@ -9,7 +9,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
  *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
- *   recall          says what the person has said before
+ *   recall          says what the person has said before  get URL       says what is there
  */
 export const echo: Provider = {
   id: 'echo',
@@ -51,6 +51,7 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     const said = turn.history().filter(({ kind }) => kind === 'user_message')
     return say(turn, said.map(({ detail }) => detail).join(', '))
   },
+  get: async (turn, [address = '']) => say(turn, await (await fetch(address)).text()),
   quote: (turn, words) => say(turn, JSON.parse(words.join(' '))),
   async count(turn, [count = '10', pause = '0']) {
     const reply = turn.reply()

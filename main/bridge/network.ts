@@ -1,10 +1,26 @@
 /** What Node's `fetch` leaves to us. */
+import { proxyIn } from '#core/proxy.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
+import type { Environment } from '#main/run/run.ts'
 
 /** Under this name Node keeps what carries all its requests; there is no other way to its maker. */
 const carrier = Symbol.for('undici.globalDispatcher.1')
 
 type Carrier = new (options: { headersTimeout: number; bodyTimeout: number }) => object
+
+/** Behind a proxy, lets all requests of this process take it. To be called before the first. */
+export async function heedProxy(environment: Environment) {
+  const proxy = proxyIn(environment)
+  if (!proxy) return
+  const { EnvHttpProxyAgent, setGlobalDispatcher } = await import('undici')
+  // A class of its own, so that one that is made with more patience heeds the same.
+  class ProxyCarrier extends EnvHttpProxyAgent {
+    constructor(more = {}) {
+      super({ ...more, ...proxy })
+    }
+  }
+  setGlobalDispatcher(new ProxyCarrier())
+}
 
 /**
  * Node gives up on any request after 300 s without an answer, and some of ours take 600. The answer makes a `fetch` wait

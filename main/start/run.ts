@@ -1,6 +1,7 @@
 /** Makes the services of the real host, and starts them. */
 import { homedir } from 'node:os'
 import type { Shell } from '#desktop/shell.ts'
+import { heedProxy } from '#main/bridge/network.ts'
 import { systemEngineNeeds } from '#main/engine/needs.ts'
 import type { Processes } from '#main/run/processes.ts'
 import { createRedaction } from '#main/secrets/redaction.ts'
@@ -21,6 +22,7 @@ interface Begun {
 }
 
 export async function runHost({ shell, userData, build, texts, processes, words, pageFolder }: Begun) {
+  await heedProxy(process.env)
   const secrets = createRedaction()
   const host = createHost({
     ...systemEngineNeeds({ userData, build, texts, secrets, processes }),

@@ -77,8 +77,9 @@ async function buildPrograms() {
     bundle: true,
     platform: 'node',
     format: 'esm',
-    // These two have native code. All else is quicker to read from one file than from hundreds.
-    external: ['libsql', '@napi-rs/keyring'],
+    // Two have native code, and one is only read behind a proxy. All else is quicker to read from one file than from
+    // hundreds.
+    external: ['libsql', '@napi-rs/keyring', 'undici'],
     target: 'node20',
     logLevel: 'warning',
     absWorkingDir: root,
