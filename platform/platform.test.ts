@@ -73,12 +73,15 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect(await eva.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({
     error: { code: 'invite_for_another_account' },
   })
-  expect(await ben.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({
-    threadId: id,
-    role: 'member',
-    membershipRevision: 1,
-  })
-  expect(await ben.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({ error: { code: 'invite_used' } })
+  // The first answer can get lost.
+  for (let times = 0; times < 2; times++) {
+    expect(await ben.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({
+      threadId: id,
+      role: 'member',
+      membershipRevision: 1,
+    })
+  }
+  expect(await eva.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({ error: { code: 'invite_used' } })
 
   const live = ada.follow(id)
   const say = (who: typeof ada, prompt: string, membershipRevision = 1, key = prompt) =>
@@ -118,6 +121,7 @@ test('people share a conversation: they are invited, hear everything, and are he
   await late.ended
   expect(late.heard.at(-1)).toEqual({ name: 'membership.changed', data: { reason: 'removed' } })
   expect(await ben.ask('GET', '/v1/threads/summary')).toEqual({ status: 200 })
+  expect(await ben.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({ error: { code: 'invite_used' } })
 })
 
 test('what must last does; a turn that was cut has ended', async () => {

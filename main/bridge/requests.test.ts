@@ -70,6 +70,12 @@ const cases: [what: string, asked: Asked, answer: string, given?: (world: World,
     ['whoever is signed in, read long ago', nobody, 'sent', (world) => (world.fresh = false)],
     ['whoever it is that nobody can read now', nobody, '503 not_connected', (world) => (world.person = undefined)],
     ['whoever is signed in, without a key for now', nobody, '503 not_connected', (world) => (world.token = null)],
+    [
+      'an invitation, though nobody can read the account now',
+      { target: 'platform', path: '/v1/invites/i1' },
+      'sent',
+      (world) => (world.person = undefined),
+    ],
     ['a turn while an update waits', turn, '423 update_waiting', (world) => (world.update = 'waiting')],
     [
       'a stop while an update waits',

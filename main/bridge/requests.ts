@@ -52,6 +52,10 @@ const placeOf = ({ path }: RequestEnvelope) => path.split('?', 1)[0]!
 const isDeletion = ({ target, method, path }: RequestEnvelope) =>
   target === 'platform' && path === '/api/data/delete-account' && (method === 'POST' || method === 'DELETE')
 
+/** Everybody may read an invitation, before they have any account. */
+const isOpen = (envelope: RequestEnvelope) =>
+  envelope.target === 'platform' && envelope.method === 'GET' && /^\/v1\/invites\/[^/]+$/.test(placeOf(envelope))
+
 /** Must never land in another folder, so it has to name its own. */
 const isFileWrite = (envelope: RequestEnvelope) =>
   envelope.target === 'engine' && envelope.method === 'PUT' && placeOf(envelope) === '/v1/workspace/files'
@@ -69,6 +73,10 @@ export function createRequests(needs: RequestNeeds) {
     const mayPass = isRouteAllowed(target, method, path) || (expectedPerson !== undefined && isDeletion(envelope))
     if (!mayPass) throw new IpcRefusedError('Route not allowed')
 
+    if (isOpen(envelope)) {
+      const base = account.platformBaseUrl()
+      return base ? prepare(envelope, undefined, { base, token: null, fetch: account.platformFetch })(null) : notSent
+    }
     // Sent without a key, this would come back as "signed out", and pages would believe it.
     if (toPlatform && !(await isPersonKnown(window))) return notSent
     const before = fence(window)

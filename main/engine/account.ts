@@ -29,6 +29,9 @@ export interface AccountEngineNeeds extends EngineNeeds {
 
 const patienceMs = 15_000
 
+/** Between two starts that fail. */
+const retryMs = 60_000
+
 export function createAccountEngine(needs: AccountEngineNeeds) {
   const folder = join(needs.userData, 'account', 'runtime')
   let own: EngineSupervisor | null = null
@@ -56,24 +59,32 @@ export function createAccountEngine(needs: AccountEngineNeeds) {
   const isComing = (engine: EngineSupervisor | null) =>
     engine?.mode.kind === 'launch' && (engine.view.state === 'starting' || engine.view.state === 'reconnecting')
 
+  const hasFailed = () => own?.view.state === 'unavailable'
+
   /** Starts the account's own Engine when somebody was signed in as that was last known. */
   function bringUp() {
-    const isThere = own && own.view.state !== 'stopped'
+    const isThere = own && own.view.state !== 'stopped' && !hasFailed()
     if (planned || isThere || needs.never || needs.isQuitting()) return
     if (createLastPerson(needs.userData).get() === null) return
     planned = true
     // Who asks may be in the middle of telling a window its state.
-    queueMicrotask(() => {
-      planned = false
-      if (needs.isQuitting() || (own && own.view.state !== 'stopped')) return
-      try {
-        own = create()
-        own.start()
-        needs.updateHealthPauses()
-      } catch (error) {
-        needs.services.logError('account engine', error)
-      }
-    })
+    if (!hasFailed()) return queueMicrotask(begin)
+    // No window shows it, so nobody else could try again.
+    needs.clock.after(retryMs, begin)
+  }
+
+  function begin() {
+    planned = false
+    if (needs.isQuitting()) return
+    if (hasFailed()) return own?.retry()
+    if (own && own.view.state !== 'stopped') return
+    try {
+      own = create()
+      own.start()
+      needs.updateHealthPauses()
+    } catch (error) {
+      needs.services.logError('account engine', error)
+    }
   }
 
   function create() {

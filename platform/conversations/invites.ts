@@ -96,10 +96,13 @@ export function inviteRoutes({ data, conversations, clock }: InviteRoutesNeeds):
         if (!found) return notFound
         const { invite, conversation } = found
         const state = stateOf(invite)
-        if (state !== 'pending') return problem(410, `invite_${state}`)
+        const isMember = !!conversations.memberOf(conversation, person)
+        // Whoever has joined with it may not have heard so, and asks again.
+        const hasJoined = state === 'used' && isMember && isFor(invite, person)
+        if (state !== 'pending' && !hasJoined) return problem(410, `invite_${state}`)
         if (!isFor(invite, person)) return problem(403, 'invite_for_another_account')
         invite.status = 'used'
-        if (!conversations.memberOf(conversation, person)) {
+        if (!isMember) {
           conversation.members.push({ person: person.id, role: invite.role, invitedBy: invite.by })
           const joined = { userId: person.id, displayName: person.name, role: invite.role, invitedBy: invite.by }
           conversations.changePeople(conversation, person, { type: 'member.joined', ...joined })

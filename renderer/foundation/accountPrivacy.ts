@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { AccountDeletion } from '#core/records/account.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import type { Off } from '#core/signal.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { read, record } from './wire/fields.ts'
 
@@ -65,6 +66,13 @@ export async function readAccountDeletion({ request }: Pick<HostApi, 'request'>,
     () => null,
   )
   return deletionFromAnswer(answer, personId)
+}
+
+/** Answers what to tell the person when they are still signed in; null when it is done. */
+export async function signOut(api: Pick<HostApi, 'signOut'>): Promise<string | null> {
+  const account = (await api.signOut().catch(() => null))?.account
+  if (account && !account.signedIn && account.person === null) return null
+  return account?.message ?? translate('common.sign_out_failed')
 }
 
 /** Signs out and begins a new sign-in. False when the person is still signed in: then nothing begins. */

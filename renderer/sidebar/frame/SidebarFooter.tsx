@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { AccountPerson } from '#core/records/hostState.ts'
+import { signOut } from '#renderer/foundation/accountPrivacy.ts'
 import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -75,6 +76,7 @@ function AccountMenu({
   onNavigate(): void
 }) {
   const api = useHost(({ api }) => api)
+  const toasts = useToastManager()
   const who = org ? translate('common.pair', { a: name, b: org }) : name
   const account = translate('settings.page.account')
   const trigger = (
@@ -101,7 +103,13 @@ function AccountMenu({
           <MenuDivider />
         </>
       )}
-      <MenuItem label={translate('nav.sign_out')} onClick={() => void api.signOut().catch(() => {})} />
+      <MenuItem
+        label={translate('nav.sign_out')}
+        onClick={async () => {
+          const problem = await signOut(api)
+          if (problem !== null) toasts.add({ title: problem })
+        }}
+      />
     </Menu>
   )
 }

@@ -4,6 +4,7 @@ import { setInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { CustomizeSlot, PlacesSlot, RoutinesSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { closePlace } from '#renderer/shell/stores/place.ts'
 import { button, choose, showSidebar } from '#renderer/sidebar/testing/sidebar.tsx'
@@ -58,11 +59,21 @@ describe('with every place there', () => {
   })
 
   it('signs out, and in again after a sign-in has run out', async () => {
-    const host = { signOut: vi.fn(async () => hostState()), signIn: vi.fn(async () => hostState({}, 'mara')) }
-    const { tell } = await show({ state: hostState({}, 'mara'), host })
-    await button('Account · mara').click()
-    await choose('Sign out')
-    expect(host.signOut).toHaveBeenCalledOnce()
+    const stays = hostState({}, 'mara')
+    const account = { ...stays.account, message: 'Couldn’t sign out: no room.' }
+    const signOut = vi.fn(async () => hostState()).mockResolvedValueOnce({ ...stays, account })
+    const host = { signOut, signIn: vi.fn(async () => stays) }
+    const { tell } = await show({ state: stays, host })
+    const toasts = () => pageToasts.toaster.toasts()
+    const leave = async () => {
+      await button('Account · mara').click()
+      await choose('Sign out')
+    }
+    await leave()
+    await expect.poll(() => toasts().map(({ title }) => title)).toEqual([account.message])
+    for (const { id } of toasts()) pageToasts.close(id)
+    await leave()
+    expect([signOut.mock.calls.length, toasts()]).toEqual([2, []])
     tell(hostState({ account: { signedIn: false, person: null, expired: true } }))
     await expect.element(button('Settings')).toHaveAttribute('aria-keyshortcuts', expect.stringMatching(/\+,$/))
     await button('Sign in again').click()

@@ -1,8 +1,9 @@
 /** The controls of the open conversation, the window's panels, settings and help. */
 import { chordBinding } from '#core/keys/chords.ts'
+import { signOut } from '#renderer/foundation/accountPrivacy.ts'
 import { hasActiveTurn, isOnPage, isShared } from '#renderer/shell/actions/facts.ts'
 import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
-import { orNotDone, say } from '#renderer/shell/actions/runs/outcomes.ts'
+import { say } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import {
   ConnectHost,
@@ -156,7 +157,10 @@ const settingsAndHelp: Action<'app'>[] = [
     label: 'nav.sign_out',
     slash: ['logout'],
     when: ({ signedIn }) => signedIn,
-    run: (context) => orNotDone(context, () => context.api.signOut()),
+    async run({ api, s }) {
+      const problem = await signOut(api)
+      if (problem !== null) s.toast(problem)
+    },
   },
   { ...general, id: 'app.update', label: 'settings.row.updates', slash: ['update'], run: checkForUpdates },
   {
