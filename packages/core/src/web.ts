@@ -39,9 +39,12 @@ export function toBase64Url(text: string) {
   return shared.btoa(binary).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
 }
 
+/** Of either alphabet, a character for each byte. Throws when the text is no Base64. */
+export const decodeBase64 = (encoded: string) => shared.atob(encoded.replaceAll('-', '+').replaceAll('_', '/'))
+
 /** Throws when the text is no base64url or its bytes are no UTF-8. */
 export function fromBase64Url(encoded: string) {
-  const binary = shared.atob(encoded.replaceAll('-', '+').replaceAll('_', '/'))
+  const binary = decodeBase64(encoded)
   const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0))
   return new shared.TextDecoder('utf-8', { fatal: true }).decode(bytes)
 }

@@ -1,6 +1,6 @@
 /** The saved rules as a section of the settings. */
 import { type ReactNode, useEffect } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { permissionRuleSummary, ruleActionLabel, ruleLayerLabel } from '#renderer/foundation/permissions/words.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'

@@ -1,6 +1,6 @@
 /** What the automatic reviewer has stopped lately, and letting it through after all. */
 import { useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { approveQueuedRetry } from '#renderer/foundation/kept/queues.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'

@@ -1,5 +1,5 @@
 /** Below the dial's options: what has been allowed beforehand, and can be taken back. */
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { permissionRuleSummary, ruleActionLabel } from '#renderer/foundation/permissions/words.ts'
 import { useHost, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'

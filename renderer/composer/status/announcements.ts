@@ -1,7 +1,7 @@
 /** What a screen reader hears of a conversation. The transcript itself never speaks. */
 import { joinPairs } from '#renderer/composer/header/placeLabel.ts'
 import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { plainText } from '#renderer/content/plainText/plainText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

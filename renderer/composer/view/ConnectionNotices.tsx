@@ -1,6 +1,6 @@
 /** Why a conversation isn't kept up to date, and the way back. What is on the screen stays there meanwhile. */
 import { type ReactNode, useRef, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

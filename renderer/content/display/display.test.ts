@@ -1,42 +1,25 @@
 import { expect, test } from 'vitest'
-import { redactCredentials, redactNamedValue } from './redact.ts'
 import { translateWithFallback } from './translateWithFallback.ts'
-
-test.each([
-  ['bEaReR abc.d==', 'bEaReR [redacted]'],
-  ['Basic usage: a basic example, basic auth/login', 'Basic usage: a basic example, basic auth/login'],
-  ['Basic Options, basic one-time setup', 'Basic Options, basic one-time setup'],
-  ['Basic\nBasic dXNlcjpwYXNz, Basic Og==', 'Basic\nBasic [redacted], Basic [redacted]'],
-  ['Basic w7w6cMOkc3M basic _zpwYXNz...', 'Basic [redacted] basic [redacted]'],
-  [
-    'The bearer of news. Bearer Authentication: Bearer realm="a"',
-    'The bearer of news. Bearer Authentication: Bearer realm="a"',
-  ],
-  [`bearer a1 Bearer my-pass Bearer ${'a'.repeat(20)}`, 'bearer [redacted] Bearer [redacted] Bearer [redacted]'],
-  ['{"api-key": "a \\" b", "n": 1}', '{"api-key": [redacted], "n": 1}'],
-  ["?my_token=a&b=c secret = 'd e'", '?my_token=[redacted]&b=c secret = [redacted]'],
-  ['tokens_used: 5', 'tokens_used: 5'],
-  ['Cookie: a=1; sid="x"; b=2\nHost: h', 'Cookie: [redacted]\nHost: h'],
-  ["curl -H 'Authorization: Token x' h", "curl -H 'Authorization: [redacted]' h"],
-  ['db://ann:$ecret@h', 'db://ann:[redacted]@h'],
-  ['db://ann:pw@h', 'db://[redacted]@h'],
-])('%j is shown as %j', (text, shown) => expect(redactCredentials(text)).toBe(shown))
-
-test('the value of a secret name is hidden, whatever it is', () => {
-  expect(redactNamedValue('myAccessKeyId', '5')).toBe('[redacted]')
-  expect(redactNamedValue('note', 'passwd=5')).toBe('passwd=[redacted]')
-})
-
-test.each(['token', 'token ', 'token:"', '://a', 'basic ', 'cookie:='])(
-  'a megabyte of %j holds nothing up',
-  (piece) => {
-    const began = performance.now()
-    redactCredentials(piece.repeat(1_000_000 / piece.length))
-    expect(performance.now() - began).toBeLessThan(3000)
-  },
-)
+import { spelledOut } from './unseenMarks.ts'
 
 test('a text that no catalog has comes in its own English', () => {
   expect(translateWithFallback('markdown.alert.tip', 'Hint')).toBe('Tip')
   expect(translateWithFallback('no.such', '{n} of {constructor}', { n: 1 })).toBe('1 of {constructor}')
+})
+
+test.each([
+  [`ls${'\u00a0'.repeat(1500)}; rm`, 'ls<U+00A0 ×1,500>; rm'],
+  ['ls\u2003 \u00a0\t\u3164;\x1b\r x', 'ls<U+2003 … ×5>;<U+001B … ×2> x'],
+  ['e\u00adch\u200do می\u200cخواهم 👩\u200d💻 ❤\ufe0f', 'e<U+00AD>ch<U+200D>o می\u200cخواهم 👩\u200d💻 ❤\ufe0f'],
+  ['a\n\n\nb\n\n \r\n\t\n\r\nc', 'a\n\n\nb\n<4 empty lines>\nc'],
+])('the command %j hides nothing', (command, shown) => expect(spelledOut(command)).toBe(shown))
+
+test.each([' \u00a0\u200d', ' \t', '\n', '\r', '\u2028', 'é\u200d'])('a megabyte of %j holds nothing up', (piece) => {
+  const began = performance.now()
+  spelledOut(`${piece.repeat(1_000_000 / piece.length)}x`)
+  expect(performance.now() - began).toBeLessThan(3000)
+})
+
+test('words may have blanks of their own', () => {
+  expect(spelledOut(`Lancer\u00a0: a${'\u00a0'.repeat(9)}b`, true)).toBe('Lancer\u00a0: a<U+00A0 ×9>b')
 })

@@ -3,9 +3,9 @@
  * secret, and a secret on one's own screen is the lesser harm: so only a part of a single word goes, never a quote, and
  * in doubt nothing.
  */
+import { mark, redactCredentials, secretWord } from '#core/secrets/credentials.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
 import { readPlainCommand } from './plainCommand.ts'
-import { mark, redactCredentials, secretWord } from './redact.ts'
 
 /** Their words are headers and bodies. To any other program, a word with blanks in it may be a script. */
 const webClients = ['curl', 'wget']

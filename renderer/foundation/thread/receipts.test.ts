@@ -16,6 +16,7 @@ function itemOf(words: string, input?: object, more: Fields = {}): EngineItem {
   return EngineItem.parse({ id: 'i1', turn_id: 'turn_1', kind, status, ...more, metadata })
 }
 
+const token = `ghp_${'a'.repeat(30)}`
 const points = (count: number) => '🦦'.repeat(count)
 
 describe('A receipt says', () => {
@@ -24,12 +25,18 @@ describe('A receipt says', () => {
     ['command_execution exec_shell', { command: 'npm test', description: 'Runs the tests' }, 'Runs the tests'],
     ['command_execution mcp_box_run_code', undefined, 'Run code'],
     ['tool_call Bash', { action: 'run', script: points(101) }, `${points(100)}…`],
+    ['tool_call Bash', { action: 'run', script: `${points(80)} ${token}` }, `${points(80)} [redacted]`],
     ['tool_call File', { action: 'read', path: '/a/b/c/d/e.ts' }, 'Read d/e.ts'],
     ['tool_call read', undefined, 'Read a file'],
     ['tool_call grep_files', { pattern: 'otter', path: 'src' }, 'Search otter · src'],
     ['tool_call file_search', { dir: 'src' }, 'Find files src'],
     ['tool_call file_search', {}, 'Find files'],
     ['tool_call fetch_url', { action: { url: 'https://a.b/c' } }, 'Fetch https://a.b/c'],
+    [
+      'tool_call fetch_url',
+      { url: `https://a.b/${'c'.repeat(50)}?${token}` },
+      `Fetch https://a.b/${'c'.repeat(50)}?[redacted]`,
+    ],
     ['tool_call web_search', { queries: ['', 'otters'] }, "Search the web for 'otters'"],
     ['tool_call web.run', { search_query: [{ q: 'a' }, { q: 'b' }] }, "Search the web for 'a' (+1 more)"],
     ['tool_call web.run', { find: [{ pattern: 'x' }, {}] }, "Find 'x' on an opened page"],

@@ -1,13 +1,14 @@
 /** Reads off the words of a failed step why it failed, and who stopped it. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { clipFirstLine, cutFirstLine, firstOf } from './receiptsText.ts'
 import { isWritten } from './tools.ts'
 
 /** What of a failure's text tells the person something. A second line comes along, for who has room for it. */
 export function failureLine(text: string): string {
   const [first, more] = cutFirstLine(text)
-  const line = first.trim()
+  const line = redactCredentials(first.trim())
   if (!line) return ''
   const told = line.replace(/^\S+ failed: /, '').replace(/^Failed to execute tool: /, '')
   const isLong = firstOf(told, 80).length < told.length

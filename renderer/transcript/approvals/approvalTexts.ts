@@ -1,5 +1,5 @@
 /** What an approval shows of the call that it is about: no secret, and nothing that reads otherwise than it runs. */
-import { redactCredentials, redactNamedValue } from '#renderer/content/display/redact.ts'
+import { redactCredentials, redactNamedValue } from '#core/secrets/credentials.ts'
 import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -19,7 +19,7 @@ export const approvalCommand = (approval: ApprovalView): string =>
  * harm.
  */
 export const approvalWords = (words: string, { state, command }: ApprovalView): string =>
-  spelledOut(state === 'waiting' && !command ? words : redactCredentials(words))
+  spelledOut(state === 'waiting' && !command ? words : redactCredentials(words), true)
 
 /** Tools of other programs run commands and write files too, under names of their choice. */
 function inputText(approval: ApprovalView, input: object): string {

@@ -138,7 +138,8 @@ test.each([
   ['band', 'X=cookie: rm -r ~', 'X=cookie: rm -r ~'],
   ['cards', "# token='\nrm -r ~ #'", "$ # token='\nrm -r ~ #'"],
   ['cards', 'curl -H "Cookie: a=1; b=2" a.example', '$ curl -H "Cookie: [redacted]" a.example'],
-] as const)('%s: nothing that would run hides as a secret in %j', async (place, command, shown) => {
+  ['cards', `ls${'\u00a0'.repeat(1500)}; rm -rf work`, '$ ls<U+00A0 ×1,500>; rm -rf work'],
+] as const)('%s: nothing that would run hides in %j', async (place, command, shown) => {
   show(place).ask('a', { input: { command } })
   await ready('a')
   expect(one('[data-approval] code')?.textContent).toBe(shown)

@@ -1,6 +1,6 @@
 /** What an agent's card shows both folded and open. */
 import { type ReactNode, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { LinkConfirm } from '#renderer/content/links/LinkConfirm.tsx'
 import { LinkMenu } from '#renderer/content/links/LinkMenu.tsx'
 import { MessageLink } from '#renderer/content/links/MessageLink.tsx'

@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
 import type { NoticeRow as Notice } from '#renderer/foundation/thread/types.ts'

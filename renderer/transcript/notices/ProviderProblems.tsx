@@ -1,6 +1,6 @@
 /** When the model's provider doesn't answer: a line while the Engine tries again, a card once that is up to the person. */
 import { memo, type ReactNode } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
 import { navigateTo } from '#renderer/foundation/routes/navigation.ts'

@@ -1,6 +1,6 @@
 /** One question of a card, with its options or with what was answered. */
 import { type ChangeEvent, type ReactNode, useId } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { QuestionOption, UserQuestion } from '#renderer/foundation/thread/types.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'

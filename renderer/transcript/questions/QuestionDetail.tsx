@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

@@ -1,7 +1,7 @@
 /** A set of questions on its way to an answer: what is picked, whether it can be sent, and what came of it. */
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import {
   buildAnswers,

@@ -1,5 +1,5 @@
 /** What a row says about a call beside its label, read off the call alone. */
-import { redactCredentials, redactNamedValue } from '#renderer/content/display/redact.ts'
+import { redactCredentials, redactNamedValue } from '#core/secrets/credentials.ts'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'

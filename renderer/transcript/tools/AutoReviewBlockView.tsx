@@ -1,6 +1,6 @@
 /** A call that the automatic reviewer stopped: why, and the way to let it through. */
 import { type ReactNode, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { approveQueuedRetry } from '#renderer/foundation/kept/queues.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'

@@ -7,6 +7,7 @@ import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelati
 import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { itemPath, itemToolName, shortPath, toolCategory } from '#renderer/foundation/thread/tools.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import { browseTarget, isBrowserTool } from '#renderer/transcript/toolFacts/toolFacts.ts'
@@ -35,7 +36,7 @@ export function ToolLinks({ item, app }: { item: EngineItem; app: ToolApp | null
     if (editor && (category === 'read' || category === 'write')) {
       return { kind: 'file', label: shortPath(path), title: `${editor.title}: ${path}`, go: editor.go }
     }
-    return page && openPage && { kind: 'url', label: page.host, title: page.href, go: openPage }
+    return page && openPage && { kind: 'url', label: page.host, title: redactCredentials(page.href), go: openPage }
   }
 
   function findJump(): Way | null {

@@ -1,6 +1,6 @@
 /** One call, or the routine calls that followed each other under one header. */
 import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { liveLabel, summarizeSteps } from '#renderer/foundation/thread/receiptsSteps.ts'

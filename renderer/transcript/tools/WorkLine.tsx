@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react'
-import { redactCredentials } from '#renderer/content/display/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'

@@ -2,7 +2,8 @@
  * A second look for secrets in what tools were given and what they answered, before it is shown. The text may be long and
  * a stranger's: no pattern here tries a run of characters again from each of its characters.
  */
-import { redactSecrets } from '#core/secrets/redact.ts'
+import { decodeBase64 } from '#core/web.ts'
+import { redactSecrets } from './redact.ts'
 
 export const mark = '[redacted]'
 
@@ -25,9 +26,9 @@ const noText = /[\0-\x1f\x7f]|(?<![\x80-\xbf\xc2-\xf4])[\x80-\x9f]/
 
 /** A name and a password with a colon between them, in Base64. */
 function isLogin(text: string): boolean {
-  const digits = (/^[\w+/-]+/.exec(text)?.[0] ?? '').replaceAll('-', '+').replaceAll('_', '/')
+  const digits = /^[\w+/-]+/.exec(text)?.[0] ?? ''
   // A single digit too many is what is left of a byte.
-  const login = atob(digits.length % 4 === 1 ? digits.slice(0, -1) : digits)
+  const login = decodeBase64(digits.length % 4 === 1 ? digits.slice(0, -1) : digits)
   return login.includes(':') && !noText.test(login)
 }
 
