@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { InlineMedia, MentionMedia, MermaidDiagram } from '#renderer/content/slots.ts'
+import { InlineMedia, MathElement, MentionMedia, MermaidDiagram } from '#renderer/content/slots.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MarkdownView } from './MarkdownView.tsx'
@@ -105,6 +105,15 @@ test('HTML is text where a person wrote it, and nothing but a line break elsewhe
 
 test('what a person typed for a shell keeps its dollar signs', () => {
   const typed = 'A=$(date) B=$A/$USER echo $HOME/$USER'
+  showInWindow(<MarkdownView text={typed} mentions />)
+  expect(texts('p')).toEqual([typed])
+})
+
+test.each([
+  "sed 's/\\(foo\\)\\.c/bar/' | grep '\\[a\\]' \\\nC:\\_b\\*c\\*",
+  '[ERROR]: timeout\n[WARN]: slow\nWhy does it say [ERROR]?',
+])('nothing of a command or a log that a person sent goes: %j', (typed) => {
+  fill(MathElement, ({ latex }) => <output>{latex}</output>)
   showInWindow(<MarkdownView text={typed} mentions />)
   expect(texts('p')).toEqual([typed])
 })

@@ -3,13 +3,14 @@ import { useStreamReveal } from '#renderer/content/reveal/useStreamReveal.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { drawBlocks } from './MarkdownNodeView.tsx'
 import markdownStyles from './markdown.module.css'
+import { renderTyped } from './render.ts'
 import { createMessageRenderer } from './stream/messageRenderer.ts'
 
 export interface MarkdownViewProps {
   text: string
   /** The text is still arriving. */
   streaming?: boolean
-  /** A person has written it: what follows an at sign is marked, and HTML is shown as it was typed. */
+  /** A person has written it: what follows an at sign is marked, and HTML, backslashes and `[a]: b` stay as typed. */
   mentions?: boolean
   /** The turn whose pictures, sounds and films the text may show. */
   mediaTurnId?: string
@@ -32,7 +33,9 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
 
   // One list for all blocks: one that is finished keeps its elements, and with them the selection and the reader's place.
   const blocks = useMemo(() => {
-    const { stable, tail } = render(text, streaming, monotonic)
+    const { stable, tail } = mentions
+      ? { stable: renderTyped(text, locale), tail: [] }
+      : render(text, streaming, monotonic)
     // Files are looked up once the text is whole.
     const flags = {
       streaming,
@@ -42,7 +45,7 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
       mediaTurnId: streaming ? undefined : mediaTurnId,
     }
     return drawBlocks([...stable, ...tail], flags, stable.length, prose)
-  }, [render, text, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId, prose])
+  }, [render, text, locale, streaming, monotonic, mentions, mentionsTurnId, mediaTurnId, prose])
 
   return (
     <div {...prose} dir="auto" data-growing={streaming ? '' : undefined}>

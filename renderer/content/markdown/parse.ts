@@ -1,12 +1,12 @@
 /** The parser: CommonMark with tables, strikethrough, task items, footnotes and bare addresses. */
 import type { Element, ElementContent, RootContent } from 'hast'
 import type { FootnoteDefinition, FootnoteReference, Html, Nodes, Root } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
+import { type Extension, fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { type Handlers, toHast } from 'mdast-util-to-hast'
 import { gfm } from 'micromark-extension-gfm'
 import { isHtmlName } from './dialect/htmlNames.ts'
-import { ourSyntax } from './syntax.ts'
+import { ourSyntax, typedSyntax } from './syntax.ts'
 
 const syntax = gfm()
 const treeBuilders = gfmFromMarkdown()
@@ -20,6 +20,15 @@ const inlineMarks = Object.entries(syntax.text ?? {}).filter(([code]) => !/[\w+.
 const withoutAddresses = {
   extensions: [{ ...syntax, text: Object.fromEntries(inlineMarks) }, ourSyntax],
   mdastExtensions: treeBuilders.filter(({ transforms }) => !transforms),
+}
+
+const shownEscapes: Extension = {
+  exit: {
+    escapeMarker() {
+      const text = this.stack.at(-1)
+      if (text?.type === 'text') text.value += '\\'
+    },
+  },
 }
 
 export function walk(node: Nodes, visit: (node: Nodes) => void): void {
@@ -38,9 +47,14 @@ const hideMark = (_: string, before: string, mark: string) =>
 const showMarks = (text: string) =>
   text.replace(/[\ufdd0-\ufddd]/g, (standIn) => marks.charAt(standIn.charCodeAt(0) - firstStandIn))
 
-export function parseMarkdown(text: string): Root {
+/** `isTyped`: a person has written it. No line of theirs vanishes, and no backslash. */
+export function parseMarkdown(text: string, isTyped = false): Root {
   const shallow = text.replace(tooDeep, hideMark)
-  const tree = fromMarkdown(shallow, mayHoldAddress(text) ? everything : withoutAddresses)
+  const { extensions, mdastExtensions } = mayHoldAddress(text) ? everything : withoutAddresses
+  const options = isTyped
+    ? { extensions: [...extensions, typedSyntax], mdastExtensions: [...mdastExtensions, shownEscapes] }
+    : { extensions, mdastExtensions }
+  const tree = fromMarkdown(shallow, options)
   if (shallow !== text) {
     walk(tree, (node) => {
       if ('value' in node) node.value = showMarks(node.value)

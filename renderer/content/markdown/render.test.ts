@@ -155,6 +155,10 @@ describe('math and plugins', () =>
     ['$$ is the process, so echo $$ and $$x^2$$', 'p($$ is the process, so echo $$ and)math[label=block](x^2)'],
     ['**a**\n$$\nbest\n\n**c**\n$$', 'p(strong(a)\n$$\nbest)p(strong(c)\n$$)'],
     ['A $$E[X](t)$$ and $$ – $$', 'p(A)math[label=block](E[X](t))p(and $$ – $$)'],
+    [
+      '$$| \\psi \\rangle$$ and $$dy/dx$$ *b*',
+      'math[label=block](| \\psi \\rangle)p(and)math[label=block](dy/dx)p(em(b))',
+    ],
     ['a: $$\nb = c\n$$ d', 'p(a:)math[label=block](b = c)p(d)'],
     ['$$\nthe sum\n- all the rest\n$$', 'math[label=block](the sum\n- all the rest)'],
     ['a <Plugin-Card id="a/b" reason=\'why\'/>', 'p(a)plugin-card[label=a/b](why)'],

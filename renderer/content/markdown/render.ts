@@ -5,7 +5,7 @@ import { getLocale } from '#renderer/foundation/texts/texts.ts'
 import { withLineFeeds } from './lines.ts'
 import type { MarkdownNodes } from './nodes.ts'
 import { type MarkdownPart, splitMarkdownParts, takeParsedBlock } from './parts.ts'
-import { renderMarkdownPart, renderParsedBlock } from './renderPart.ts'
+import { renderMarkdownPart, renderParsedBlock, renderTypedPart } from './renderPart.ts'
 import { completeMarkdown } from './stream/complete.ts'
 
 export interface RenderOptions {
@@ -27,6 +27,14 @@ export function renderCachedPart(part: MarkdownPart, locale: Locale): MarkdownNo
     nodes = block ? renderParsedBlock(source, block, locale) : renderMarkdownPart(source, locale, context)
     blocks.set(key, nodes)
   }
+  return nodes
+}
+
+/** What a person has typed. */
+export function renderTyped(text: string, locale: Locale): MarkdownNodes {
+  const key = `${locale}\0${text}\0typed`
+  let nodes = blocks.get(key)
+  if (!nodes) blocks.set(key, (nodes = renderTypedPart(withLineFeeds(text), locale)))
   return nodes
 }
 

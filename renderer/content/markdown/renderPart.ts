@@ -14,10 +14,10 @@ export interface ParsedPart extends Protected {
   tree: Root
 }
 
-/** `context` holds definitions from elsewhere in the message. */
-export function parsePart(source: string, context = ''): ParsedPart {
-  const part = protectPlaceholders(source)
-  const tree = parseMarkdown(context ? `${part.text}\n\n${context}` : part.text)
+/** `context` holds definitions from elsewhere in the message. `isTyped`: a person has written it. */
+export function parsePart(source: string, context = '', isTyped = false): ParsedPart {
+  const part = protectPlaceholders(source, isTyped)
+  const tree = parseMarkdown(context ? `${part.text}\n\n${context}` : part.text, isTyped)
   if (part.slots.length > 0) keepLiteral(tree, part)
   return { ...part, tree }
 }
@@ -63,6 +63,13 @@ export const renderMarkdownPart = (source: string, locale: Locale, context = '',
   orSource(source, () => {
     const part = parsePart(source, context)
     return convertBlocks(part.tree.children, part, locale, carouselDepth, part.text.length)
+  })
+
+/** The same for the whole of what a person has typed. */
+export const renderTypedPart = (source: string, locale: Locale): MarkdownNodes =>
+  orSource(source, () => {
+    const part = parsePart(source, '', true)
+    return convertBlocks(part.tree.children, part, locale)
   })
 
 /** The same for a part that is parsed already, and had nothing to protect. */

@@ -115,3 +115,6 @@ export const ourSyntax: Syntax = {
   },
   text: { [asterisk]: emphasis, [lessThan]: onlyTags(htmlText, isHtmlName) },
 }
+
+/** For what a person has typed: `[ERROR]: timeout` is a line of a log there, and a backslash a shell's. */
+export const typedSyntax: Syntax = { disable: { null: ['definition', 'hardBreakEscape'] } }

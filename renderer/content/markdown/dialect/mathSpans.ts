@@ -28,7 +28,10 @@ const closers = { $$: '$$', '\\[': '\\]', '\\(': '\\)' }
 /** Signs that every longer formula has, and few words. */
 export const holdsTex = (text: string): boolean => /[\\^_{}=<>]/.test(text)
 
-/** What no formula begins with, or holds. */
+/** A command, or no blank at all: a formula, whatever its signs would mean among words. */
+const isPlainTex = (text: string) => !text.includes('`') && (/\\[a-z]/i.test(text) || !/\s/.test(text))
+
+/** What no other formula begins with, or holds. */
 const wordsAlone = /^\s*(?:[),;:?、。，；：？！）]|[.|–—]\s|\*\*)|\*\*\p{L}|:\/\/|`/u
 const wordsInARow = /\p{L}{2}[\s\p{P}|]+\p{L}{2}|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{2}/u
 const loneWord = /^\s+\p{L}{2,}\s+$/u
@@ -40,6 +43,7 @@ export const beginsLine = (text: string, lineStart: number, at: number): boolean
 
 /** `isFirst`: the first of the dollar signs begin their line. */
 export function isProse(tex: string, isFirst: boolean): boolean {
+  if (isPlainTex(tex)) return false
   if (wordsAlone.test(tex)) return true
   if (isFirst && /^[ \t]*\n/.test(tex)) return false
   if (!isFirst && (loneWord.test(tex) || blockBelow.test(tex))) return true

@@ -20,14 +20,15 @@ const longestDestination = 2048
 export const mayNeedProtection = (text: string): boolean =>
   /\$|\\[([]|<plugin-card/i.test(text) || mayHoldEndedAddress(text)
 
-export function protectPlaceholders(text: string): Protected {
+/** `isTyped`: a person has written it. To them, `\(` is more often a shell's than a formula's. */
+export function protectPlaceholders(text: string, isTyped = false): Protected {
   if (!mayNeedProtection(text)) return { text, slots: [], prefix: '' }
 
   const prefix = placeholderPrefix(text)
   const slots: PlaceholderSlot[] = []
   let written = ''
   let copiedUpTo = 0
-  for (const { start, end, content } of findSpans(text)) {
+  for (const { start, end, content } of findSpans(text, isTyped)) {
     written += text.slice(copiedUpTo, start) + placeholder(prefix, slots.length)
     slots.push({ ...content, source: text.slice(start, end) })
     copiedUpTo = end
@@ -35,7 +36,7 @@ export function protectPlaceholders(text: string): Protected {
   return { text: written + text.slice(copiedUpTo), slots, prefix }
 }
 
-function* findSpans(text: string): Generator<Found & { start: number }> {
+function* findSpans(text: string, isTyped: boolean): Generator<Found & { start: number }> {
   const readProse = createProseReader()
   const readPairedMath = createPairedMathReader(text)
   /** What begins something; the characters between them mean nothing here. */
@@ -53,6 +54,7 @@ function* findSpans(text: string): Generator<Found & { start: number }> {
     const contentStart = at + line.quoteMarks.length
     const read = (mark: string, start: number): Found | null => {
       if (mark === '$') return readDollarMath(text, start)
+      if (isTyped && mark.startsWith('\\')) return null
       if (mark === '$$' || mark === '\\[' || mark === '\\(') {
         return readPairedMath(mark, start, at, start === contentStart ? line.quoteDepth : 0)
       }
