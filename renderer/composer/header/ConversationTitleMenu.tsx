@@ -8,6 +8,7 @@ import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isApplePlatform } from '#renderer/kit/core/page/dom.ts'
@@ -28,15 +29,16 @@ interface ConversationTitleMenuProps {
 
 export function ConversationTitleMenu({ facts, title, project, workspace }: ConversationTitleMenuProps): ReactNode {
   const openPane = useOpenPane()
+  const path = workspace === null ? null : plainPath(workspace)
 
   function projectCrumb(label: string): Breadcrumb {
     const crumb = { key: 'project', label }
-    if (!isFilled(RightPanelSlot)) return { ...crumb, tooltip: workspace ?? undefined }
+    if (!isFilled(RightPanelSlot)) return { ...crumb, tooltip: path ?? undefined }
     const overview = translate('actions.show_overview')
     return {
       ...crumb,
-      description: workspace ?? overview,
-      tooltip: workspace ?? joinPairs([label, overview]),
+      description: path ?? overview,
+      tooltip: path ?? joinPairs([label, overview]),
       onPress: () => openWorkPane(openPane, 'overview'),
     }
   }

@@ -1,9 +1,10 @@
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
-import { plainPath, splitFolder } from './folders.ts'
+import { splitFolder } from './folders.ts'
 import styles from './home.module.css'
 import { useOpenFolder, useRecentFolders } from './useRecentFolders.ts'
 

@@ -1,11 +1,12 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
 import { hasCommandModifier } from '#renderer/shell/keyboard/keyTests.ts'
-import { plainPath, splitFolder } from './folders.ts'
+import { splitFolder } from './folders.ts'
 import styles from './home.module.css'
 import { useOpenFolder } from './useRecentFolders.ts'
 

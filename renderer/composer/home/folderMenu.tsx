@@ -4,13 +4,13 @@ import pill from '#renderer/composer/permissions/pill.module.css'
 import { HOST_CAN, useLayoutAllows } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts.ts'
-import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
+import { folderLabel, plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CheckIcon, ChevronDownIcon, FolderIcon, GitBranchIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { FolderSearch } from './FolderSearch.tsx'
-import { folderKey, matchFolders, plainPath, splitFolder } from './folders.ts'
+import { folderKey, matchFolders, splitFolder } from './folders.ts'
 import { openNewWorkspaceDialog } from './slots.ts'
 import { useRecentFolders } from './useRecentFolders.ts'
 
@@ -103,7 +103,7 @@ export function FolderMenu({ size = 'default', branch, showsBranch = false }: Fo
   const [openings, setOpenings] = useState(0)
   const items = useFolderMenuItems(openings)
 
-  const label = plainPath(folderLabel(folder, scratch)) || translate('action.choose_folder')
+  const label = folderLabel(folder, scratch) || translate('action.choose_folder')
   const onBranch = branch ? pair(translate('review.git.branch_label'), plainPath(branch)) : null
   const tooltip = pair(folder && folder !== scratch ? plainPath(folder) : label, onBranch)
 
@@ -137,7 +137,7 @@ export function FolderMenu({ size = 'default', branch, showsBranch = false }: Fo
     </button>
   )
   return (
-    <Menu trigger={trigger} align="center" tooltip={tooltip} onOpenChange={(open) => open && setOpenings(openings + 1)}>
+    <Menu trigger={trigger} tooltip={tooltip} onOpenChange={(open) => open && setOpenings(openings + 1)}>
       {items}
     </Menu>
   )

@@ -5,15 +5,11 @@ import { recentFolderEntries } from '#renderer/foundation/state/list/folders.ts'
 export const folderKey = (path: string): string =>
   path.replace(/^\/private(?=\/(?:var|tmp|etc)(?:\/|$))/, '').replace(/(?<=.)[\\/]+$/, '')
 
-/** Without what could make a path look like another one. */
-export const plainPath = (path: string): string =>
-  path.replace(/[\0-\x1f\x7f-\x9f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
-
 const longestParent = 36
 
 /** Its name, and where it lies in few enough words for a second line; that is empty at the top of a disk. */
 export function splitFolder(path: string): { name: string; parent: string } {
-  const [entry] = recentFolderEntries([plainPath(path)])
+  const [entry] = recentFolderEntries([path])
   const parent = [...(entry?.parent && entry.parent !== '/' ? entry.parent : '')]
   const short = parent.length > longestParent ? [...parent.slice(0, 14), '…', ...parent.slice(-20)] : parent
   return { name: entry?.name ?? '', parent: short.join('') }

@@ -1,7 +1,7 @@
 /** What stands below the list's header: the sections, or what there is to say in their place. */
 import { useEffect, useState } from 'react'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
-import { type FolderEntry, recentFolderEntries } from '#renderer/foundation/state/list/folders.ts'
+import { type FolderEntry, plainPath, recentFolderEntries } from '#renderer/foundation/state/list/folders.ts'
 import { DEFAULT_SESSIONS_VIEW } from '#renderer/foundation/state/list/view.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -122,7 +122,7 @@ function RecentFolders({ folders, onNavigate }: { folders: FolderEntry[]; onNavi
           <li key={path}>
             <PreferredStopButton
               className={`${rowStyles.row} ${rowStyles.stacked}`}
-              title={path}
+              title={plainPath(path)}
               onClick={() => open(path)}
               data-ring="inside"
             >

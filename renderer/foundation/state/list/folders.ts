@@ -1,6 +1,10 @@
 /** Folders as people read them. Paths come from any system, whichever this page runs on. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
+/** Without what could make a path look like another one. */
+export const plainPath = (path: string): string =>
+  path.replace(/[\0-\x1f\x7f-\x9f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
+
 const withoutEnd = (path: string) => path.replace(/[\\/]+$/, '')
 
 /** The last name of a path. */
@@ -35,7 +39,7 @@ export const isTemporaryFolder = (path: string): boolean =>
 /** `scratch` is the folder that stands for none. */
 export function folderLabel(workspace: string | null | undefined, scratch: string | null | undefined): string {
   if (!workspace) return ''
-  return workspace === scratch ? translate('workspace.no_folder') : pathBaseName(workspace)
+  return workspace === scratch ? translate('workspace.no_folder') : plainPath(pathBaseName(workspace))
 }
 
 const comparable = (path: string) => withoutEnd(path.replaceAll('\\', '/')).toLowerCase()
@@ -77,7 +81,7 @@ export function recentFolderEntries(
     const folder = trimmedPath(path)
     if (seen.has(folder)) continue
     seen.add(folder)
-    entries.push({ path, ...splitPath(folder) })
+    entries.push({ path, ...splitPath(plainPath(folder)) })
     if (entries.length === limit) break
   }
   return entries

@@ -113,7 +113,9 @@ test('folders are named as people know them', () => {
   expect(['/a/.ridavuz/worktrees/x/', 'C:\\a\\.ridavuz\\worktrees\\x', '/', ''].map(worktreeRepoRoot)).toEqual([
     ...['/a', 'C:\\a', '/', null],
   ])
-  expect([folderLabel('/a/b/', '/s'), folderLabel('/s', '/s'), folderLabel(null, '/s')]).toEqual(['b', 'No folder', ''])
+  expect(['/a/b/', '/s', null, '/a/\u202eevil'].map((folder) => folderLabel(folder, '/s'))).toEqual([
+    ...['b', 'No folder', '', 'evil'],
+  ])
   const paths = ['/Users/ann/code/app/', '/Users/ann/code/app', '/s/', '', '/', '/home/bo', 'C:\\Users\\bo\\x', 'plain']
   const entries = recentFolderEntries(paths, { scratch: '/s' })
   expect(entries.map(({ name, parent }) => `${parent} ${name}`)).toEqual([
