@@ -52,7 +52,8 @@ function textOf(node: ReactNode, skip: ReadonlySet<unknown>): string {
   if (Array.isArray(node)) return node.map((each) => textOf(each, skip)).join('')
   if (!isValidElement(node)) return ''
   const { type, props }: ReactElement<Loose> = node
-  const isMarked = typeof type !== 'string' && notLabel in (type as object)
+  // A fragment's is a symbol.
+  const isMarked = Object(type) === type && notLabel in (type as object)
   return isMarked || skip.has(type) || 'aria-hidden' in props ? '' : textOf(props.children, skip)
 }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, StrictMode, useState } from 'react'
+import { Fragment, type ReactNode, StrictMode, useState } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { flushSync } from 'react-dom'
 import { page, userEvent } from 'vitest/browser'
@@ -167,7 +167,9 @@ describe('closed', () => {
         <SelectPopup>
           <SelectItem value="a">A thing</SelectItem>
           <SelectItem value="b">
-            Another <b>thing</b>
+            <Fragment key="words">
+              Another <b>thing</b>
+            </Fragment>
           </SelectItem>
         </SelectPopup>
       </Fruit>,
