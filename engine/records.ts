@@ -81,6 +81,7 @@ export interface TurnRecord {
   created_at: string
   started_at?: string
   ended_at?: string
+  /** Without the time in which it waited for the person. */
   duration_ms?: number
   usage?: Usage
   error?: string

@@ -2,7 +2,7 @@ import type { Answer, ApprovalRecord, QuestionSetRecord } from '#engine/records.
 import type { Sql } from '#engine/store/sql.ts'
 
 /** Something that waits for the person. */
-export type Ask = { thread: string; turn: string } & (
+export type Ask = { thread: string; turn: string; asked_at?: string; answered_at?: string } & (
   | { kind: 'approval'; record: ApprovalRecord; grantKey: string; answer: Decision | null }
   | { kind: 'question'; record: QuestionSetRecord; answer: { answers: Answer[] } | Cancelled | null }
 )
@@ -38,7 +38,7 @@ export function saveAsk(sql: Sql, ask: Ask) {
   const { thread, turn, kind, answer, ...rest } = ask
   sql.run(
     `insert into asks (id, thread, turn, kind, json, answer) values (?, ?, ?, ?, ?, ?)
-     on conflict (id) do update set answer = excluded.answer`,
+     on conflict (id) do update set json = excluded.json, answer = excluded.answer`,
     ask.record.id,
     thread,
     turn,
@@ -61,3 +61,24 @@ export const openAsks = (sql: Sql, thread: string): Ask[] =>
       thread,
     )
     .map(read)
+
+/** How long a turn has waited for the person, in milliseconds. Of questions at the same time, each moment counts once. */
+export function waitedFor(sql: Sql, thread: string, turn: string): number {
+  const asks = sql
+    .all<Row>(
+      'select thread, turn, kind, json, answer from asks where thread = ? and turn = ? order by rowid',
+      thread,
+      turn,
+    )
+    .map(read)
+  let waited = 0
+  let until = 0
+  for (const { asked_at = '', answered_at = '' } of asks) {
+    const from = Math.max(until, Date.parse(asked_at))
+    const end = Date.parse(answered_at)
+    if (!(end > from)) continue
+    waited += end - from
+    until = end
+  }
+  return waited
+}

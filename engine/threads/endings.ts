@@ -1,7 +1,7 @@
 import type { ItemRecord, TurnRecord, TurnStatus } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import { openAsks, saveAsk } from './asks.ts'
+import { openAsks, saveAsk, waitedFor } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { newId } from './ids.ts'
 import { itemIdsOf, openItems, saveItem } from './items.ts'
@@ -26,7 +26,7 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, { status
   const turn = loadTurn(sql, threadId, turnId)
   if (!thread || !turn) return
   const events: NewEvent[] = [
-    ...cancelAsks(sql, threadId),
+    ...cancelAsks(sql, threadId, at),
     ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, status, at)),
   ]
   if (error) events.push(addError(sql, threadId, turnId, error, at))
@@ -35,7 +35,7 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, { status
     ...turn,
     status,
     ended_at: at,
-    duration_ms: Math.max(0, Date.parse(at) - started),
+    duration_ms: Math.max(0, Date.parse(at) - started - waitedFor(sql, threadId, turnId)),
     item_ids: itemIdsOf(sql, turnId),
     ...(error ? { error } : {}),
   }
@@ -47,17 +47,17 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, { status
   addEvents(sql, threadId, events, at)
 }
 
-function cancelAsks(sql: Sql, threadId: string): NewEvent[] {
+function cancelAsks(sql: Sql, threadId: string, at: string): NewEvent[] {
   return openAsks(sql, threadId).map((ask) => {
     if (ask.kind === 'approval') {
-      saveAsk(sql, { ...ask, answer: { decision: 'deny', scope: 'once', cancelled: true } })
+      saveAsk(sql, { ...ask, answered_at: at, answer: { decision: 'deny', scope: 'once', cancelled: true } })
       return {
         event: 'approval.decided',
         turn_id: ask.turn,
         payload: { approval_id: ask.record.id, decision: 'deny', cancelled: true },
       }
     }
-    saveAsk(sql, { ...ask, answer: { cancelled: true } })
+    saveAsk(sql, { ...ask, answered_at: at, answer: { cancelled: true } })
     return { event: 'user_input.canceled', turn_id: ask.turn, payload: { input_id: ask.record.input_id } }
   })
 }

@@ -22,7 +22,8 @@ export async function askPerson(work: Work, questions: Question[]): Promise<Answ
   await work.commit((sql, at) => {
     item.started_at = at
     saveItem(sql, work.threadId, item)
-    saveAsk(sql, { kind: 'question', thread: work.threadId, turn: work.turnId, record, answer: null })
+    const ask = { thread: work.threadId, turn: work.turnId, asked_at: at }
+    saveAsk(sql, { kind: 'question', ...ask, record, answer: null })
     const thread = loadThread(sql, work.threadId)
     if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
     return [

@@ -80,8 +80,9 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
         // Only what the person can be shown whole is offered for good.
         ...(grantKey.length <= longestRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
       }
-      await work.commit((sql) => {
-        saveAsk(sql, { kind: 'approval', thread: work.threadId, turn: work.turnId, record, grantKey, answer: null })
+      await work.commit((sql, at) => {
+        const ask = { thread: work.threadId, turn: work.turnId, asked_at: at }
+        saveAsk(sql, { kind: 'approval', ...ask, record, grantKey, answer: null })
         const thread = loadThread(sql, work.threadId)
         if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
         const { id: approval_id, turn_id, ...payload } = record

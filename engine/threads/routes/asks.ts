@@ -18,7 +18,7 @@ const over = () => problem(409, 'ask_over', 'This ended before it was answered.'
 /** Answers of the person. The first one counts; the same one again is no mistake, since callers repeat themselves. */
 export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
   const settle = (sql: Writing, ask: Ask, events: NewEvent[]) => {
-    saveAsk(sql, ask)
+    saveAsk(sql, { ...ask, answered_at: now(clock) })
     const thread = loadThread(sql, ask.thread)
     if (thread) {
       saveThread(sql, { ...thread, pending_attention_count: Math.max(0, thread.pending_attention_count - 1) })
