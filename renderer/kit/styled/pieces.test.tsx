@@ -117,6 +117,18 @@ it('tells a state by mark and word, or by the mark alone', async () => {
   await expect.element(page.getByRole('img', { name: 'Needs you' })).toBeVisible()
 })
 
+it('cuts the words of a status line and of a chip where a column is too narrow for them', () => {
+  const words = 'Waits for somebody who may allow this command'
+  show(
+    <div style={{ width: 280 }}>
+      <StatusLine state="needs-you" word={words} detail="12 min" />
+      <StatusLineButton state="needs-you" word="Needs you" detail={words} open={false} />
+      <Chip>{words}</Chip>
+    </div>,
+  )
+  expect(host.firstElementChild?.scrollWidth).toBe(280)
+})
+
 it('opens something from a status line and from a chip', async () => {
   const heard = vi.fn()
   show(

@@ -12,7 +12,7 @@ import { QuestionIcon } from '#renderer/kit/icons/icons.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { focusNextNeed } from '#renderer/transcript/approvals/focusOnward.ts'
 import { ProblemLine } from '#renderer/transcript/notices/ProblemLine.tsx'
-import { questionStatusText } from './answerTexts.ts'
+import { answerText, questionStatusText } from './answerTexts.ts'
 import { answerKey } from './picksCache.ts'
 import { QuestionBlock, questionTitle } from './QuestionBlock.tsx'
 import { questionKeyAction, skipQuestion } from './questionKeys.ts'
@@ -70,7 +70,7 @@ function Questions({ cacheKey, anchor, ask, at, commands, canAnswer }: QuestionC
         <div className={styles.byline}>
           <QuestionIcon />
           <span dir="auto" title={form.isSummedUp ? questions.map(questionTitle).join('\n') : undefined}>
-            {status}
+            {form.isSummedUp ? setApart(status, answerText(form)) : status}
           </span>
           {sending && <StatusLine state="running" word={translate('state.running')} />}
         </div>
@@ -97,6 +97,12 @@ function Questions({ cacheKey, anchor, ask, at, commands, canAnswer }: QuestionC
       <ProblemLine message={form.problem} onRetry={form.retry} />
     </PreferredStopToolbar>
   )
+}
+
+/** Letters that run the other way would take along what stands behind them. */
+function setApart(text: string, part: string): ReactNode {
+  const at = text.indexOf(part)
+  return at < 0 ? text : [text.slice(0, at), <bdi key="part">{part}</bdi>, text.slice(at + part.length)]
 }
 
 /** The form goes away under the focus. Whoever was in it goes on to what comes next. */

@@ -11,12 +11,16 @@ export const chosenTexts = (question: UserQuestion, picks: Picks): string[] =>
     .filter(({ kind }) => kind !== 'skipped')
     .map(({ label, value }) => question.options.find((option) => option.label === label)?.text ?? value)
 
+/** All that was answered, in one line. */
+export const answerText = ({ questions, picks }: QuestionForm): string =>
+  questions.flatMap((question) => chosenTexts(question, picks)).join(', ')
+
 export function questionStatusText(form: QuestionForm, mayAnswer: boolean, at: Moment | null): string {
-  const { questions, picks, looksAnswered, isSummedUp, isOpen } = form
+  const { looksAnswered, isSummedUp, isOpen } = form
   if (isOpen) return translate(mayAnswer ? 'question.needs' : 'question.waiting')
   if (!looksAnswered) return translate('question.not_answered')
   const time = formatClockTime(at)
   if (!isSummedUp) return translate('question.answered', { time })
-  const answer = questions.flatMap((question) => chosenTexts(question, picks)).join(', ')
+  const answer = answerText(form)
   return answer ? translate('question.you_chose', { answer, time }) : translate('question.skipped_at', { time })
 }

@@ -78,11 +78,19 @@ test('a call that the person denied, long ago, took no time and is no error', ()
   expect(one('[data-tool-row]')?.textContent).toBe("make · Not approvedDidn't run")
 })
 
+test('a failed command keeps half of its line in a narrow window', () => {
+  const metadata = { exit_code: 2, approval: { decision: 'approved_by_user' } }
+  const run = call('exec_shell', { command: 'x'.repeat(90) }, { status: 'failed', metadata })
+  const conversation = { width: 300, container: 'conversation / inline-size' }
+  showInWindow(<div style={conversation}>{cardOf([run], { settled: true })}</div>)
+  expect(one('[data-mono]')?.offsetWidth).toBeGreaterThan(120)
+})
+
 test('a call leads only to panes that the window has', async () => {
   const items = [
     call('read_file', { path: '/work/src/upload/a.ts' }),
     call('write_file', { path: '/etc/hosts' }),
-    call('browser_open', { url: 'https://www.example.org/a' }),
+    call('browser_open', { url: `https://ann:pw@www.example.org/a?${token}` }),
     call('exec_shell', { command: 'ls' }),
   ]
   const ways = () => textsOf('[data-tool-target], [data-tool-jump]')
@@ -91,6 +99,7 @@ test('a call leads only to panes that the window has', async () => {
   fill(hasWorkPane, () => true)
   show(cardOf(items, { routine: false }))
   expect(ways()).toEqual(['upload/a.ts', 'example.org', 'Browser', 'Terminal'])
+  expect(document.body.innerHTML).not.toMatch(/ghp_|:pw/)
   await page.getByRole('button', { name: 'Open in editor: src/upload/a.ts' }).click()
   expect(WorkPaneStore.getState().editorPath).toBe('src/upload/a.ts')
 })

@@ -12,6 +12,7 @@ export interface ChipProps extends Omit<ComponentPropsWithoutRef<'button'>, 'onC
 
 /** A word or two about the thing beside it. */
 export function Chip({ tone = 'neutral', icon, className, children, onClick, ...props }: ChipProps): ReactNode {
+  const words = typeof children === 'string' ? <span className="cut">{children}</span> : children
   if (!onClick) {
     return (
       <span
@@ -20,7 +21,7 @@ export function Chip({ tone = 'neutral', icon, className, children, onClick, ...
         className={joinClasses(styles.chip, className)}
       >
         {icon}
-        {children}
+        {words}
       </span>
     )
   }
@@ -32,7 +33,7 @@ export function Chip({ tone = 'neutral', icon, className, children, onClick, ...
       onClick={(event) => void onClick(event)}
     >
       {icon}
-      {children}
+      {words}
     </ButtonPrimitive>
   )
 }
