@@ -1,7 +1,12 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { chromium } from 'playwright'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import type { PageGlobals } from '#core/bridge/hostApi.ts'
+import { startPlatform } from '#platform/platform.ts'
+import { signIn, withPlatform } from './helpers/account.ts'
 import type { Application } from './helpers/application.ts'
-import { placeForTest, startForTest } from './helpers/forTest.ts'
+import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { pointer } from './helpers/hands.ts'
 import { commandOf, killIfThere, onThisMachine, until } from './helpers/processes.ts'
 import { type MainWindow, windowOf } from './helpers/window.ts'
@@ -17,6 +22,13 @@ async function lookAnew({ output }: Application) {
       .pages()
       .find((page) => page.url().startsWith('https://ridavuz.invalid/'))
   return until('the page is back', find)
+}
+
+/** The one file below a folder that is called so. */
+function fileBelow(folder: string, name: RegExp) {
+  const found = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((file) => name.test(file))
+  expect(found).toHaveLength(1)
+  return join(folder, found[0]!)
 }
 
 test('whenever the page is killed while somebody types, their words are there again', async () => {
@@ -51,6 +63,51 @@ test('whenever the page is killed while somebody types, their words are there ag
     text = back
   }
   expect(await application.quit()).toBe(0)
+})
+
+test('what was written before a sign-in outlives the sign-out, and a draft an account that can’t be read', async () => {
+  const platform = await startPlatform()
+  onTestFinished(() => platform.stop())
+  const place = placeForTest()
+  const application = await startForTest(place, { environment: withPlatform(place, platform.url) })
+  const window = windowOf(application.page)
+  await window.trust()
+  const write = async (words: string) => {
+    await window.composer.press('End')
+    await window.composer.pressSequentially(words)
+  }
+  await write('before')
+  await signIn(window.page, place, 'Ada')
+  await write(' and after')
+  await window.page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.signOut())
+  await expect.poll(window.draft).toBe('before')
+
+  await signIn(window.page, place, 'Ada')
+  await write(' again')
+  const account = fileBelow(place.root, /account\/account-\w+\.json$/)
+  writeFileSync(account, '')
+  await window.button('Sign in again').waitFor()
+  await signIn(window.page, place, 'Ada')
+  await window.button('Sign in again').waitFor({ state: 'detached' })
+  expect(await window.draft()).toBe('before again')
+  expect(await application.quit()).toBe(0)
+})
+
+test('drafts whose file was damaged are gone with a word about it', async () => {
+  const place = placeForTest()
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  await window.trust()
+  await window.composer.pressSequentially('Words')
+  expect(await application.quit()).toBe(0)
+  writeFileSync(fileBelow(place.userData, /indexeddb\.leveldb\/CURRENT$/), 'damaged')
+
+  const again = await startForTest(place)
+  const notices = again.page.getByRole('region', { name: 'Notifications' })
+  await notices.getByText('The file with your drafts was damaged.').waitFor()
+  await again.page.screenshot({ path: pictureFile('drafts lost') })
+  expect(await windowOf(again.page).draft()).toBe('')
+  expect(await again.quit()).toBe(0)
 })
 
 test('two windows write to one draft, and what waits in one of them waits in the other too', async () => {

@@ -1,6 +1,15 @@
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -15,6 +24,7 @@ import { accountRoutes } from './routes.ts'
 /** What these tests read of an answer themselves. */
 interface Said {
   revision: string
+  state: string
   committedRevision?: string
   accessToken?: string
 }
@@ -108,6 +118,31 @@ test('an account that one Engine was given is that of all, until one gives it up
   writeFileSync(settings, 'platform_url = "https://elsewhere.test/path"')
   expect(await one('GET', 'status')).toMatchObject({ apiBase: 'https://elsewhere.test' })
 })
+
+test.each(['', '{"revision":"1","cl', '{}', null])(
+  'an account file in which %j is read says nothing of who is signed in, until somebody signs in again',
+  async (content) => {
+    const { engine, signIn, folder } = await createWorld()
+    await importAccount(engine(), await signIn('Ada'))
+    const files = join(folder, 'runtime', 'account')
+    const file = join(files, readdirSync(files).find((name) => name.startsWith('account-'))!)
+    rmSync(file)
+    expect(await engine()('GET', 'status')).toMatchObject({ state: 'signed_out' })
+    // It leads to itself, and so can't be read by anybody.
+    if (content === null) symlinkSync(file, file)
+    else writeFileSync(file, content)
+
+    const [one, two] = [engine(), engine()]
+    const { revision, state } = await one('GET', 'status')
+    expect([state, (await two('POST', 'lease', {})).state]).toEqual(['unknown', 'unknown'])
+    // Whoever only begins to sign in hasn't signed out before.
+    const claimed = await one('POST', 'claim', { expectedRevision: revision })
+    expect(claimed).toMatchObject({ state: 'unknown', importAllowed: true })
+    await one('DELETE', 'claim', { expectedRevision: claimed.revision })
+    expect(await two('GET', 'status')).toMatchObject({ state: 'unknown', importAllowed: false })
+    expect(await importAccount(two, await signIn('Ben'))).toMatchObject({ state: 'authenticated', accountId: 'ben' })
+  },
+)
 
 test('only the sign-in that began last brings its account', async () => {
   const { engine, signIn } = await createWorld()

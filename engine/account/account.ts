@@ -28,7 +28,8 @@ type Bundle = z.infer<typeof Bundle>
 export interface AccountStatus {
   apiBase: string
   profile: string
-  state: 'signed_out' | 'authenticated' | 'offline_cached' | 'expired' | 'revoked'
+  /** `unknown`: nobody can say who is signed in, until somebody signs in or out. */
+  state: 'signed_out' | 'unknown' | 'authenticated' | 'offline_cached' | 'expired' | 'revoked'
   revision: string
   /** A sign-in has begun, and the account that it brings may be handed over. */
   importAllowed: boolean
@@ -87,9 +88,9 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
     return accessUntil <= clock.now() && unreachableAt !== null ? 'offline_cached' : 'authenticated'
   }
 
-  function describe(apiBase: string, { revision, claimed, account }: Saved): AccountStatus {
+  function describe(apiBase: string, { revision, claimed, account, lost }: Saved): AccountStatus {
     const base = { apiBase, profile, revision, importAllowed: claimed }
-    if (!account) return { ...base, state: 'signed_out' }
+    if (!account) return { ...base, state: lost ? 'unknown' : 'signed_out' }
     const { id, name, session, accessUntil } = account
     return {
       ...base,

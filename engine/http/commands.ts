@@ -1,4 +1,6 @@
-import { ok, type Route } from './route.ts'
+import { commandLines } from '#core/engine/commands.ts'
+import { answers } from './answers.ts'
+import { ok } from './route.ts'
 
 /** A command and its other names. Pages run each of them themselves, and leave out those that they have nothing for. */
 const names = `
@@ -20,4 +22,4 @@ const commands = names
   })
 
 /** What may follow a slash. This Engine has no extensions, so the list is the same for every conversation. */
-export const commandRoutes: Route[] = [{ method: 'GET', path: '/v1/commands', handle: () => ok({ commands }) }]
+export const commandRoutes = answers(commandLines, { 'GET /v1/commands': () => ok({ commands }) })

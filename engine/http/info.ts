@@ -1,4 +1,6 @@
+import { type Capability, infoLines } from '#core/engine/info.ts'
 import { version } from '#core/version.ts'
+import { answers } from './answers.ts'
 import { ok, type Route } from './route.ts'
 
 export interface InfoNeeds {
@@ -8,20 +10,17 @@ export interface InfoNeeds {
   /** What keeps the agent's commands in their folder. */
   sandbox(): Promise<'macos-seatbelt' | 'linux-bwrap' | 'none'>
   /** What this Engine can do beyond the least. */
-  abilities: string[]
+  abilities: Capability[]
 }
 
 const service = 'ridavuz-runtime-api'
-const always = ['threads', 'turns', 'event_replay', 'turn_operation_idempotency']
+const always = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
 
 /** By these a host knows that it speaks with an Engine that it can use. */
 export const infoRoutes = ({ commit, address, sandbox, abilities }: InfoNeeds): Route[] => [
   { method: 'GET', path: '/health', handle: () => ok({ status: 'ok', service }) },
-  {
-    method: 'GET',
-    path: '/v1/runtime/info',
-    often: true,
-    async handle() {
+  ...answers(infoLines, {
+    async 'GET /v1/runtime/info'() {
       const { host, port } = address()
       return ok({
         service,
@@ -33,8 +32,8 @@ export const infoRoutes = ({ commit, address, sandbox, abilities }: InfoNeeds): 
         bind_host: host,
         port,
         sandbox: { kind: await sandbox() },
-        capabilities: Object.fromEntries([...always, ...abilities].map((name) => [name, true])),
+        capabilities: { ...always, ...Object.fromEntries(abilities.map((name) => [name, true])) },
       })
     },
-  },
+  }),
 ]

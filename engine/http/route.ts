@@ -21,10 +21,10 @@ export interface RouteRequest {
   signal: AbortSignal
 }
 
-export interface Answer {
+export interface Answer<Body = unknown> {
   status: number
   /** Sent as JSON. */
-  body?: unknown
+  body?: Body
   /** Sends an event stream instead of a body, until it completes or the caller hangs up. */
   stream?(out: EventOut, signal: AbortSignal): Promise<void>
 }
@@ -35,13 +35,16 @@ export interface EventOut {
   comment(): void
 }
 
-export const ok = (body: unknown = {}): Answer => ({ status: 200, body })
+/** `body` has to be what the route has promised, with no field too many. */
+export const ok = <Body>(body: NoInfer<Body>): Answer<Body> => ({ status: 200, body })
 
 /** A refusal in the form that every caller reads. The message may be shown to the person as it is. */
-export const problem = (status: number, code: string, message: string, more: Record<string, unknown> = {}): Answer => ({
-  status,
-  body: { error: { code, message, ...more } },
-})
+export const problem = (
+  status: number,
+  code: string,
+  message: string,
+  more: Record<string, unknown> = {},
+): Answer<never> => ({ status, body: { error: { code, message, ...more } } as never })
 
 export const diskFull = (status: number) => problem(status, 'disk_full', 'There is no room left on the disk.')
 

@@ -1,8 +1,10 @@
+import { type SettingChange, type SettingChanged, settingLines } from '#core/engine/settings.ts'
 import type { Provider } from '#engine/agent/provider.ts'
-import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import { answers } from '#engine/http/answers.ts'
+import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import { isSettingKey, SETTINGS, type SettingKey, type Settings } from './settings.ts'
 
-const refused = (message: string) => ok({ persisted: false, requires_reload: false, message })
+const refused = (message: string) => ok<SettingChanged>({ persisted: false, requires_reload: false, message })
 const notSaved = (error: unknown) => refused(`The setting could not be saved: ${(error as Error).message}`)
 const changedMeanwhile = () => problem(409, 'setting_changed', 'This setting has another value by now.')
 
@@ -19,16 +21,16 @@ export function configRoutes(settings: Settings, provider: Provider): Route[] {
     editable: true,
     visible: true,
     persisted: settings.stored(key) !== null,
-    can_reset: true,
-    scope: 'engine_settings',
+    can_reset: true as const,
+    scope: 'engine_settings' as const,
   })
 
-  function keep(key: SettingKey, value: string | null): Answer {
+  function keep(key: SettingKey, value: string | null) {
     settings.set(key, value)
-    return ok({ persisted: true, requires_reload: false, value: settings.value(key) })
+    return ok<SettingChanged>({ persisted: true, requires_reload: false, value: settings.value(key) })
   }
 
-  function write({ key, value, if_unset, reset_if_value }: Record<string, unknown>): Answer {
+  function write({ key, value, if_unset, reset_if_value }: Partial<Record<keyof SettingChange, unknown>>) {
     if (!isSettingKey(key)) return refused('This version of Ridavuz has no such setting.')
     const stored = settings.stored(key)
     if (reset_if_value !== undefined) return stored === reset_if_value ? keep(key, null) : changedMeanwhile()
@@ -38,30 +40,18 @@ export function configRoutes(settings: Settings, provider: Provider): Route[] {
     return options.includes(wanted) ? keep(key, wanted) : refused(`"${key}" is one of ${options.join(', ')}.`)
   }
 
-  return [
-    {
-      method: 'GET',
-      path: '/v1/config',
-      handle: () =>
-        ok({
-          provider: provider.id,
-          model_available: model !== undefined,
-          ...(model ? { model } : {}),
-          approval_mode: settings.value('permission_posture'),
-          default_mode: settings.value('default_mode'),
-        }),
-    },
-    {
-      method: 'POST',
-      path: '/v1/config',
-      handle: ({ body }) => settings.alone(async () => write(fields(body))).catch(notSaved),
-    },
+  return answers(settingLines, {
+    'GET /v1/config': () =>
+      ok({
+        provider: provider.id,
+        model_available: model !== undefined,
+        ...(model ? { model } : {}),
+        approval_mode: settings.value('permission_posture'),
+        default_mode: settings.value('default_mode'),
+      }),
+    'POST /v1/config': ({ body }) => settings.alone(async () => write(body)).catch(notSaved),
     // Nothing is held in memory that could be read again.
-    { method: 'POST', path: '/v1/config/reload', handle: () => ok() },
-    {
-      method: 'GET',
-      path: '/v1/settings/schema',
-      handle: () => ok({ settings: Object.keys(SETTINGS).filter(isSettingKey).map(rowOf) }),
-    },
-  ]
+    'POST /v1/config/reload': () => ok({}),
+    'GET /v1/settings/schema': () => ok({ settings: Object.keys(SETTINGS).filter(isSettingKey).map(rowOf) }),
+  })
 }

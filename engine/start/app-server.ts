@@ -30,7 +30,7 @@ export interface AppServerNeeds {
   provider: Provider
   commit: string | null
   sandbox: InfoNeeds['sandbox']
-  abilities: string[]
+  abilities: InfoNeeds['abilities']
   /** How a folder stands when a turn has ended in it; lists show that. */
   lookAtFolder(folder: string): Promise<FolderState>
   /** What others offer beside conversations. */

@@ -11,9 +11,15 @@ export function keyOf({ headers, body }: { headers: IncomingHttpHeaders; body: u
 }
 
 /** Does it once for each key; a repeat gets the first answer. A refusal is not kept, since it may not hold any more. */
-export function once(sql: Sql, deed: Deed, key: string | null, thread: string, act: () => Answer): Answer {
+export function once<Body>(
+  sql: Sql,
+  deed: Deed,
+  key: string | null,
+  thread: string,
+  act: () => Answer<Body>,
+): Answer<Body> {
   const known = key && findOperation(sql, deed, key)
-  if (known) return known.answer
+  if (known) return known.answer as Answer<Body>
   const answer = act()
   if (key && answer.status < 300) {
     sql.run(

@@ -1,6 +1,8 @@
 /** What pages ask about the folder that this Engine works in, or about the one of a conversation. */
 import { realpath } from 'node:fs/promises'
-import { type Answer, fields, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
+import { workspaceLines } from '#core/engine/workspace.ts'
+import { answers, type Query } from '#engine/http/answers.ts'
+import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
 import { bestPaths, everyFile, type Listing } from './every.ts'
 import { FileConflict } from './files.ts'
 import type { GitAnswer } from './git.ts'
@@ -20,7 +22,7 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
   const listings = new Map<string, { until: number; listing: Promise<Listing> }>()
 
   /** The folder that a request means, as it is now. */
-  async function enter({ query }: RouteRequest): Promise<Inside> {
+  async function enter(query: Query<'thread_id'>): Promise<Inside> {
     const thread = query.get('thread_id')
     if (thread === null) return workspaces.enter(folder)
     if (!threadFolder) throw new Refused(problem(400, 'thread_scope_unsupported', 'Only the open folder can be read.'))
@@ -29,21 +31,18 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
     return workspaces.enter(own ?? folder)
   }
 
-  const route = (
-    method: Route['method'],
-    path: string,
-    handle: (inside: Inside, request: RouteRequest) => Promise<Answer>,
-  ): Route => ({
-    method,
-    path,
-    async handle(request) {
+  /** Answers from the folder that is meant, and refuses what doesn't lie in it. */
+  const within =
+    <Asked extends { query: Query<'thread_id'> }, Body>(
+      answer: (inside: Inside, asked: Asked) => Promise<Answer<Body>>,
+    ) =>
+    async (asked: Asked): Promise<Answer<Body>> => {
       try {
-        return await handle(await enter(request), request)
+        return await answer(await enter(asked.query), asked)
       } catch (error) {
         return refusal(error)
       }
-    },
-  })
+    }
 
   /** While somebody types, each letter asks again. */
   function listingOf(inside: Inside) {
@@ -65,8 +64,8 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
     return others.includes(real) ? real : null
   }
 
-  return [
-    route('GET', '/v1/workspace/status', async (inside) => {
+  return answers(workspaceLines, {
+    'GET /v1/workspace/status': within(async (inside) => {
       const [trusted, status] = await Promise.all([trust.isTrusted(inside.root), git.status(inside.root)])
       const known = status.kind === 'known' ? status : null
       return ok({
@@ -81,7 +80,7 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
       })
     }),
 
-    route('GET', '/v1/workspace/diff', async (inside, { query }) => {
+    'GET /v1/workspace/diff': within(async (inside, { query }) => {
       const limit = Math.min(count(query, 'limit') ?? 256 * 1024, 8 * 1024 * 1024)
       const base = query.get('base') || null
       return fromGit(await git.diff(inside.root, limit, base), { files: [], diff: '', truncated: false }, (diff) => ({
@@ -92,11 +91,11 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
       }))
     }),
 
-    route('GET', '/v1/changes', async (inside) =>
+    'GET /v1/changes': within(async (inside) =>
       fromGit(await git.status(inside.root), { files: [] }, (status) => ({ files: status.files })),
     ),
 
-    route('GET', '/v1/workspace/files', async (inside, { query }) => {
+    'GET /v1/workspace/files': within(async (inside, { query }) => {
       const place = await inside.find(query.get('path') ?? '')
       const entries = (await inside.list(place))
         .map((entry) => ({
@@ -109,12 +108,12 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
       return ok({ entries: entries.slice(0, limit), truncated: entries.length > limit })
     }),
 
-    route('GET', '/v1/workspace/files/search', async (inside, { query }) => {
+    'GET /v1/workspace/files/search': within(async (inside, { query }) => {
       const { paths } = await listingOf(inside)
       return ok({ paths: bestPaths(paths, query.get('query') ?? '', Math.min(count(query, 'limit') ?? 50, 1000)) })
     }),
 
-    route('GET', '/v1/workspace/files/read', async (inside, { query, signal }) => {
+    'GET /v1/workspace/files/read': within(async (inside, { query, signal }) => {
       const path = query.get('path')
       if (!path) return problem(400, 'invalid_path', 'Which file?')
       return ok(
@@ -122,8 +121,8 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
       )
     }),
 
-    route('PUT', '/v1/workspace/files', async (inside, { body }) => {
-      const { path, content, encoding = 'utf-8', expected_revision: expected = null } = fields(body)
+    'PUT /v1/workspace/files': within(async (inside, { body }) => {
+      const { path, content, encoding = 'utf-8', expected_revision: expected = null } = body
       if (typeof path !== 'string' || typeof content !== 'string' || encoding !== 'utf-8') {
         return problem(400, 'invalid_body', 'A file needs a path and a text.')
       }
@@ -135,15 +134,14 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
       return ok(written)
     }),
 
-    route('POST', '/v1/workspace/trust', async (inside, { body }) => {
-      const { trusted, workspace } = fields(body)
+    'POST /v1/workspace/trust': within(async (inside, { body: { trusted, workspace } }) => {
       if (typeof trusted !== 'boolean') return problem(400, 'invalid_body', 'Trusted, or not?')
       const place = await trustable(inside, text(workspace))
       if (!place) return problem(403, 'other_folder', 'That folder belongs to another window.')
       await trust.set(place, trusted)
       return ok({ workspace_trusted: await trust.isTrusted(place) })
     }),
-  ]
+  })
 }
 
 const mostEntries = 20_000
@@ -152,8 +150,8 @@ const byName = new Intl.Collator('en', { numeric: true }).compare
 
 /** An answer that is thrown, to leave by the shortest way. */
 class Refused extends Error {
-  readonly answer: Answer
-  constructor(answer: Answer) {
+  readonly answer: Answer<never>
+  constructor(answer: Answer<never>) {
     super()
     this.answer = answer
   }
@@ -170,20 +168,24 @@ const statuses: Record<Refusal, number> = {
   too_large: 413,
 }
 
-function refusal(error: unknown): Answer {
+function refusal(error: unknown): Answer<never> {
   if (error instanceof Refused) return error.answer
   if (error instanceof PathRefused) return problem(statuses[error.why], error.why, error.message)
   if (error instanceof FileConflict) return problem(409, `file_${error.why}`, error.message)
   throw error
 }
 
-function fromGit<T extends object>(answer: GitAnswer<T>, none: object, shape: (known: T) => object): Answer {
+function fromGit<Known extends object, Body extends object>(
+  answer: GitAnswer<Known>,
+  none: Body,
+  shape: (known: Known) => Body,
+): Answer<Body & { git_repo: boolean }> {
   if (answer.kind === 'none') return ok({ git_repo: false, ...none })
   if (answer.kind === 'unavailable') return problem(422, 'status_unavailable', answer.reason || 'Git gives no answer.')
   return ok({ git_repo: true, ...shape(answer) })
 }
 
-function count(query: URLSearchParams, name: string): number | undefined {
+function count<Name extends string>(query: Query<Name>, name: Name): number | undefined {
   const given = query.get(name)
   if (given === null) return undefined
   if (!/^\d{1,15}$/.test(given)) throw new Refused(problem(400, 'invalid_number', `${name} is a whole number.`))

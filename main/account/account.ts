@@ -19,7 +19,7 @@ import { createConnections } from './connections.ts'
 import { createDevSessions } from './devSession.ts'
 import { createHeldSecrets } from './held.ts'
 import { accountProfile, createPlatform } from './platform.ts'
-import { type AccountStatus, isSignedIn } from './records.ts'
+import { type AccountStatus, isSignedIn, isTold } from './records.ts'
 import { createSignIns } from './signIn/signIn.ts'
 
 export interface AccountNeeds
@@ -95,7 +95,7 @@ export function createAccount(needs: AccountNeeds) {
     const person = status && accountPersonOf(status)
     const signedIn = status !== null && hasAccountAuthority(connection!) && isSignedIn(status)
     // An Engine that is silent for a moment is no reason to ask anybody to sign in again.
-    const expired = person !== null && !isSignedIn(status!)
+    const expired = status !== null && !isSignedIn(status) && (person !== null || !isTold(status))
     const message =
       signIns.message() ?? troubleWith(connection) ?? (expired ? texts.hostTranslate('account.sign_in_again') : null)
     return { signedIn, person, ...(expired && { expired }), ...(message !== null && { message }) }
@@ -167,12 +167,12 @@ export function createAccount(needs: AccountNeeds) {
     isAccountKnown(engine: EngineSupervisor | null) {
       if (replay || !api || devSessions.current()) return true
       const connection = speaker(engine)
-      return connection !== null && hasAccountAuthority(connection)
+      return connection !== null && hasAccountAuthority(connection) && isTold(connection.status)
     },
     /** Reads an old status anew; false while nobody can say who is signed in. */
     async confirmAccount(engine: EngineSupervisor | null) {
       if (replay || !api || devSessions.current()) return true
-      return ((await accountConnectionFor(engine)?.refresh()) ?? null) !== null
+      return isTold((await accountConnectionFor(engine)?.refresh()) ?? null)
     },
     onAccountChange: connections.onAccountChange,
     setAccountRefreshScope: connections.setAccountRefreshScope,

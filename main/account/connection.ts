@@ -13,6 +13,7 @@ import {
   CancelAnswer,
   ImportAnswer,
   isSignedIn,
+  isTold,
   LeaseAnswer,
   type PlatformAuthBundle,
 } from './records.ts'
@@ -183,7 +184,9 @@ export function createAccountConnection(needs: AccountConnectionNeeds) {
     status = answer
     problem = null
     confirmed = clock.now()
-    if (before && personIn(before) !== personIn(answer)) changed('person')
+    // Nobody has come or gone as long as nobody can say who it is.
+    const isOther = before && isTold(answer) && (!isTold(before) || personIn(before) !== personIn(answer))
+    if (isOther) changed('person')
     else if (anew) changed('view')
   }
 

@@ -66,7 +66,7 @@ async function createWorld() {
     releaseChromeTarget: async () => {},
   })
   const state: HostStates = createHostStates({
-    ...{ shell, clock, userData, windowContexts, engines, account },
+    ...{ shell, clock, userData, environment, windowContexts, engines, account },
     uuid: randomUUID,
     folders: { scratchFolder: () => null, canonicalHomeDir: () => null },
     services: {

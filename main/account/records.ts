@@ -6,8 +6,11 @@ export const AccountStatus = z.object({
   /** The origin of the platform that the Engine serves. */
   apiBase: text(0, 2048),
   profile: text(1, 256),
-  /** `offline_cached`: signed in, but the platform can't be reached. */
-  state: z.enum(['signed_out', 'authenticated', 'offline_cached', 'expired', 'revoked']),
+  /**
+   * `offline_cached`: signed in, but the platform can't be reached. `unknown`: the Engine can't read the account, and
+   * nobody can say who is signed in until somebody signs in or out.
+   */
+  state: z.enum(['signed_out', 'unknown', 'authenticated', 'offline_cached', 'expired', 'revoked']),
   /** Another one after every change of the account; whoever changes it names the one that they know. */
   revision: text(1, 256),
   accountId: text(1, 256).nullish(),
@@ -37,6 +40,9 @@ export const PlatformAuthBundle = z.looseObject({
   user: z.looseObject({ id: text(1, 256), displayName: text(0, 512).nullish(), email: text(0, 512).nullish() }),
 })
 export type PlatformAuthBundle = z.infer<typeof PlatformAuthBundle>
+
+/** Whether the Engine can say who is signed in, or that nobody is. */
+export const isTold = (status: AccountStatus | null) => status !== null && status.state !== 'unknown'
 
 /** Whether somebody can use the account, with the platform in reach or not. */
 export const isSignedIn = ({ state }: AccountStatus) => state === 'authenticated' || state === 'offline_cached'

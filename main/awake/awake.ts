@@ -2,6 +2,8 @@
 import { join } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
 import type { Clock } from '#core/clock.ts'
+import { RunningThread } from '#core/engine/threads.ts'
+import { read } from '#core/records/open.ts'
 import { KeepAwakePrefs } from '#core/records/preferences.ts'
 import type { Off } from '#core/signal.ts'
 import type { Shell } from '#desktop/shell.ts'
@@ -114,7 +116,4 @@ export function createKeepAwake(needs: KeepAwakeNeeds) {
   }
 }
 
-function isWorking(thread: unknown) {
-  const { pending_attention_count: waits } = (thread ?? {}) as { pending_attention_count?: unknown }
-  return !(typeof waits === 'number' && waits > 0)
-}
+const isWorking = (thread: unknown) => !read(RunningThread, thread)?.pending_attention_count

@@ -5,6 +5,7 @@
  */
 import type { Handlers } from '#core/channels/types.ts'
 import type { Clock } from '#core/clock.ts'
+import type { LineName } from '#core/engine/table.ts'
 import { keptArtifactPath, type RequestEnvelope, type RequestResult } from '#core/records/requests.ts'
 import { isRouteAllowed } from '#core/routes/allowed.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
@@ -57,8 +58,9 @@ const isOpen = (envelope: RequestEnvelope) =>
   envelope.target === 'platform' && envelope.method === 'GET' && /^\/v1\/invites\/[^/]+$/.test(placeOf(envelope))
 
 /** Must never land in another folder, so it has to name its own. */
+const fileWrite: LineName = 'PUT /v1/workspace/files'
 const isFileWrite = (envelope: RequestEnvelope) =>
-  envelope.target === 'engine' && envelope.method === 'PUT' && placeOf(envelope) === '/v1/workspace/files'
+  envelope.target === 'engine' && `${envelope.method} ${placeOf(envelope)}` === fileWrite
 
 /** Here a 401 is about the code that was sent, not about the person. */
 const saysItself = /\/oauth\/callback$|^\/api\/plugins\/shop-cart\/.*\/decision$/

@@ -5,9 +5,10 @@
  */
 import type { Clock } from '#core/clock.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
+import type { AllowedPath } from '#core/routes/allowed.ts'
 
 /** Lists, settings, plugins and git: an answer to these serves for a moment after it was asked for, too. */
-const lasting = new Set([
+const lasting = new Set<string>([
   '/v1/threads/summary',
   '/v1/sessions/summary',
   '/v1/sessions',
@@ -23,7 +24,7 @@ const lasting = new Set([
   '/v1/git',
   '/v1/worktrees',
   '/api/plugins',
-])
+] satisfies AllowedPath[])
 
 const lastsMs = 1_000
 

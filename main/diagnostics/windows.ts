@@ -1,5 +1,7 @@
 /** What the windows and their Engines were doing, a line for each. */
 import type { Clock } from '#core/clock.ts'
+import { ProviderList } from '#core/engine/providers.ts'
+import { read } from '#core/records/open.ts'
 import { discard, readBodyLimited } from '#main/engine/answer.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
@@ -60,24 +62,12 @@ export function createWindowLines({ clock, fetch, windowContexts, secrets }: Win
   }
 }
 
-interface Provider {
-  id?: unknown
-  model_provider_id?: unknown
-  default_model?: unknown
-}
-
-const text = (value: unknown) => (typeof value === 'string' && value ? value : null)
-
 function describeProviders(body: unknown) {
-  const { current, current_provider_id, providers } = (body ?? {}) as Record<string, unknown>
-  const route = text(current_provider_id)
-  const kind = text(current) ?? 'unknown'
-  const all = (Array.isArray(providers) ? providers : []).filter(
-    (one): one is Provider => typeof one === 'object' && one,
-  )
+  const { current, current_provider_id: route, providers = [] } = read(ProviderList, body) ?? {}
+  const kind = current || 'unknown'
   const used =
-    (route !== null && all.find(({ id, model_provider_id }) => id === route || model_provider_id === route)) ||
-    all.find(({ id }) => id === kind)
-  const model = text(used ? used.default_model : null) ?? 'not set'
+    (route && providers.find(({ id, model_provider_id }) => id === route || model_provider_id === route)) ||
+    providers.find(({ id }) => id === kind)
+  const model = used?.default_model || 'not set'
   return `provider ${kind}${route && route !== kind ? ` (${route})` : ''} · default model ${model}`
 }

@@ -65,7 +65,7 @@ export function createAccountEngine(needs: AccountEngineNeeds) {
   function bringUp() {
     const isThere = own && own.view.state !== 'stopped' && !hasFailed()
     if (planned || isThere || needs.never || needs.isQuitting()) return
-    if (createLastPerson(needs.userData).get() === null) return
+    if (createLastPerson(needs).get() === null) return
     planned = true
     // Who asks may be in the middle of telling a window its state.
     if (!hasFailed()) return queueMicrotask(begin)

@@ -2,8 +2,9 @@
  * Before the host sends a person's work to something that listens on this computer, that must prove to be an Engine of
  * a kind we speak with, bound to this computer alone, which demands a token and accepts ours.
  */
-import { z } from '#core/schema.ts'
 import type { Clock } from '#core/clock.ts'
+import { RuntimeInfo } from '#core/engine/info.ts'
+import { z } from '#core/schema.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import { createAsk } from './ask.ts'
 import type { Send } from './send.ts'
@@ -23,22 +24,6 @@ export interface ProbeNeeds {
   clock: Clock
   texts: Pick<HostTexts, 'hostTranslate'>
 }
-
-const runtimeInfo = z.object({
-  service: z.string(),
-  runtime_api_version: z.string(),
-  ridavuz_version: z.string(),
-  ridavuz_commit: z.string().optional(),
-  auth_required: z.boolean(),
-  bind_host: z.string(),
-  port: z.int(),
-  capabilities: z.object({
-    threads: z.boolean(),
-    turns: z.boolean(),
-    event_replay: z.boolean(),
-    turn_operation_idempotency: z.boolean(),
-  }),
-})
 
 const looseInfo = z.object({ ridavuz_version: z.string().optional(), ridavuz_commit: z.string().optional() })
 
@@ -70,7 +55,8 @@ export function createEngineProbes({ send, clock, texts }: ProbeNeeds, stopped?:
       const info = looseInfo.safeParse(answer).data
       return { version: info?.ridavuz_version ?? 'replay', commit: info?.ridavuz_commit ?? null }
     }
-    const info = runtimeInfo.parse(answer)
+    const info = RuntimeInfo.parse(answer)
+    const { threads, turns, event_replay, turn_operation_idempotency } = info.capabilities
     const unusable = () => texts.hostTranslate('engine.this_build_needs_an_authenticated_ridavuz_e')
     if (
       info.service !== 'ridavuz-runtime-api' ||
@@ -83,7 +69,7 @@ export function createEngineProbes({ send, clock, texts }: ProbeNeeds, stopped?:
     if (
       info.runtime_api_version.split('.')[0] !== '1' ||
       !isSupportedEngineVersion(info.ridavuz_version) ||
-      !Object.values(info.capabilities).every(Boolean)
+      !(threads && turns && event_replay && turn_operation_idempotency)
     ) {
       throw new EngineHandshakeError(unusable())
     }

@@ -13,11 +13,11 @@ async function connect() {
   const clock = createTestClock()
   const closing = new AbortController()
   onTestFinished(() => closing.abort())
-  const engine = { requests: 0, answer: (): Answer | Promise<Answer> => ok() }
+  const engine = { requests: 0, answer: (): Answer | Promise<Answer> => ok({}) }
   const server = createEngineServer({
     routes: [
       { method: 'GET', path: '/often', often: true, handle: () => engine.answer() },
-      { method: 'GET', path: '/seldom', handle: () => ok() },
+      { method: 'GET', path: '/seldom', handle: () => ok({}) },
     ],
     token: 'key',
     closing: closing.signal,

@@ -136,6 +136,7 @@ export function createHost(ground: Ground) {
     shell,
     clock,
     userData,
+    environment,
     uuid: randomUUID,
     windowContexts,
     engines,

@@ -4,14 +4,20 @@ import { describe, expect, test } from 'vitest'
 import type { AccountPerson } from '#core/records/hostState.ts'
 import type { FakeShellOptions } from '#desktop/fake/fakeShell.ts'
 import type { EngineSupervisor } from '#main/engine/supervisor.ts'
+import type { Environment } from '#main/run/run.ts'
 import { createTestWindows } from '#main/windows/testing/windows.ts'
 import { createHostStates } from './state.ts'
 
 const ada: AccountPerson = { id: 'ada', name: 'Ada', initials: 'A' }
 const bob: AccountPerson = { id: 'bob', name: 'Bob', initials: 'B' }
 
+interface TestOptions extends FakeShellOptions {
+  root?: string
+  environment?: Environment
+}
+
 /** Windows with their states, and an account that every Engine reads for itself. */
-function createTestStates(options: FakeShellOptions & { root?: string } = {}) {
+function createTestStates({ environment = {}, ...options }: TestOptions = {}) {
   const all = createTestWindows(options)
   /** What each Engine has read; undefined while it hasn't. */
   const read = new Map<EngineSupervisor | null, AccountPerson | null>()
@@ -20,6 +26,7 @@ function createTestStates(options: FakeShellOptions & { root?: string } = {}) {
   let ids = 0
   const states = createHostStates({
     ...all,
+    environment,
     uuid: () => `id-${++ids}`,
     statfs: async (path) => ({ bavail: path === all.userData ? free.userData : free.folder, bsize: 100 * 1024 * 1024 }),
     account: {
@@ -83,6 +90,32 @@ describe('the person', () => {
     const last = createTestStates({ root: all.root })
     expect(last.states.hostStateFor(await last.open(null)).account.person).toBeNull()
   })
+
+  test.each([{ RIDAVUZ_PROFILE: 'work' }, { RIDAVUZ_PLATFORM_URL: 'https://other.test' }])(
+    'is another one with %j, whatever is known there',
+    async (environment) => {
+      async function start(options: TestOptions) {
+        const all = createTestStates(options)
+        const folder = all.folder('one')
+        const window = await all.open(folder)
+        const person = () => all.states.hostStateFor(window).account.person
+        const readsNow = (who: AccountPerson | null) => {
+          all.ready(folder)
+          all.reads(folder, who)
+        }
+        return { root: all.root, person, readsNow }
+      }
+      const usual = await start({})
+      usual.readsNow(ada)
+      expect(usual.person()).toEqual(ada)
+
+      const other = await start({ root: usual.root, environment })
+      expect(other.person(), 'before its Engine can tell').toBeNull()
+      other.readsNow(null)
+      expect(other.person()).toBeNull()
+      expect((await start({ root: usual.root })).person()).toEqual(ada)
+    },
+  )
 
   test('has another incarnation with each sign-in, and the same one until then', async () => {
     const all = createTestStates()

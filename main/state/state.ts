@@ -11,12 +11,11 @@ import { liveContexts, type WindowContext, type WindowContexts } from '#main/win
 import type { StateAccount } from './account.ts'
 import { createDiskSpace, type DiskSpaceNeeds } from './diskSpace.ts'
 import { createIncarnations } from './incarnation.ts'
-import { createLastPerson } from './lastPerson.ts'
+import { createLastPerson, type LastPersonNeeds } from './lastPerson.ts'
 
-export interface HostStatesNeeds extends Pick<DiskSpaceNeeds, 'statfs'> {
+export interface HostStatesNeeds extends LastPersonNeeds, Pick<DiskSpaceNeeds, 'statfs'> {
   shell: { app: Pick<Shell['app'], 'assistiveTech' | 'onWake'> }
   clock: Clock
-  userData: string
   uuid(): string
   windowContexts: WindowContexts
   engines: Pick<EngineRegistry<WindowContext>, 'REPLAY_MODE' | 'configuredEngine' | 'accountEngineFor'>
@@ -37,7 +36,7 @@ export function createHostStates(needs: HostStatesNeeds) {
   const { shell, clock, userData, windowContexts, engines, account, folders, services } = needs
   const { accountEngineFor, REPLAY_MODE } = engines
   const revisions = new WeakMap<WindowContext, number>()
-  const lastPerson = createLastPerson(userData)
+  const lastPerson = createLastPerson(needs)
   const accountIncarnation = createIncarnations({ accountEngineFor, account, uuid: needs.uuid })
   const disk = createDiskSpace({
     clock,

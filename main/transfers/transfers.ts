@@ -5,6 +5,7 @@
 import type { Handlers } from '#core/channels/types.ts'
 import type { CloudFile, SavedFiles, SaveOutcome } from '#core/records/files.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
+import type { AllowedPath } from '#core/routes/allowed.ts'
 import { parseUrl } from '#core/web.ts'
 import type { Shell } from '#desktop/shell.ts'
 import type { RaiseFence } from '#main/bridge/fence.ts'
@@ -80,7 +81,7 @@ export function createTransfers(needs: TransferNeeds) {
     const read = parseUrl(readPath, 'http://127.0.0.1')
     const isRead =
       read?.origin === 'http://127.0.0.1' &&
-      read.pathname === '/v1/workspace/files/read' &&
+      read.pathname === ('/v1/workspace/files/read' satisfies AllowedPath) &&
       !readPath.includes('#') &&
       read.searchParams.get('path')
     if (!isRead || before.folder === null || !before.holds('window')) return 'failed'

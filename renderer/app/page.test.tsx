@@ -2,13 +2,18 @@ import '#core/look/index.css'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { Answered } from '#core/engine/line.ts'
+import type { EngineLines, LineName } from '#core/engine/table.ts'
+import { isRecord } from '#core/records/open.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import { createMatcher } from '#core/routes/match.ts'
 import { createSignal } from '#core/signal.ts'
 import { writeThemePreference } from '#renderer/foundation/kept/appearance.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { durableStatus, flushRecords } from '#renderer/foundation/kept/records.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { loadModelCatalog } from '#renderer/foundation/models/catalog.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
@@ -105,6 +110,53 @@ test('the first message begins a conversation, and stays in the field until it h
       'POST /v1/threads/new-2/turns',
     ])
   await expect.element(field).toHaveValue('')
+})
+
+/** All that an Engine has to say to these, with lists and records in the forms that ours doesn't use. */
+const frugal = {
+  'GET /v1/modes': { modes: [{ id: 'standard' }, { id: 'creator' }] },
+  'GET /v1/providers': { providers: [{ id: 'nest', credentialState: 'local', has_model_catalog: true }] },
+  'GET /v1/providers/{kind}/models': { models: [{ id: 'tern' }] },
+  'GET /v1/threads/summary': { threads: [{ id: 'old', title: 'Birds' }] },
+  'GET /v1/threads/{id}': {
+    thread: { id: 'old' },
+    turns: [{ id: 't1', thread_id: 'old', status: 'completed' }],
+    items: [{ id: 'i1', turn_id: 't1', kind: 'agent_message', status: 'completed', detail: 'It is a tern.' }],
+    latest_seq: 1,
+  },
+  'POST /v1/threads/{id}/turns': { turn: { id: 't2', thread_id: 'old', status: 'queued' } },
+} satisfies { [Name in LineName]?: Answered<EngineLines[Name]> }
+
+/** As a later version might say it, with a field in each record that nobody here knows. */
+const later = (value: unknown): unknown => {
+  if (Array.isArray(value)) return value.map(later)
+  if (!isRecord(value)) return value
+  return { ...Object.fromEntries(Object.entries(value).map(([name, one]) => [name, later(one)])), later: [{}] }
+}
+
+test('an Engine that says only what it must, and more that nobody knows, can be worked with', async () => {
+  const find = createMatcher(
+    Object.entries(frugal).map(([name, body]) => {
+      const [method = '', path = ''] = name.split(' ')
+      return { method, path, body }
+    }),
+  )
+  const world = await open(hostState(), (_, { method, path }) => {
+    const route = find(method, path.split('?', 1)[0]!)?.route
+    return route ? ok(later(route.body)) : refusal(404)
+  })
+  await expect.element(page.getByRole('button', { name: /^Session type/ })).toBeVisible()
+  expect((await loadModelCatalog(world.host)).models).toMatchObject([{ id: 'tern', provider: { kind: 'nest' } }])
+
+  await page.getByText('Birds').first().click()
+  await expect.element(page.getByText('It is a tern.')).toBeVisible()
+  const field = page.getByRole('textbox', { name: 'Message' })
+  await field.fill('Are you sure?')
+  await page.getByRole('button', { name: 'Send' }).click()
+  await expect.element(field).toHaveValue('')
+  const item = { id: 'i2', turn_id: 't2', kind: 'agent_message', status: 'completed', detail: 'Quite.' }
+  world.line('old')?.event(later({ seq: 2, event: 'item.completed', thread_id: 'old', payload: { item } }))
+  await expect.element(page.getByText('Quite.')).toBeVisible()
 })
 
 test('without any storage the window opens, keeps choices while it lives and says which words it can’t keep', async () => {

@@ -1,7 +1,6 @@
 /** What a message may hold that somebody else draws. Until they do, it is shown as plain words. */
 import { createElement, type ReactNode } from 'react'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
 
 export const MathElement = componentSlot<{ latex: string; block: boolean }>(({ latex, block }) =>
   createElement('code', { 'data-math': block ? 'block' : 'inline' }, latex),
@@ -18,8 +17,6 @@ interface MediaProps {
 
 export const InlineMedia = componentSlot<MediaProps & { label: string }>(({ fallback }) => fallback)
 export const MentionMedia = componentSlot<MediaProps>(({ fallback }) => fallback)
-/** The pictures, sounds and films that a tool has answered with. */
-export const ToolMediaList = componentSlot<{ item: EngineItem; expanded: boolean }>()
 
 export const PluginPill = componentSlot<{ pluginId: string; children?: ReactNode }>(
   ({ pluginId, children }) => children ?? pluginId,

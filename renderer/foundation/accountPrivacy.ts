@@ -6,7 +6,7 @@ import type { RequestResult } from '#core/records/requests.ts'
 import type { Off } from '#core/signal.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { read, record } from './wire/fields.ts'
+import { read, record } from '#core/records/open.ts'
 
 export interface AccountPrivacyState {
   /** Something is under way; nothing else can begin. */

@@ -1,7 +1,7 @@
 /** Sessions, tasks and results that never were. */
 import type { TaskItem } from '#renderer/composer/status/taskRules.ts'
 import { mcpCardOf } from '#renderer/foundation/thread/mcpCard.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import type { SessionSummary, Suggestion } from './slots.ts'
 
 export const suggestion: Suggestion = {

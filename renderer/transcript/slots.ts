@@ -7,7 +7,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ThreadTurn, ToolEntry, ToolRow, WebResearch } from '#renderer/foundation/thread/types.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import type { TranscriptCell } from './cells/model.ts'
 
 // Around the list --------------------------------------------------------------------------------------------------------

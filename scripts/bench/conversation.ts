@@ -2,7 +2,7 @@
 import { initialThreadState } from '#renderer/foundation/thread/state.ts'
 import { reduceThreadAction } from '#renderer/foundation/thread/store.ts'
 import type { ThreadState } from '#renderer/foundation/thread/types.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import type { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { type Figure, median } from './figure.ts'
 

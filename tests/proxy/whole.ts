@@ -1,6 +1,6 @@
 import type { EngineClient } from '#engine/testing/client.ts'
 import { createThreadStore } from '#renderer/foundation/thread/store.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { essence } from './person.ts'
 
 /** What the Engine itself says of a conversation, and what a page shows that has just come. */

@@ -1,3 +1,6 @@
+import { askLines } from '#core/engine/asks.ts'
+import { blockLines } from '#core/engine/autoReview.ts'
+import { answers } from '#engine/http/answers.ts'
 import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Answer, GrantRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -8,7 +11,7 @@ import { addGrant, type Grant, grantsFor, removeGrant } from '#engine/threads/gr
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
-import { now, type ThreadNeeds } from './needs.ts'
+import { noThread, now, type ThreadNeeds } from './needs.ts'
 
 const gone = () => problem(404, 'not_found', 'This is no longer asked.')
 const answered = () => problem(409, 'already_answered', 'This has already been answered.')
@@ -27,18 +30,17 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
   }
   const isWaiting = (sql: Sql, ask: Ask) => runningIn(sql, ask.thread)?.turn === ask.turn
 
-  return [
+  return answers(
+    { ...askLines, ...blockLines },
     {
-      method: 'POST',
-      path: '/v1/approvals/{id}',
-      async handle({ params: { id = '' }, body }) {
-        const decision = readDecision(fields(body))
+      'POST /v1/approvals/{id}'({ params: { id }, body }) {
+        const decision = readDecision(body)
         if (!decision) return problem(400, 'invalid_decision', 'A decision is "allow" or "deny".')
         return store.write((sql) => {
           const ask = loadAsk(sql, id)
           if (ask?.kind !== 'approval') return gone()
           if (ask.answer ? ask.answer.cancelled : !isWaiting(sql, ask)) return over()
-          if (ask.answer) return ask.answer.decision === decision.decision ? ok() : answered()
+          if (ask.answer) return ask.answer.decision === decision.decision ? ok({}) : answered()
           const grant = decision.scope === 'once' ? null : grantOf(sql, ask, decision, now(clock))
           const payload = {
             approval_id: id,
@@ -50,43 +52,37 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
           }
           settle(sql, { ...ask, answer: decision }, [{ event: 'approval.decided', turn_id: ask.turn, payload }])
           if (grant) addGrant(sql, grant, now(clock))
-          return ok()
+          return ok({})
         })
       },
-    },
-    {
-      method: 'POST',
-      path: '/v1/user-input/{thread}/{input}',
-      async handle({ params: { thread = '', input = '' }, body }) {
-        const answers = readAnswers(fields(body).answers)
+      'POST /v1/user-input/{thread}/{input}'({ params: { thread, input }, body }) {
+        const answers = readAnswers(body.answers)
         if (!answers) return problem(400, 'invalid_answers', 'The answers can’t be read.')
         return store.write((sql) => {
           const ask = loadAsk(sql, input)
           if (ask?.kind !== 'question' || ask.thread !== thread) return gone()
           if (ask.answer ? 'cancelled' in ask.answer : !isWaiting(sql, ask)) return over()
-          if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok() : answered()
+          if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok({}) : answered()
           settle(sql, { ...ask, answer: { answers } }, [
             { event: 'user_input.answered', turn_id: ask.turn, payload: { input_id: input } },
           ])
-          return ok()
+          return ok({})
         })
       },
-    },
-    {
-      method: 'DELETE',
-      path: '/v1/threads/{id}/approval-grants/{grant}',
-      async handle({ params: { id = '', grant: name = '' }, body, headers }) {
-        return store.write((sql) =>
+      'DELETE /v1/threads/{id}/approval-grants/{grant}': ({ params: { id, grant: name }, body, headers }) =>
+        store.write((sql) =>
           once(sql, 'revoke', keyOf({ headers, body }), id, () => {
             const grant = grantsFor(sql, id).find(({ record }) => record.grant_id === name)
             if (!grant) return problem(404, 'grant_not_found', 'This permission is no longer given.')
             removeGrant(sql, grant, now(clock))
             return ok({ ok: true, revoked: true, grant_id: name })
           }),
-        )
-      },
+        ),
+      // Nobody but the person reviews here, so nothing is ever stopped unasked.
+      'GET /v1/threads/{id}/vive-dizevi/blocks': ({ params: { id } }) =>
+        store.read((sql) => loadThread(sql, id)) ? ok({ thread_id: id, blocks: [] }) : noThread(),
     },
-  ]
+  )
 }
 
 function readDecision(body: Record<string, unknown>): Decision | null {

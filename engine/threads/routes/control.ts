@@ -1,4 +1,6 @@
-import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import { controlLines } from '#core/engine/turns.ts'
+import { answers } from '#engine/http/answers.ts'
+import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ItemRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { messageItem } from '#engine/threads/begin.ts'
@@ -19,51 +21,42 @@ export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
     const running = runningIn(sql, thread)
     return running?.turn === turn ? running : null
   }
-  return [
-    {
-      method: 'POST',
-      path: '/v1/threads/{id}/turns/{turn}/steer',
-      async handle({ params: { id = '', turn = '' }, body, headers }) {
-        const prompt = text(fields(body).prompt) ?? ''
-        if (!prompt.trim()) return problem(400, 'empty_message', 'The message is empty.')
-        if (prompt.length > longestSteer) return problem(413, 'message_too_long', 'The message is too long.')
-        return store.write((sql) =>
-          once(sql, 'steer', keyOf({ headers, body }), id, () => {
-            const thread = loadThread(sql, id)
-            if (!thread || !loadTurn(sql, id, turn)) return noTurn()
-            const running = findRunning(sql, id, turn)
-            if (!running || running.stopping) return turnOver()
-            const at = now(clock)
-            const { ended_at: _, ...said } = messageItem(turn, { prompt, images: [] }, at)
-            // Queued until whoever thinks has taken it.
-            const item: ItemRecord = { ...said, status: 'queued' }
-            saveItem(sql, id, item)
-            saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at })
-            addEvents(sql, id, [{ event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }], at)
-            const steered = loadTurn(sql, id, turn)
-            return steered ? ok(turnBody(steered)) : noTurn()
-          }),
-        )
-      },
+  return answers(controlLines, {
+    'POST /v1/threads/{id}/turns/{turn}/steer'({ params: { id, turn }, body, headers }) {
+      const prompt = text(body.prompt) ?? ''
+      if (!prompt.trim()) return problem(400, 'empty_message', 'The message is empty.')
+      if (prompt.length > longestSteer) return problem(413, 'message_too_long', 'The message is too long.')
+      return store.write((sql) =>
+        once(sql, 'steer', keyOf({ headers, body }), id, () => {
+          const thread = loadThread(sql, id)
+          if (!thread || !loadTurn(sql, id, turn)) return noTurn()
+          const running = findRunning(sql, id, turn)
+          if (!running || running.stopping) return turnOver()
+          const at = now(clock)
+          const { ended_at: _, ...said } = messageItem(turn, { prompt, images: [] }, at)
+          // Queued until whoever thinks has taken it.
+          const item: ItemRecord = { ...said, status: 'queued' }
+          saveItem(sql, id, item)
+          saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at })
+          addEvents(sql, id, [{ event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }], at)
+          const steered = loadTurn(sql, id, turn)
+          return steered ? ok(turnBody(steered)) : noTurn()
+        }),
+      )
     },
-    {
-      method: 'POST',
-      path: '/v1/threads/{id}/turns/{turn}/interrupt',
-      async handle({ params: { id = '', turn = '' }, body, headers }) {
-        return store.write((sql) =>
-          once(sql, 'interrupt', keyOf({ headers, body }), id, () => {
-            const record = loadTurn(sql, id, turn)
-            if (!record) return noTurn()
-            const running = findRunning(sql, id, turn)
-            if (!running) return turnOver()
-            if (!running.stopping) {
-              setRunning(sql, id, { ...running, stopping: true })
-              addEvents(sql, id, [{ event: 'turn.interrupt_requested', turn_id: turn, payload: {} }], now(clock))
-            }
-            return ok(turnBody(record))
-          }),
-        )
-      },
-    },
-  ]
+    'POST /v1/threads/{id}/turns/{turn}/interrupt': ({ params: { id, turn }, body, headers }) =>
+      store.write((sql) =>
+        once(sql, 'interrupt', keyOf({ headers, body }), id, () => {
+          const record = loadTurn(sql, id, turn)
+          if (!record) return noTurn()
+          const running = findRunning(sql, id, turn)
+          if (!running) return turnOver()
+          if (!running.stopping) {
+            setRunning(sql, id, { ...running, stopping: true })
+            addEvents(sql, id, [{ event: 'turn.interrupt_requested', turn_id: turn, payload: {} }], now(clock))
+          }
+          return ok(turnBody(record))
+        }),
+      ),
+  })
 }

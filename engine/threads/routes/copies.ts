@@ -1,4 +1,6 @@
-import { type Answer, fields, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
+import { copyLines, type NewThread } from '#core/engine/copies.ts'
+import { answers } from '#engine/http/answers.ts'
+import { type Answer, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn } from '#engine/threads/begin.ts'
@@ -15,7 +17,6 @@ interface Copying {
   source: ThreadSummary
   /** All of the source's turns, oldest first. */
   turns: string[]
-  asked: Record<string, unknown>
   at: string
   /** Makes the new conversation of the first so many turns. */
   copy(count: number): ThreadSummary
@@ -23,82 +24,70 @@ interface Copying {
 
 /** New conversations out of an old one, which stays as it is; and making room in one. */
 export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
-  function copying({ params, body, headers }: RouteRequest, act: (copying: Copying) => Answer): Promise<Answer> {
+  type Asked = Pick<RouteRequest, 'body' | 'headers'> & { params: { id: string } }
+
+  function copying({ params, ...asked }: Asked, act: (copying: Copying) => Answer<NewThread>) {
     const id = newId('thr')
     const write = (sql: Writing) => {
-      const source = loadThread(sql, params.id ?? '')
+      const source = loadThread(sql, params.id)
       if (!source) return noThread()
       const turns = turnIdsOf(sql, source.id)
       const at = now(clock)
       const copy = (count: number) => copyThread(sql, source, id, turns.slice(0, count), at)
-      return act({ sql, source, turns, asked: fields(body), at, copy })
+      return act({ sql, source, turns, at, copy })
     }
-    return store.write((sql) => once(sql, 'copy', keyOf({ headers, body }), id, () => write(sql)))
+    return store.write((sql) => once(sql, 'copy', keyOf(asked), id, () => write(sql))).catch(refuseWhenFull)
   }
 
-  const route = (name: string, act: (copying: Copying) => Answer): Route => ({
-    method: 'POST',
-    path: `/v1/threads/{id}/${name}`,
-    handle: (request) => copying(request, act).catch(refuseWhenFull),
+  return answers(copyLines, {
+    'POST /v1/threads/{id}/fork': (asked) => copying(asked, ({ turns, copy }) => ok({ thread: copy(turns.length) })),
+    'POST /v1/threads/{id}/fork-at-turn': (asked) =>
+      copying(asked, ({ turns, copy }) => {
+        const place = turns.indexOf(text(asked.body.turn_id) ?? '')
+        return place < 0 ? noTurn() : ok({ thread: copy(place + 1) })
+      }),
+    'POST /v1/threads/{id}/undo': (asked) =>
+      copying(asked, ({ sql, source, turns, copy }) => {
+        const turn = text(asked.body.turn_id) ?? ''
+        if (!turns.includes(turn)) return noTurn()
+        return ok({ thread: copy(turns.indexOf(turn)), original_user_text: messageOf(sql, source.id, turn)?.prompt })
+      }),
+    async 'POST /v1/threads/{id}/retry'(asked) {
+      let start = () => {}
+      const begin = ({ sql, source, turns, at, copy }: Copying) => {
+        // `depth` counts back from the last turn.
+        const place = turns.length - 1 - Number(asked.body.depth ?? 0)
+        const message = messageOf(sql, source.id, turns[place] ?? '')
+        if (!message) return noTurn()
+        const workspace = findFolder(source.workspace)
+        if (workspace === false) {
+          return problem(422, 'workspace_missing', `The folder ${source.workspace} is not there.`)
+        }
+        const { id } = copy(place)
+        store.alive.sign(sql, at)
+        const turn = beginTurn(sql, id, store.alive.id, message, at)
+        if (!turn) return noThread()
+        // Who retries with another model says which only afterwards.
+        start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model: null, effort: null })
+        return ok<NewThread>({ thread: loadThread(sql, id), turn })
+      }
+      try {
+        store.alive.enter()
+        const answer = await copying(asked, begin)
+        start()
+        return answer
+      } catch (error) {
+        return refuseWhenFull(error)
+      }
+    },
+    'POST /v1/threads/{id}/compact': ({ params: { id }, body }) =>
+      store.write((sql) => {
+        const thread = loadThread(sql, id)
+        if (!thread) return noThread()
+        if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+        const turn = thread.latest_turn_id
+        if (turn) compact(sql, id, turn, text(body.reason)?.trim() ?? '', now(clock))
+        return ok({ compacted: turn !== undefined })
+      }),
   })
-
-  return [
-    route('fork', ({ turns, copy }) => ok({ thread: copy(turns.length) })),
-    route('fork-at-turn', ({ turns, asked, copy }) => {
-      const place = turns.indexOf(text(asked.turn_id) ?? '')
-      return place < 0 ? noTurn() : ok({ thread: copy(place + 1) })
-    }),
-    route('undo', ({ sql, source, turns, asked, copy }) => {
-      const turn = text(asked.turn_id) ?? ''
-      if (!turns.includes(turn)) return noTurn()
-      return ok({ thread: copy(turns.indexOf(turn)), original_user_text: messageOf(sql, source.id, turn)?.prompt })
-    }),
-    {
-      method: 'POST',
-      path: '/v1/threads/{id}/retry',
-      async handle(request) {
-        let start = () => {}
-        const begin = ({ sql, source, turns, asked, at, copy }: Copying) => {
-          // `depth` counts back from the last turn.
-          const place = turns.length - 1 - Number(asked.depth ?? 0)
-          const message = messageOf(sql, source.id, turns[place] ?? '')
-          if (!message) return noTurn()
-          const workspace = findFolder(source.workspace)
-          if (workspace === false) {
-            return problem(422, 'workspace_missing', `The folder ${source.workspace} is not there.`)
-          }
-          const { id } = copy(place)
-          store.alive.sign(sql, at)
-          const turn = beginTurn(sql, id, store.alive.id, message, at)
-          if (!turn) return noThread()
-          // Who retries with another model says which only afterwards.
-          start = () =>
-            runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model: null, effort: null })
-          return ok({ thread: loadThread(sql, id), turn })
-        }
-        try {
-          store.alive.enter()
-          const answer = await copying(request, begin)
-          start()
-          return answer
-        } catch (error) {
-          return refuseWhenFull(error)
-        }
-      },
-    },
-    {
-      method: 'POST',
-      path: '/v1/threads/{id}/compact',
-      async handle({ params: { id = '' }, body }) {
-        return store.write((sql) => {
-          const thread = loadThread(sql, id)
-          if (!thread) return noThread()
-          if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
-          const turn = thread.latest_turn_id
-          if (turn) compact(sql, id, turn, text(fields(body).reason)?.trim() ?? '', now(clock))
-          return ok({ compacted: turn !== undefined })
-        })
-      },
-    },
-  ]
 }

@@ -1,4 +1,7 @@
-import { ok, problem, type Route, type RouteRequest } from '#engine/http/route.ts'
+import { threadListLines } from '#core/engine/threads.ts'
+import { answers, type Query } from '#engine/http/answers.ts'
+import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
+import type { ThreadSummary } from '#engine/records.ts'
 import { isId } from '#engine/threads/ids.ts'
 import { type Listing, listThreads } from '#engine/threads/threads.ts'
 import type { ThreadNeeds } from './needs.ts'
@@ -6,7 +9,7 @@ import type { ThreadNeeds } from './needs.ts'
 const most = 500
 
 /** What a page asks a list for; null when it can't be read. */
-export function readListing(query: URLSearchParams): Listing | null {
+export function readListing(query: Query): Listing | null {
   const limit = Number(query.get('limit') ?? 50)
   const ids = query.get('thread_ids')?.split(',').filter(Boolean)
   if (!Number.isInteger(limit) || limit < 1 || (ids && (ids.length > most || !ids.every(isId)))) return null
@@ -19,27 +22,23 @@ export function readListing(query: URLSearchParams): Listing | null {
 }
 
 export function listRoutes({ store }: ThreadNeeds): Route[] {
-  const list = ({ query }: RouteRequest) => {
+  const list = ({ query }: { query: Query }): Answer<ThreadSummary[]> => {
     const listing = readListing(query)
     if (!listing) return problem(400, 'invalid_query', 'The list was asked for in a way that the Engine does not know.')
     return ok(store.read((sql) => listThreads(sql, listing)))
   }
-  return [
-    { method: 'GET', path: '/v1/threads', handle: list },
-    { method: 'GET', path: '/v1/threads/summary', handle: list },
-    {
-      // Only this Engine's own: whoever asks wants to know whether it may be stopped.
-      method: 'GET',
-      path: '/v1/threads/running',
-      handle: () =>
-        ok(
-          store.read((sql) =>
-            sql.all<{ id: string; turn_id: string }>(
-              'select id, turn as turn_id from threads where runner = ?',
-              store.alive.id,
-            ),
+  return answers(threadListLines, {
+    'GET /v1/threads': list,
+    'GET /v1/threads/summary': list,
+    // Only this Engine's own: whoever asks wants to know whether it may be stopped.
+    'GET /v1/threads/running': () =>
+      ok(
+        store.read((sql) =>
+          sql.all<{ id: string; turn_id: string }>(
+            'select id, turn as turn_id from threads where runner = ?',
+            store.alive.id,
           ),
         ),
-    },
-  ]
+      ),
+  })
 }

@@ -22,11 +22,11 @@ export interface ThreadNeeds {
 export const now = (clock: Clock) => new Date(clock.now()).toISOString()
 
 /** A caller takes 507 for "perhaps done" and asks again; here it is known that nothing was begun, and why. */
-export function refuseWhenFull(error: unknown): Answer {
+export function refuseWhenFull(error: unknown): Answer<never> {
   if (isFull(error)) return diskFull(422)
   throw error
 }
 
-export const noThread = (): Answer => problem(404, 'thread_not_found', 'This conversation no longer exists.')
-export const noTurn = (): Answer => problem(404, 'turn_not_found', 'This conversation has no such turn.')
-export const turnOver = (): Answer => problem(409, 'turn_not_running', 'This turn has already ended.')
+export const noThread = () => problem(404, 'thread_not_found', 'This conversation no longer exists.')
+export const noTurn = () => problem(404, 'turn_not_found', 'This conversation has no such turn.')
+export const turnOver = () => problem(409, 'turn_not_running', 'This turn has already ended.')

@@ -1,3 +1,5 @@
+import { threadReadLines } from '#core/engine/threads.ts'
+import { answers } from '#engine/http/answers.ts'
 import { ok, type Route } from '#engine/http/route.ts'
 import { lastDigest, tokensInUse } from '#engine/threads/compaction.ts'
 import { readSnapshot } from '#engine/threads/snapshot.ts'
@@ -9,18 +11,12 @@ import { noThread, type ThreadNeeds } from './needs.ts'
 export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
   const turns = (id: string) => store.read((sql) => (loadThread(sql, id) ? turnsOf(sql, id, []) : null))
   return [
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}',
-      handle({ params: { id = '' } }) {
+    ...answers(threadReadLines, {
+      'GET /v1/threads/{id}'({ params: { id } }) {
         const snapshot = store.read((sql) => readSnapshot(sql, id))
         return snapshot ? ok(snapshot) : noThread()
       },
-    },
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}/usage',
-      handle({ params: { id = '' } }) {
+      'GET /v1/threads/{id}/usage'({ params: { id } }) {
         const all = turns(id)
         if (!all) return noThread()
         const sum = (name: 'input_tokens' | 'output_tokens') =>
@@ -37,11 +33,7 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
         }
         return ok({ totals, ...totals })
       },
-    },
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}/context',
-      handle({ params: { id = '' } }) {
+      'GET /v1/threads/{id}/context'({ params: { id } }) {
         const all = turns(id)
         if (!all) return noThread()
         const digest = store.read((sql) => lastDigest(sql, id))
@@ -53,7 +45,7 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
           live: false,
         })
       },
-    },
+    }),
     {
       method: 'GET',
       path: '/v1/threads/{id}/jobs',

@@ -1,5 +1,8 @@
 import { isAbsolute } from 'node:path'
-import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { NewThread } from '#core/engine/copies.ts'
+import { threadLines } from '#core/engine/threads.ts'
+import { answers } from '#engine/http/answers.ts'
+import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ThreadRecord, ThreadSummary } from '#engine/records.ts'
 import { addEvents } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
@@ -48,104 +51,83 @@ export function readSettings(body: Record<string, unknown>): Settings | string {
 }
 
 export function settingRoutes({ store, clock, settings: usual, workspace: ownFolder }: ThreadNeeds): Route[] {
-  return [
-    {
-      method: 'POST',
-      path: '/v1/threads',
-      async handle({ body, headers }) {
-        const asked = fields(body)
-        if (asked.executor) {
-          return problem(422, 'executor_not_supported', 'This version of Ridavuz can’t start other agents yet.')
-        }
-        const defaults = { permission_posture: usual.value('permission_posture'), mode: usual.value('default_mode') }
-        const settings = readSettings({ ...defaults, ...asked })
-        if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
-        const unknown = refuseUnknownMode(settings.agent_preset)
-        if (unknown) return unknown
-        const folder = asked.workspace === undefined ? ownFolder : text(asked.workspace)
-        if (folder !== undefined && !isAbsolute(folder)) {
-          return problem(422, 'invalid_workspace', 'A conversation needs the full path of its folder.')
-        }
-        const id = newId('thr')
-        return store
-          .write((sql) =>
-            once(sql, 'create', keyOf({ headers, body }), id, () => {
-              const at = now(clock)
-              const thread: ThreadSummary = {
-                permission_posture: 'ask',
-                auto_approve: false,
-                ...(settings as Partial<ThreadRecord>),
-                id,
-                ...(folder === undefined ? {} : { workspace: folder }),
-                archived: false,
-                environment: { id: 'local', provider_kind: 'local' },
-                origin: { kind: 'user' },
-                pending_attention_count: 0,
-                unread: false,
-                dirty: false,
-                created_at: at,
-                updated_at: at,
-              }
-              saveThread(sql, thread)
-              return ok({ thread })
-            }),
-          )
-          .catch(refuseWhenFull)
-      },
-    },
-    {
-      method: 'PATCH',
-      path: '/v1/threads/{id}',
-      async handle({ params, body }) {
-        const id = params.id ?? ''
-        const settings = readSettings(fields(body))
-        if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
-        const unknown = refuseUnknownMode(settings.agent_preset)
-        if (unknown) return unknown
-        return store.write((sql) => {
-          const thread = loadThread(sql, id)
-          if (!thread) return noThread()
-          const changed = { ...thread, ...settings } as ThreadSummary
-          saveThread(sql, changed)
-          // A cleared setting goes out as an empty text: readers take a missing one for "as before".
-          const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
-          addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: changes, changes } }], now(clock))
-          return ok({ thread: changed })
-        })
-      },
-    },
-    {
-      method: 'DELETE',
-      path: '/v1/threads/{id}',
-      async handle({ params, body, headers }) {
-        const id = params.id ?? ''
-        return store.write((sql) =>
-          once(sql, 'delete', keyOf({ headers, body }), '', () => {
-            if (!loadThread(sql, id)) return noThread()
-            if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
-            removeThread(sql, id)
-            return ok({ deleted: true, id })
+  return answers(threadLines, {
+    async 'POST /v1/threads'({ body, headers }) {
+      if (body.executor) {
+        return problem(422, 'executor_not_supported', 'This version of Ridavuz can’t start other agents yet.')
+      }
+      const defaults = { permission_posture: usual.value('permission_posture'), mode: usual.value('default_mode') }
+      const settings = readSettings({ ...defaults, ...body })
+      if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
+      const unknown = refuseUnknownMode(settings.agent_preset)
+      if (unknown) return unknown
+      const folder = body.workspace === undefined ? ownFolder : text(body.workspace)
+      if (folder !== undefined && !isAbsolute(folder)) {
+        return problem(422, 'invalid_workspace', 'A conversation needs the full path of its folder.')
+      }
+      const id = newId('thr')
+      return store
+        .write((sql) =>
+          once(sql, 'create', keyOf({ headers, body }), id, () => {
+            const at = now(clock)
+            const thread: ThreadSummary = {
+              permission_posture: 'ask',
+              auto_approve: false,
+              ...(settings as Partial<ThreadRecord>),
+              id,
+              ...(folder === undefined ? {} : { workspace: folder }),
+              archived: false,
+              environment: { id: 'local', provider_kind: 'local' },
+              origin: { kind: 'user' },
+              pending_attention_count: 0,
+              unread: false,
+              dirty: false,
+              created_at: at,
+              updated_at: at,
+            }
+            saveThread(sql, thread)
+            return ok<NewThread>({ thread })
           }),
         )
-      },
+        .catch(refuseWhenFull)
     },
-    {
-      method: 'POST',
-      path: '/v1/threads/{id}/read',
-      async handle({ params, body }) {
-        const id = params.id ?? ''
-        const item = text(fields(body).item_id)
-        return store.write((sql) => {
-          const thread = loadThread(sql, id)
-          if (!thread) return noThread()
-          const last = lastItemId(sql, id)
-          // Something newer came while the page was reading: that is still unread.
-          const unread = thread.unread && item !== undefined && item !== last
-          const read = item ?? last
-          saveThread(sql, { ...thread, unread, ...(read ? { last_read_item_id: read } : {}) })
-          return ok({ ok: true, unread })
-        })
-      },
+    async 'PATCH /v1/threads/{id}'({ params: { id }, body }) {
+      const settings = readSettings(body)
+      if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
+      const unknown = refuseUnknownMode(settings.agent_preset)
+      if (unknown) return unknown
+      return store.write((sql) => {
+        const thread = loadThread(sql, id)
+        if (!thread) return noThread()
+        const changed = { ...thread, ...settings } as ThreadSummary
+        saveThread(sql, changed)
+        // A cleared setting goes out as an empty text: readers take a missing one for "as before".
+        const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
+        addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: changes, changes } }], now(clock))
+        return ok({ thread: changed })
+      })
     },
-  ]
+    'DELETE /v1/threads/{id}': ({ params: { id }, body, headers }) =>
+      store.write((sql) =>
+        once(sql, 'delete', keyOf({ headers, body }), '', () => {
+          if (!loadThread(sql, id)) return noThread()
+          if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+          removeThread(sql, id)
+          return ok({ deleted: true, id })
+        }),
+      ),
+    'POST /v1/threads/{id}/read'({ params: { id }, body }) {
+      const item = text(body.item_id)
+      return store.write((sql) => {
+        const thread = loadThread(sql, id)
+        if (!thread) return noThread()
+        const last = lastItemId(sql, id)
+        // Something newer came while the page was reading: that is still unread.
+        const unread = thread.unread && item !== undefined && item !== last
+        const read = item ?? last
+        saveThread(sql, { ...thread, unread, ...(read ? { last_read_item_id: read } : {}) })
+        return ok({ ok: true, unread })
+      })
+    },
+  })
 }

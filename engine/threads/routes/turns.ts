@@ -1,4 +1,6 @@
 import { realpathSync, statSync } from 'node:fs'
+import { turnLines } from '#core/engine/turns.ts'
+import { answers } from '#engine/http/answers.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { TurnRecord } from '#engine/records.ts'
 import type { Writing } from '#engine/store/writer.ts'
@@ -15,7 +17,7 @@ const largestPictures = 5_242_880
 const largestMessage = 8_200_000
 
 /** The message of a body, or why it can't be taken. */
-export function readMessage(body: Record<string, unknown>): Message | Answer {
+export function readMessage(body: { prompt?: unknown; images?: unknown }): Message | Answer<never> {
   const prompt = text(body.prompt) ?? ''
   const given = body.images ?? []
   if (!Array.isArray(given) || given.length > mostPictures) {
@@ -59,57 +61,45 @@ export function findFolder(path: string | undefined): string | null | false {
 export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
 
 export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Route[] {
-  return [
-    {
-      method: 'POST',
-      path: '/v1/threads/{id}/turns',
-      async handle({ params, body, headers }) {
-        const id = params.id ?? ''
-        const asked = fields(body)
-        const message = readMessage(asked)
-        if ('status' in message) return message
-        let start = () => {}
-        const begin = (sql: Writing) =>
-          once(sql, 'turn', keyOf({ headers, body }), id, () => {
-            const thread = loadThread(sql, id)
-            if (!thread) return noThread()
-            if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
-            const workspace = findFolder(thread.workspace)
-            if (workspace === false) {
-              return problem(422, 'workspace_missing', `The folder ${thread.workspace} is not there.`)
-            }
-            const at = now(clock)
-            store.alive.sign(sql, at)
-            const turn = beginTurn(sql, id, store.alive.id, message, at)
-            if (!turn) return noThread()
-            const model = thread.model ?? provider.models[0]?.id ?? null
-            const effort = text(asked.reasoning_effort) ?? thread.reasoning_effort ?? null
-            start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model, effort })
-            return ok({ turn })
-          })
-        try {
-          store.alive.enter()
-          const answer = await store.write(begin)
-          start()
-          return answer
-        } catch (error) {
-          return refuseWhenFull(error)
-        }
-      },
+  return answers(turnLines, {
+    async 'POST /v1/threads/{id}/turns'({ params: { id }, body, headers }) {
+      const message = readMessage(body)
+      if ('status' in message) return message
+      let start = () => {}
+      const begin = (sql: Writing) =>
+        once(sql, 'turn', keyOf({ headers, body }), id, () => {
+          const thread = loadThread(sql, id)
+          if (!thread) return noThread()
+          if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+          const workspace = findFolder(thread.workspace)
+          if (workspace === false) {
+            return problem(422, 'workspace_missing', `The folder ${thread.workspace} is not there.`)
+          }
+          const at = now(clock)
+          store.alive.sign(sql, at)
+          const turn = beginTurn(sql, id, store.alive.id, message, at)
+          if (!turn) return noThread()
+          const model = thread.model ?? provider.models[0]?.id ?? null
+          const effort = text(body.reasoning_effort) ?? thread.reasoning_effort ?? null
+          start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model, effort })
+          return ok<{ turn: TurnRecord }>({ turn })
+        })
+      try {
+        store.alive.enter()
+        const answer = await store.write(begin)
+        start()
+        return answer
+      } catch (error) {
+        return refuseWhenFull(error)
+      }
     },
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}/turn-operations/{key}',
-      handle: ({ params: { id = '', key = '' } }) =>
-        store.read((sql) => {
-          // Who was never answered knows the key, but perhaps no longer whether it began a turn or went into one.
-          const known = findOperation(sql, 'turn', key) ?? findOperation(sql, 'steer', key)
-          const turn = known?.thread === id && (known.answer.body as { turn: TurnRecord }).turn
-          const current = turn && loadTurn(sql, id, turn.id)
-          return current
-            ? ok(turnBody(current))
-            : problem(404, 'operation_not_found', 'Nothing was said under this key.')
-        }),
-    },
-  ]
+    'GET /v1/threads/{id}/turn-operations/{key}': ({ params: { id, key } }) =>
+      store.read((sql) => {
+        // Who was never answered knows the key, but perhaps no longer whether it began a turn or went into one.
+        const known = findOperation(sql, 'turn', key) ?? findOperation(sql, 'steer', key)
+        const turn = known?.thread === id && (known.answer.body as { turn: TurnRecord }).turn
+        const current = turn && loadTurn(sql, id, turn.id)
+        return current ? ok(turnBody(current)) : problem(404, 'operation_not_found', 'Nothing was said under this key.')
+      }),
+  })
 }

@@ -2,7 +2,7 @@
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
-import { read, record, words } from '#renderer/foundation/wire/fields.ts'
+import { read, record, words } from '#core/records/open.ts'
 import { InviteState } from '#renderer/foundation/wire/platform.ts'
 
 type Host = Pick<HostApi, 'request'>

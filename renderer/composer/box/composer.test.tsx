@@ -217,6 +217,23 @@ describe('sending', () => {
     expect([send.mock.calls.length, other.mock.calls.length, field().value]).toEqual([1, 0, ''])
   })
 
+  it.each([
+    ['one', ['hi', 'one'], ''],
+    // Only the menu of a box that shows can carry it out.
+    ['/plan', ['hi'], '/plan\n'],
+  ])('lets %s follow the first when the view has moved on', async (next, sent, left) => {
+    const { type, send, redraw, draft, field } = showComposer()
+    const answer = later<ComposerResult>()
+    send.mockReturnValueOnce(answer.promise)
+    const other = vi.fn(() => ok)
+    await type(`hi{Enter}${next}{Enter}`)
+    redraw({ draftKey: crypto.randomUUID(), send: other })
+    await type('here')
+    answer.give(ok)
+    await expect.poll(() => draft.getState()).toMatchObject({ text: left, sending: false })
+    expect([send.mock.calls.map(([text]) => text), other.mock.calls.length, field().value]).toEqual([sent, 0, 'here'])
+  })
+
   it('sends nothing and says nothing for a person who has left', async () => {
     const host = { state: async () => hostState({}, 'bea') }
     const state = hostState({ stateRevision: 5 }, 'ada')

@@ -4,7 +4,7 @@ import { z } from '#core/schema.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
 import type { Codec } from '#renderer/foundation/kept/binding.ts'
 import { keep } from '#renderer/foundation/kept/records.ts'
-import { lenient, read } from '#renderer/foundation/wire/fields.ts'
+import { lenient, read } from '#core/records/open.ts'
 
 const MOST = 30
 const LONGEST = 8000

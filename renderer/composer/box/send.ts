@@ -21,6 +21,7 @@ import { playCue } from '#renderer/foundation/notices/sounds.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isOffline } from '#renderer/foundation/thread/stream/online.ts'
 import { closeFocusRequest } from '#renderer/composer/focus/focusReturn.ts'
+import { parseSlash } from '#renderer/composer/slash/matching.ts'
 import { beginner, type Box, type BoxFacts, editDraft, isSending, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal } from './caret.ts'
 import { fitsIntoTurn, hasWords, isBareSign, typedPart } from './message.ts'
@@ -45,7 +46,9 @@ export async function sendDraft(box: Box, steers = false): Promise<void> {
   if (!hasGrown && retryOf(box)) return retrySend(box)
 
   const typed = typedPart(text, isAutomation)
-  if (items.length === 0 && !isAutomation && box.menus.current?.claim(typed)) return
+  // Only the menus of a box that shows can carry out a command.
+  const isCommand = () => box.menus.current?.claim(typed) ?? parseSlash(typed) !== null
+  if (items.length === 0 && !isAutomation && isCommand()) return
   const hindrance = hindranceOf(facts, { text, items })
   if (hindrance) return showProblem(box, hindrance)
 
@@ -61,6 +64,21 @@ export async function sendDraft(box: Box, steers = false): Promise<void> {
       ? steer(message, prepared)
       : send(message, imagePayloads(items), prepared)
   })
+}
+
+/** The message that was finished while another one was on its way leaves after it, whether its box still shows or not. */
+export function followUp(box: Box): Off {
+  let isShown = true
+  const end = box.draft.subscribe(({ sending, problem }, { sending: wasSending, next: { leaves } }) => {
+    if (sending || !wasSending) return
+    if (!isShown) end()
+    // A moment later: whoever else follows the draft first sees how the send has ended.
+    if (leaves && !problem) queueMicrotask(() => void sendDraft(box, leaves === 'steer'))
+  })
+  return () => {
+    isShown = false
+    if (!box.draft.getState().sending) end()
+  }
 }
 
 function hindranceOf({ model, cloud, held }: BoxFacts, { items }: Draft): string | null {
@@ -137,7 +155,7 @@ function fail({ draft }: Box, sent: Draft, problem: ComposerProblem) {
   const { text, items, ...state } = draft.getState()
   if (!isHere(state)) return
   const isWhole = text === sent.text && items === sent.items
-  draft.setState({ problem: isWhole ? problem : { kind: 'error', message: problem.message } })
+  draft.setState({ problem: isWhole ? problem : { kind: problem.kind, message: problem.message } })
 }
 
 /** Whoever has gone elsewhere during a slow send stays there. */

@@ -5,7 +5,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { type Box, type BoxFacts, createBox } from './box.ts'
 import { loadRecentPrompts } from './recentPrompts.ts'
-import { sendDraft } from './send.ts'
+import { followUp } from './send.ts'
 import type { ComposerProps } from './types.ts'
 
 /** The box of the draft that the props name, and the facts as this drawing has them. */
@@ -52,13 +52,6 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   useEffect(() => followUp(box), [box])
   return [box, facts]
 }
-
-/** The message that was finished while another one was on its way leaves after it. */
-const followUp = (box: Box) =>
-  box.draft.subscribe(({ sending, problem }, { sending: wasSending, next: { leaves } }) => {
-    // A moment later: whoever else follows the draft first sees how the send has ended.
-    if (leaves && wasSending && !sending && !problem) queueMicrotask(() => void sendDraft(box, leaves === 'steer'))
-  })
 
 /** Another place of the home page greets nobody with an old failure, unless the draft was just handed back to it. */
 function arriveAt({ draft }: Box, isOther: boolean) {

@@ -1,7 +1,7 @@
 /** The shortest ways to a model, for a person who has none yet. */
 import type { ReactNode } from 'react'
 import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
-import type { EngineProvider } from '#renderer/foundation/engine/providers.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
 import { EXTERNAL_AGENT_CHOICES } from '#renderer/foundation/models/order.ts'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'

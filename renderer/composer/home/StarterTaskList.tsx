@@ -39,7 +39,7 @@ export function StarterTasks({ page, onWrite }: { page: HomePage; onWrite(text: 
     const result = await page
       .send(text, [], { text, items: [], operationKey: newOperationKey() })
       .catch(() => failure())
-    if (result.kind === 'error') toasts.add({ title: failure(result.message).message })
+    if (result.kind !== 'ok') toasts.add({ title: failure(result.message).message })
     setStarting(null)
   }
 

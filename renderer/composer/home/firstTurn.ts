@@ -2,7 +2,9 @@
 import type { StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { MessageImage } from '#core/records/images.ts'
+import { followUnseen, outboxOf } from '#renderer/composer/sending/outboxes.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
+import type { NextDraft } from '#renderer/foundation/kept/draftRecord.ts'
 import {
   type ComposerProblem,
   type ComposerResult,
@@ -11,6 +13,7 @@ import {
   type PreparedDraft,
 } from '#renderer/foundation/kept/drafts.ts'
 import { firstTurn, handBack } from '#renderer/foundation/kept/handOver.ts'
+import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -19,6 +22,7 @@ import type { CloudModel } from './slots.ts'
 
 export interface WindowStores {
   api: HostApi
+  host: StoreApi<HostView>
   app: StoreApi<AppState>
   registry: SessionRoster
 }
@@ -53,16 +57,23 @@ async function moveVoice(api: HostApi, { person: account, folder: workspace }: H
 }
 
 export async function sendIntoThread(
-  { api, registry }: WindowStores,
+  { api, host, app, registry }: WindowStores,
   handover: Handover,
   threadId: string,
   model?: CloudModel,
 ): Promise<ComposerResult> {
   const { prompt, images, draft, person, isSameAccount } = handover
+  const listed = registry.get(threadId)
   // The draft stays where the person finds it while its conversation isn't one of this window.
-  if (!registry.has(threadId)) return failure()
+  if (!listed) return failure()
 
-  return firstTurn(handover.scope, draftScope(person, threadId), draft, async () => {
+  /** Whoever has gone elsewhere stays there, and so does what they were writing; but not what they had finished. */
+  function goesAlong({ leaves }: NextDraft) {
+    const { activeId } = app.getState()
+    return activeId === threadId || (activeId !== null && leaves !== undefined)
+  }
+
+  async function deliver() {
     const entry = registry.get(threadId)
     if (!entry || !(await isSameAccount())) return failure()
     const { meta, conv } = entry
@@ -73,8 +84,13 @@ export async function sendIntoThread(
       if (problem || !(await isSameAccount())) return failure(problem)
     }
     if (meta.conversationId) return sendCloudDraft(api, person, threadId, conv.commands, prompt, draft, effort, route)
-    return composerOutcome(await conv.commands.sendMessage(prompt, effort, route, images, draft.operationKey))
-  })
+    const outbox = outboxOf(registry, host, entry)
+    // The model that the conversation was made with brings its own effort.
+    return composerOutcome(await outbox.deliver({ text: prompt, images, key: draft.operationKey }, null))
+  }
+  const letGo = app.getState().activeId === threadId ? null : followUnseen(registry, host, listed)
+  const sending = firstTurn(handover.scope, draftScope(person, threadId), draft, deliver, goesAlong)
+  return sending.finally(() => letGo?.())
 }
 
 /** Takes away a conversation in which nothing was said, and gives its draft back to the home page. */
@@ -91,8 +107,8 @@ export async function undoNewThread(
   await moveVoice(api, handover, threadId, handover.draftKey)
 
   // The person may have gone on writing, in either place, and may do so at this moment.
-  const { activeId, startNew, refresh } = app.getState()
-  const goBack = () => activeId === threadId && startNew()
+  const { startNew, refresh } = app.getState()
+  const goBack = () => app.getState().activeId === threadId && startNew()
   await handBack(draftScope(handover.person, threadId), handover.scope, handover.draft, problem, goBack)
   await refresh()
 }

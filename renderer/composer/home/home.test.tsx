@@ -4,10 +4,12 @@ import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { composerStore, draftScope, written } from '#renderer/foundation/kept/drafts.ts'
+import { queueStore } from '#renderer/foundation/kept/queues.ts'
 import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { missingSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
 import './register.ts'
@@ -287,6 +289,45 @@ describe('the first send', () => {
     await expect.poll(() => home.sent('DELETE /v1/threads/new-0')).toHaveLength(1)
     await expect.element(field()).toHaveValue('first')
     expect(home.app().activeId).toBe('new-0')
+  })
+
+  it.each<[string, string, (app: AppState) => void, string, object]>([
+    ['left half a sentence for another one', 'second', (app) => app.open('a'), '', { open: 'a', home: 'second' }],
+    [
+      'finished the next message before that',
+      'second{Enter}',
+      (app) => app.open('a'),
+      '',
+      { open: 'a', waiting: ['second'] },
+    ],
+    ['begun to write a new one', '', (app) => app.startNew(), 'second', { open: null, home: 'second' }],
+    ['finished a new one', '', (app) => app.startNew(), 'second{Enter}', { open: 'new-1', heard: ['first', 'second'] }],
+  ])('calls nobody back who has %s, and takes only what belongs to it', async (_, before, goOn, after, expected) => {
+    const creation = held<void>()
+    let made = 0
+    const home = await ready({
+      prepare: (world) => world.thread('a'),
+      answer: (line) =>
+        line === 'POST /v1/threads'
+          ? creation.promise.then(() => ok({ thread: home.world.thread(`new-${made++}`).listing }))
+          : undefined,
+    })
+    const queue = queueStore(draftScope(null, 'new-0'))
+    onTestFinished(() => queue.setState({ items: [] }))
+    await send('first')
+    await expect.poll(() => home.sent('POST /v1/threads')).toHaveLength(1)
+    if (before) await userEvent.keyboard(before)
+    goOn(home.app())
+    if (after) await userEvent.keyboard(after)
+    creation.release()
+    const seen = () => ({
+      open: home.app().activeId,
+      home: written(draftAt('new:folder:/work').getState()).text,
+      heard: home.world.fake.asked('/turns').map(({ body }) => (body as { prompt: string }).prompt),
+      waiting: queue.getState().items.map(({ text }) => text),
+    })
+    await expect.poll(seen).toEqual({ home: '', heard: ['first'], waiting: [], ...expected })
+    expect(written(draftAt('new-0').getState()).text).toBe('')
   })
 
   it('sends nothing in the name of somebody who has left meanwhile', async () => {

@@ -133,12 +133,14 @@ function sendInCloud(needs: HomeSendNeeds, page: Page, message: FirstMessage) {
   if (!host.account.person || !host.account.incarnation) return failure()
   const handover = beginHandover(needs, page, message)
   const { draft, scope, isSameAccount } = handover
+  const { adopt, waiting } = needs.app.getState()
+  const isAwaited = waiting()
   return startInCloud({
     start,
     project,
     draft,
     scope,
     isSameAccount,
-    sendInto: (id, model) => sendIntoThread(needs, handover, needs.app.getState().adopt(id), model),
+    sendInto: (id, model) => sendIntoThread(needs, handover, adopt(id, isAwaited()), model),
   })
 }

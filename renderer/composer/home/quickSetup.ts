@@ -1,5 +1,5 @@
 /** Which providers a person without a model is offered first, and whether one model can be taken without a question. */
-import type { EngineProvider } from '#renderer/foundation/engine/providers.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
 import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
 import { PRIMARY_PROVIDERS, providerOrder } from '#renderer/foundation/models/order.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

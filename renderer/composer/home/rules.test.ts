@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { EngineProvider } from '#renderer/foundation/engine/providers.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

@@ -57,7 +57,7 @@ async function followWriter(from: DraftPlace, look: () => DraftPlace) {
       isWanted: (there) => isHere() && (wasSent || !hadWords || isEmptyDraft(there)),
       // The place can have changed in the middle of a word.
       joinTexts: (there, moved) => (wasSent || hadWords ? joinLines(moved, there) : moved + there),
-      problem: wasSent && problem ? { kind: 'error', message: problem.message } : null,
+      problem: wasSent && problem ? { kind: problem.kind, message: problem.message } : null,
     })
     if (isHere()) return
   }

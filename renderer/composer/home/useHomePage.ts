@@ -83,7 +83,7 @@ function useHomeSend(chosen: Chosen): HomeSend {
         host: host.getState().state,
         hasChoice: hasChoice(modelChoice),
       })
-      return homeSend({ api: host.getState().api, app, registry, look }, { prompt, images, draft })
+      return homeSend({ api: host.getState().api, host, app, registry, look }, { prompt, images, draft })
     },
     [host, app, registry],
   )

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { FolderFiles, FoundFiles } from '#core/engine/workspace.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { all, later, one, showComposer } from '#renderer/composer/box/testing/composer.tsx'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -31,7 +32,7 @@ it.each([
 ])('offers folders first and no secrets for %j', (query, expected) => {
   const paths = ['src/upload/parts/a.ts', 'src/.env', '.git/up', 'up/id_rsa', 'up.pem', '', 7, 'src/b.ts']
   const entries = [{ path: 'src', kind: 'directory' }, { path: '.git', kind: 'directory' }, null, { path: 'a.md' }]
-  const rows = mentionFileRows(query, { paths, entries })
+  const rows = mentionFileRows(query, { ...FolderFiles.parse({ entries }), ...FoundFiles.parse({ paths }) })
   expect(rows.map(({ path, dir }) => (dir ? `${path}/` : path)).join(' ')).toBe(expected)
 })
 

@@ -2,7 +2,7 @@
 import { fileMention } from '#renderer/foundation/attachments/prompt.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { PersonView } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { FolderFiles, FoundFiles } from '#core/engine/workspace.ts'
 import { isSensitivePath } from '#renderer/transcript/cardRecords/privacy.ts'
 
 export const MENTION_LIMIT = 20
@@ -59,19 +59,18 @@ export function mentionParticipants(people: readonly PersonView[], vuzezName: st
   return fits('vuzez') || fits(vuzezName) ? [vuzez, ...others] : others
 }
 
-const isOffered = (path: unknown): path is string => typeof path === 'string' && path !== '' && !isSensitivePath(path)
+const isOffered = (path: string) => path !== '' && !isSensitivePath(path)
 
-const listOf = (answer: unknown, name: string): unknown[] =>
-  isRecord(answer) && Array.isArray(answer[name]) ? answer[name] : []
-
-/** Of the Engine's answer: its list of the folder for no query, else what it has found, with the folders that fit first. */
-export function mentionFileRows(query: string, answer: unknown): FileRow[] {
+/** The Engine's list of the folder for no query, else what it has found, with the folders that fit first. */
+export function mentionFileRows(
+  query: string,
+  { entries = [], paths = [] }: Partial<FolderFiles & FoundFiles>,
+): FileRow[] {
   if (!query) {
-    const entries = listOf(answer, 'entries').filter(isRecord)
-    const rows = entries.flatMap(({ path, kind }) => (isOffered(path) ? [{ path, dir: kind === 'directory' }] : []))
-    return rows.slice(0, MENTION_LIMIT)
+    const rows = entries.map(({ path, kind }) => ({ path, dir: kind === 'directory' }))
+    return rows.filter(({ path }) => isOffered(path)).slice(0, MENTION_LIMIT)
   }
-  const files = [...new Set(listOf(answer, 'paths').filter(isOffered))]
+  const files = [...new Set(paths.filter(isOffered))]
   const wanted = query.replace(/\/+$/, '').toLowerCase()
   const looksInside = query.endsWith('/') && wanted !== ''
   const fits = (folder: string) => (looksInside ? folder.startsWith(`${wanted}/`) : folder.includes(wanted))

@@ -1,13 +1,15 @@
 import { useEffect, useState } from 'react'
-import { readThreadScoped } from '#renderer/foundation/engine/threadReads.ts'
+import { type FileSearch, searchFiles, threadScope } from '#renderer/foundation/engine/threadReads.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { type FileRow, MENTION_DELAY, MENTION_LIMIT, mentionFileRows } from './mentions.ts'
 
-const pathFor = (query: string) =>
-  query
-    ? `/v1/workspace/files/search?${new URLSearchParams({ query })}&limit=${MENTION_LIMIT}`
-    : `/v1/workspace/files?limit=${MENTION_LIMIT}`
+async function readFiles(api: EngineHost, place: Omit<FileSearch, 'limit'>) {
+  if (place.query) return (await searchFiles(api, { ...place, limit: MENTION_LIMIT })).body
+  const query = { limit: MENTION_LIMIT, ...(await threadScope(api, place.threadId)) }
+  return look(api, 'GET /v1/workspace/files', { query, expectedWorkspace: place.folder })
+}
 
 /**
  * The files and folders that fit what is typed. While the Engine is being asked, those of its last answer stay that still
@@ -25,9 +27,8 @@ export function useMentionFiles(query: string | null): readonly FileRow[] {
     if (query === null || folder === null) return setFound(null)
     let isOver = false
     const ask = async () => {
-      const read = { path: pathFor(query), threadId, expectedWorkspace: folder, conversationFolder }
-      const answer = await readThreadScoped(api, read)
-      if (!isOver) setFound({ place, query, rows: answer?.status === 200 ? mentionFileRows(query, answer.body) : [] })
+      const files = await readFiles(api, { query, threadId, folder, conversationFolder })
+      if (!isOver) setFound({ place, query, rows: files ? mentionFileRows(query, files) : [] })
     }
     const timer = setTimeout(ask, query ? MENTION_DELAY : 0)
     return () => {

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { later } from '#renderer/composer/box/testing/composer.tsx'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import type { Api } from '#renderer/foundation/models/pages.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import type { CatalogProvider, ModelCatalog } from '#renderer/foundation/models/records.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
@@ -15,7 +15,7 @@ const named = (revision: string) =>
 
 describe('the store', () => {
   function setUp() {
-    const api = {} as Api
+    const api = {} as EngineHost
     const load = vi.fn(async () => named('plain'))
     const refresh = vi.fn(async (..._args: unknown[]) => ({ attempted: false, failed: [] as CatalogProvider[] }))
     const catalogs = createCatalogStore({ load, refresh, forgetRefreshes() {} })

@@ -3,8 +3,8 @@ import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { HostState } from '#core/records/hostState.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { loadModelCatalog } from '#renderer/foundation/models/catalog.ts'
-import type { Api } from '#renderer/foundation/models/pages.ts'
 import { refreshProviderModels, resetModelRefreshes } from '#renderer/foundation/models/refresh.ts'
 import { type CatalogState, createCatalogStore, noCatalog } from './createCatalogStore.ts'
 
@@ -29,7 +29,7 @@ let watchers = 0
  * A caller that isn't enabled sees nothing and disturbs nobody. What nobody watches grows old unnoticed, so the catalog is
  * dropped with its last watcher; one that takes over in the same moment keeps it.
  */
-function watch(api: Api, scope: string) {
+function watch(api: EngineHost, scope: string) {
   watchers += 1
   catalogs.bind({ api, scope })
   const { catalog, loading } = ModelCatalogStore.getState().shown
@@ -44,7 +44,7 @@ function watch(api: Api, scope: string) {
   }
 }
 
-function keepFresh(api: Api) {
+function keepFresh(api: EngineHost) {
   const ask = (refresh: boolean) => () => {
     if (document.visibilityState === 'visible') void reloadModelCatalog(api, refresh)
   }
@@ -59,7 +59,7 @@ function keepFresh(api: Api) {
 }
 
 /** `poll` is for while the person looks at the list. */
-export function useModelCatalog(api: Api, enabled: boolean, poll = false, scope = ''): CatalogState {
+export function useModelCatalog(api: EngineHost, enabled: boolean, poll = false, scope = ''): CatalogState {
   useEffect(() => (enabled ? watch(api, scope) : undefined), [api, enabled, scope])
   useEffect(() => (enabled && poll ? keepFresh(api) : undefined), [api, enabled, poll])
   return useStore(ModelCatalogStore, ({ binding, shown }) =>

@@ -3,9 +3,9 @@
  * more may wait, and only the newest request may write.
  */
 import { createStore } from 'zustand/vanilla'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { loadModelCatalog } from '#renderer/foundation/models/catalog.ts'
-import type { Api } from '#renderer/foundation/models/pages.ts'
 import type { ModelCatalog } from '#renderer/foundation/models/records.ts'
 import type { refreshProviderModels } from '#renderer/foundation/models/refresh.ts'
 
@@ -18,7 +18,7 @@ export interface CatalogState {
 
 /** Whose catalog it is. */
 export interface CatalogBinding {
-  api: Api
+  api: EngineHost
   scope: string
 }
 
@@ -31,7 +31,7 @@ interface CatalogNeeds {
 }
 
 interface Request {
-  api: Api
+  api: EngineHost
   /** The providers are asked for their lists too: those that are due, or with `force` all. */
   refresh: boolean
   force: boolean
@@ -99,7 +99,7 @@ export function createCatalogStore({ load, refresh, forgetRefreshes }: CatalogNe
   }
 
   /** Completes when nothing is left to load. */
-  function reload(api: Api, refresh = false, force = false): Promise<void> {
+  function reload(api: EngineHost, refresh = false, force = false): Promise<void> {
     const isServed = !refresh && !waiting && working?.api === api && isCurrent(working)
     if (loop && isServed) return loop
     const replaced = waiting?.api === api ? waiting : null
@@ -129,7 +129,7 @@ export function createCatalogStore({ load, refresh, forgetRefreshes }: CatalogNe
   }
 
   /** The providers may be others now, with other keys. */
-  function configChanged(api: Api): Promise<void> {
+  function configChanged(api: EngineHost): Promise<void> {
     forget()
     return reload(api, true)
   }

@@ -1,8 +1,8 @@
 /** The providers and models of the person's account, for conversations that don't run on this computer. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import { z } from '#core/schema.ts'
-import type { Api } from '#renderer/foundation/models/pages.ts'
 import { type EffortLevel, effortLevelsOf } from '#renderer/foundation/models/records.ts'
-import { read, record, someWords, words, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
+import { read, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
 
 /** The model of a conversation in the cloud, and who serves it. */
 export interface CloudRoute {
@@ -86,7 +86,7 @@ export const isUsableProvider = (row: PlatformModelProvider): boolean => !row.re
 
 /** Rejects only when the host does. */
 export async function loadPlatformModelProviders(
-  api: Api,
+  api: Pick<HostApi, 'request'>,
   accountId: string,
   incarnation?: string | null,
 ): Promise<PlatformModelProviders> {

@@ -1,11 +1,10 @@
 /** With which model, and by whom, a thread of this computer is answered. */
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { encodePathSegment } from '#core/routes/allowed.ts'
 import { z } from '#core/schema.ts'
-import { getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
+import { lookAs } from '#renderer/foundation/failure/ask.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
-import { record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
+import { record, wordsOrNone } from '#core/records/open.ts'
 
 export const ThreadModelSettings = record(() => ({
   model: wordsOrNone,
@@ -35,9 +34,8 @@ export function useThreadSettings(threadId: string | null | undefined) {
   useEffect(() => {
     if (!threadId || !isReady) return
     let isOver = false
-    void getEngine(api, `/v1/threads/${encodePathSegment(threadId)}`).then((answer) => {
-      const settings = readAnswer(ThreadAnswer, answer)?.thread
-      if (settings && !isOver) set(threadId, settings)
+    void lookAs(api, ThreadAnswer, 'GET /v1/threads/{id}', { params: { id: threadId } }).then((read) => {
+      if (read && !isOver) set(threadId, read.thread)
     })
     return () => {
       isOver = true

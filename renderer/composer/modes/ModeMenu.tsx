@@ -1,5 +1,6 @@
 /** Choosing the type of a new conversation, and naming that of one that exists. */
 import { type ReactNode, useState } from 'react'
+import type { ConversationMode } from '#core/engine/modes.ts'
 import pill from '#renderer/composer/permissions/pill.module.css'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
@@ -10,7 +11,6 @@ import { MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
-import type { ConversationMode } from './catalog.ts'
 import styles from './modes.module.css'
 import { MODE_STANDARD, modeDescription, modeName, modeRefusalText } from './texts.ts'
 

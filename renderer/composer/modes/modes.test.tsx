@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { Modes } from '#core/engine/modes.ts'
 import { showHome } from '#renderer/composer/home/testing/home.tsx'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { announceMode } from './announcements.ts'
-import { parseModes } from './catalog.ts'
+import { catalogOf } from './catalog.ts'
 
 const standard = { id: 'standard' }
 const creator = { id: 'creator' }
@@ -20,7 +21,7 @@ async function send(home: ReturnType<typeof showHome>) {
 
 it('takes the first of a mode that is listed twice, and no default that is unavailable', () => {
   const modes = [standard, { ...creator, available: false, reason: ' ' }, creator, { id: 'x', available: 'yes' }]
-  expect(parseModes({ default: 'creator', modes })).toMatchObject({
+  expect(catalogOf(Modes.parse({ default: 'creator', modes }))).toMatchObject({
     default: 'standard',
     modes: [standard, { available: false, reason: null }, { id: 'x', name: '', available: true }],
   })

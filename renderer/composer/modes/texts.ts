@@ -1,6 +1,6 @@
 /** What the types of conversation are called, and why one can't be had. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 export const MODE_STANDARD = 'standard'

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { subscribeModeAnnouncements, takeAnnouncedMode } from './announcements.ts'

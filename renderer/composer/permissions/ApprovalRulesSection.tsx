@@ -1,5 +1,6 @@
 /** The saved rules as a section of the settings. */
 import { type ReactNode, useEffect } from 'react'
+import type { PermissionRule } from '#core/engine/permissions.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { permissionRuleSummary, ruleActionLabel, ruleLayerLabel } from '#renderer/foundation/permissions/words.ts'
@@ -12,7 +13,7 @@ import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { SettingsBadge, SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
-import { type PermissionRule, type RulesState, usePermissionRules } from './rules.ts'
+import { type RulesState, usePermissionRules } from './rules.ts'
 
 /** The settings draw it while their row `approval_rules` is visible. */
 export function ApprovalRulesSection(): ReactNode {
@@ -53,7 +54,7 @@ export function ApprovalRulesSection(): ReactNode {
       ) : (
         <div data-setting="approval_rules" data-permission-rules="">
           {listed.map((rule) => (
-            <RuleRow key={rule.removalToken} rule={rule} rules={rules} />
+            <RuleRow key={rule.removal_token} rule={rule} rules={rules} />
           ))}
         </div>
       )}
@@ -62,7 +63,7 @@ export function ApprovalRulesSection(): ReactNode {
 }
 
 function RuleRow({ rule, rules: { remove, removing } }: { rule: PermissionRule; rules: RulesState }) {
-  const token = rule.removalToken
+  const token = rule.removal_token
   const summary = redactCredentials(permissionRuleSummary(rule))
   return (
     <SettingRow

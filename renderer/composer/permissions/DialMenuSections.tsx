@@ -64,15 +64,15 @@ function FolderRules({ answer, remove, removing }: RulesState) {
         <MenuSection label={translate('approval.allow_repo')}>
           {rules.slice(0, 8).map((rule) => (
             <MenuItem
-              key={rule.removalToken}
+              key={rule.removal_token}
               {...revoking(permissionRuleSummary(rule))}
               detail={ruleActionLabel(rule.action)}
               disabled={removing !== null}
               closeOnClick={false}
-              data-permission-rule={rule.removalToken}
+              data-permission-rule={rule.removal_token}
               onClick={(event) => {
                 keepFocusInMenu(event)
-                void remove(rule.removalToken)
+                void remove(rule.removal_token)
               }}
             />
           ))}

@@ -1,7 +1,7 @@
 /** Making what the person chose on the dial hold in the Engine. */
 import { setConfigValue } from '#renderer/foundation/engine/config.ts'
 import { toastConfigResult } from '#renderer/foundation/engine/configToasts.ts'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { patchThreadSettings } from '#renderer/foundation/engine/threadModel.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
 import { loadPermissionDefaults, permissionDefaults } from '#renderer/foundation/permissions/defaults.ts'
@@ -18,7 +18,6 @@ import {
 } from '#renderer/foundation/permissions/words.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
-import { read, record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
 
 export interface Permissions {
   posture: PermissionPosture | null
@@ -83,8 +82,6 @@ function tell(toasts: Toasts, what: 'mode' | 'posture', { mode, posture }: Permi
   if (title) toasts.add({ id: 'permissions', title })
 }
 
-const PatchedThread = record(() => ({ mode: wordsOrNone, permission_posture: wordsOrNone }))
-
 export const tellFailure = (toasts: Toasts): unknown =>
   toasts.add({ id: 'permissions', title: translateLive('permission.failed') })
 
@@ -96,16 +93,15 @@ export async function chooseForThread(
   value: RingValue,
 ): Promise<Permissions | null> {
   const body = value === 'plan' ? { mode: 'plan' } : { mode: 'agent', permission_posture: value }
-  const answer = await patchThreadSettings(api, threadId, body)
-  if (!answer) {
+  const thread = await patchThreadSettings(api, threadId, body)
+  if (!thread) {
     tellFailure(toasts)
     return null
   }
   // The Engine may have made something else of it.
-  const thread = read(PatchedThread, answer.thread ?? answer)
   const now = {
-    mode: parsePermissionMode(thread?.mode ?? body.mode),
-    posture: threadPosture({ permission_posture: thread?.permission_posture ?? body.permission_posture }),
+    mode: parsePermissionMode(thread.mode ?? body.mode),
+    posture: threadPosture({ permission_posture: thread.permission_posture ?? body.permission_posture }),
   }
   tell(toasts, value === 'plan' ? 'mode' : 'posture', now)
   return now

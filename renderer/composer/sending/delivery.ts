@@ -28,10 +28,6 @@ export const isTaken = ({ kind }: CommandOutcome): boolean => kind === 'sent' ||
 
 export const refusal = (key: TextKey): ComposerResult => ({ kind: 'error', message: translate(key) })
 
-/** Nobody knows whether the words have arrived. */
-export const isUnconfirmed = (ending: { message: string | null } | null): boolean =>
-  ending?.message === translate('composer.unconfirmed')
-
 export function createDelivery({ person, session, host, clock, isAgent }: OutboxParts) {
   const { store, commands } = session
   const { threadId } = store.getState()
@@ -56,8 +52,10 @@ export function createDelivery({ person, session, host, clock, isAgent }: Outbox
 
   return {
     find,
-    send({ text, images, key }: Message): Promise<CommandOutcome> {
-      const effort = isAgent() ? null : effortFor(person, threadId)
+    send(
+      { text, images, key }: Message,
+      effort = isAgent() ? null : effortFor(person, threadId),
+    ): Promise<CommandOutcome> {
       return attempt(() => commands.sendMessage(text, effort, null, images, key))
     },
     /** A turn runs, or has been begun and will be told of in a moment. */

@@ -15,7 +15,7 @@ import {
 import { dequeue } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import { type Delivery, isUnconfirmed } from './delivery.ts'
+import type { Delivery } from './delivery.ts'
 import type { OutboxParts } from './types.ts'
 
 /** What may become of a draft that is about to leave. */
@@ -61,8 +61,8 @@ export function createDoubts({ scope, session, queue, saveQueue, flush }: Outbox
 
   function sayNotSent(key: OperationKey) {
     const { problem, operationKey } = draft.getState()
-    if (problem && operationKey === key && key !== steeredKey && isUnconfirmed(problem)) {
-      draft.setState({ problem: { ...problem, message: translate('outcome.not_sent') } })
+    if (problem?.kind === 'unconfirmed' && operationKey === key && key !== steeredKey) {
+      draft.setState({ problem: { ...problem, kind: 'error', message: translate('outcome.not_sent') } })
     }
   }
 
@@ -96,7 +96,7 @@ export function createDoubts({ scope, session, queue, saveQueue, flush }: Outbox
     if (operationKey) keyed = { text, items, operationKey }
     // A key that comes without a send is from the disk.
     const isRestored = operationKey !== null && operationKey !== before?.operationKey && !problem
-    const isUnanswered = (before?.sending ?? true) && isUnconfirmed(problem)
+    const isUnanswered = (before?.sending ?? true) && problem?.kind === 'unconfirmed'
     if (!keyed || sending || !(isRestored || isUnanswered)) return
     tried.set(keyed.operationKey, keyed)
     settle()

@@ -1,13 +1,19 @@
 /** How queued messages leave: one after each turn, or as guidance into the turn that runs. One thing at a time. */
 import type { HostState } from '#core/records/hostState.ts'
-import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import {
+  type ComposerResult,
+  clearIfSame,
+  composerStore,
+  type DraftState,
+  type PreparedDraft,
+} from '#renderer/foundation/kept/drafts.ts'
 import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts'
 import { dequeue, enqueue, hold, noteTried, type QueueItem, resume } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { pendingQuestion } from '#renderer/foundation/thread/questions.ts'
 import type { CommandOutcome, OperationKey, ThreadState } from '#renderer/foundation/thread/types.ts'
-import { type Delivery, isTaken, isUnconfirmed, refusal } from './delivery.ts'
+import { type Delivery, isTaken, refusal } from './delivery.ts'
 import type { OutboxParts } from './types.ts'
 
 type Attempt = () => Promise<CommandOutcome>
@@ -44,7 +50,8 @@ export const awaitsAnswer = (state: ThreadState): boolean =>
 const isUpdating = ({ update }: HostState) => update?.phase === 'waiting' || update?.phase === 'installing'
 
 export function createDrain(parts: OutboxParts, delivery: Delivery) {
-  const { session, queue, status, unsaved, host, rights, isAgent, toast, saveQueue } = parts
+  const { session, queue, status, unsaved, host, rights, isAgent, toast, saveQueue, changeBoth } = parts
+  const draft = composerStore(parts.scope)
   const { store, commands } = session
   /** The Engine has said that this turn is over, whatever the page still shows. */
   let overTurn: string | null = null
@@ -77,7 +84,7 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
     status.setState({ leaving: ids })
     try {
       const outcome = await run()
-      if (!isUnconfirmed(outcome) && outcome !== heldBack) noteTried(queue, ids)
+      if (outcome.kind !== 'unconfirmed' && outcome !== heldBack) noteTried(queue, ids)
       ended(outcome)
     } catch {
       noteTried(queue, ids)
@@ -98,14 +105,14 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
       if (!(await permissionChoicesMade(parts.id))) return heldBack
       // As guidance it went under another key.
       const heard = tried === id ? 'none' : await delivery.find(tried)
-      if (heard === 'unknown') return { kind: 'not_available', message: translate('composer.unconfirmed') }
+      if (heard === 'unknown') return { kind: 'unconfirmed', message: translate('composer.unconfirmed') }
       if (heard !== 'none') return { kind: 'sent', message: null }
       await noteLeaving([id], id)
       return retry ? retry() : delivery.send({ text, images, key: id })
     }
     void leave([id], send, (outcome) => {
       if (outcome === heldBack) return hold(queue, id, retry && { retry })
-      const canRepeat = outcome.kind === 'not_sent' || outcome.kind === 'stale'
+      const canRepeat = ['not_sent', 'unconfirmed', 'stale'].includes(outcome.kind)
       if (isTaken(outcome)) remove([id])
       else stopAt(id, outcome.message, canRepeat && outcome.retry ? { retry: outcome.retry } : {})
     })
@@ -124,7 +131,7 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
           // Without a turn they stay, and go as messages: each under its own key.
           if (kind === 'delivered') remove(ids)
           else overTurn = activeTurnId
-        } else if (mustStop || isUnconfirmed(outcome))
+        } else if (mustStop || kind === 'unconfirmed')
           stopAt(ids[0]!, message, retry && { retrySteer: { ids, key, run: retry } })
         else toast(message ?? translate('actions.not_done'))
       },
@@ -150,16 +157,28 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
     if (isOpen && !delivery.isBusy() && !unsaved.has(first.id)) sendFirst(first)
   }
 
+  /** What was written since stays behind the words that come back. */
+  function giveBack(id: string, before: DraftState) {
+    dequeue(queue, id)
+    draft.setState(({ next, preparing }) => ({ ...before, next, preparing }))
+  }
+
   return {
     look,
+    giveBack,
 
-    /** Ok only once it is on the disk: then the composer lets go of the words. */
-    async add(item: QueueItem): Promise<ComposerResult> {
-      const wasQueued = has(item.id)
+    /** Takes the words out of their draft. They are there again if the disk doesn't take them. */
+    async add(item: QueueItem, from: PreparedDraft): Promise<ComposerResult> {
       unsaved.add(item.id)
-      enqueue(queue, item)
-      const isSaved = await saveQueue()
-      if (!isSaved && !wasQueued) dequeue(queue, item.id)
+      let before = draft.getState()
+      const isSaved = await changeBoth(() => {
+        before = draft.getState()
+        const { text, signedOut } = before
+        const words = signedOut?.text === text ? item.text : signedOut?.text
+        enqueue(queue, { ...item, ...(words !== undefined && { signedOut: words }) })
+        clearIfSame(draft, from)
+      })
+      if (!isSaved) giveBack(item.id, before)
       unsaved.delete(item.id)
       look()
       return isSaved ? { kind: 'ok' } : refusal('composer.save_failed')

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { MessageImage } from '#core/records/images.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { imageItemFromData } from '#renderer/foundation/attachments/items.ts'
@@ -428,7 +428,58 @@ describe('stopping', () => {
   })
 })
 
+/** Runs `look` on all records as each write leaves them, which is what a page finds that comes after a kill. */
+function afterEachWrite(look: (records: string) => void) {
+  const { transaction } = IDBDatabase.prototype
+  vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(function (this: IDBDatabase, names, mode) {
+    const begun = transaction.call(this, names, mode)
+    if (mode !== 'readwrite') return begun
+    const records = transaction.call(this, names, 'readonly').objectStore('records').getAll()
+    records.onsuccess = () => look(JSON.stringify(records.result))
+    return begun
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+}
+
+it('remembers on the way through the queue what was written while nobody was signed in', async () => {
+  const desk = await busyDesk()
+  desk.write('before and after')
+  desk.draft.setState({ signedOut: { text: 'before', items: [] } })
+  desk.outbox.show({ follow() {}, restore: (text) => desk.write(text) })
+  await desk.press('send')
+  expect([desk.outbox.queue.getState().items, desk.draft.getState().signedOut]).toMatchObject([
+    [{ text: 'before and after', signedOut: 'before' }],
+    null,
+  ])
+  desk.outbox.edit(idOf(desk, 0))
+  expect(desk.draft.getState()).toMatchObject({ text: 'before and after', signedOut: { text: 'before' } })
+})
+
 describe('whatever happens', () => {
+  it('each word is on the disk once, on its way into the queue and out of it', async () => {
+    const desk = createDesk({ realDisk: true })
+    desk.outbox.show({
+      follow() {},
+      restore: (text, images) =>
+        desk.draft.setState({ text, items: images.map(({ mime, dataBase64 }) => imageItemFromData(mime, dataBase64)) }),
+    })
+    const words = crypto.randomUUID()
+    desk.begin()
+    desk.write(words)
+    await flushDraft(desk.scope)
+    const found: number[] = []
+    afterEachWrite((records) => found.push(records.split(words).length - 1))
+    for (let round = 0; round < 2; round++) {
+      await desk.press('send', undefined, [picture])
+      expect([desk.queued(), desk.draft.getState().text]).toEqual([[words], ''])
+      desk.outbox.edit(idOf(desk, 0))
+      await expect.poll(desk.queued).toEqual([])
+      await flushDraft(desk.scope)
+      expect(desk.draft.getState()).toMatchObject({ text: words, items: [{ kind: 'image' }] })
+    }
+    expect([found.length > 3, new Set(found)]).toEqual([true, new Set([1])])
+  })
+
   it.each(Array.from({ length: 40 }, (_, n) => n + 1))('each word is in exactly one place (seed %i)', async (seed) => {
     let state = seed * 7919
     const below = (limit: number) => (state = (state * 48271) % 2147483647) % limit

@@ -10,10 +10,11 @@ import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts
 import {
   type ComposerResult,
   composerOutcome,
+  composerStore,
   draftScope,
   type PreparedDraft,
 } from '#renderer/foundation/kept/drafts.ts'
-import { dequeue, move, queueStore } from '#renderer/foundation/kept/queues.ts'
+import { move, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
 import { sendShared } from './cloudSend.ts'
@@ -42,6 +43,7 @@ export function createOutbox(needs: OutboxNeeds) {
     queue,
     status,
     saveQueue,
+    changeBoth: (change) => needs.changeTogether([`queue:${scope}`, `draft:${scope}`], change),
     unsaved: new Set(),
     stage: () => stage,
   }
@@ -59,15 +61,16 @@ export function createOutbox(needs: OutboxNeeds) {
     if (!(await permissionChoicesMade(id))) return { kind: 'error', message: null }
     const verdict = await doubts.judge(draft, !mustWait())
     if (verdict === 'send') return go()
-    if (verdict === 'unconfirmed') return refusal('composer.unconfirmed')
+    if (verdict === 'unconfirmed') return { kind: 'unconfirmed', message: translate('composer.unconfirmed') }
     // Shortened, the draft holds what was added since: that is for the person to send.
     return verdict === 'arrived' ? ok : { kind: 'error', message: null }
   }
 
   /** Behind whatever runs or waits; else at once. */
-  async function sendInOrder({ text, images, key }: Message): Promise<ComposerResult> {
-    if (mustWait()) return drain.add({ id: key, text, images: [...images] })
-    return composerOutcome(await delivery.send({ text, images, key }))
+  async function sendInOrder(message: Message, draft: PreparedDraft): Promise<ComposerResult> {
+    const { text, images, key } = message
+    if (mustWait()) return drain.add({ id: key, text, images: [...images] }, draft)
+    return composerOutcome(await delivery.send(message))
   }
 
   async function send(text: string, images: readonly MessageImage[], draft: PreparedDraft): Promise<ComposerResult> {
@@ -77,7 +80,7 @@ export function createOutbox(needs: OutboxNeeds) {
       toast(translate('composer.attachments_agent'))
       return refusal('composer.attachments_agent')
     }
-    return unlessRepeated(draft, () => sendInOrder({ text, images, key: draft.operationKey }))
+    return unlessRepeated(draft, () => sendInOrder({ text, images, key: draft.operationKey }, draft))
   }
 
   async function steerResult(outcome: CommandOutcome, message: Message): Promise<ComposerResult> {
@@ -87,20 +90,21 @@ export function createOutbox(needs: OutboxNeeds) {
       doubts.noteSteer(null)
       return composerOutcome(await delivery.send(message))
     }
-    const again = kind === 'not_sent' && retry && { retry: async () => steerResult(await retry(), message) }
-    return { kind: 'error', message: outcome.message, ...again }
+    const canRetry = retry && (kind === 'not_sent' || kind === 'unconfirmed')
+    const again = canRetry && { retry: async () => steerResult(await retry(), message) }
+    return { kind: kind === 'unconfirmed' ? kind : 'error', message: outcome.message, ...again }
   }
 
   /** An agent from outside hears nothing while it works: it is stopped, and the words are its next message. */
-  async function queueThenInterrupt({ text, key }: Message): Promise<ComposerResult> {
-    const queued = await drain.add({ id: key, text, images: [] })
+  async function queueThenInterrupt({ text, key }: Message, draft: PreparedDraft): Promise<ComposerResult> {
+    const before = composerStore(scope).getState()
+    const queued = await drain.add({ id: key, text, images: [] }, draft)
     // Its turn may have ended meanwhile, and the one that runs now be the message's own.
     const waits = () => queue.getState().items.some(({ id }) => id === key) && !status.getState().leaving.includes(key)
     if (queued.kind === 'error' || !waits()) return queued
     const { kind, message } = await stop.interrupt()
     if (kind === 'interrupting' || kind === 'no_turn' || !waits()) return ok
-    dequeue(queue, key)
-    await saveQueue()
+    await parts.changeBoth(() => drain.giveBack(key, before))
     return { kind: 'error', message: message ?? translate('actions.not_done') }
   }
 
@@ -108,10 +112,10 @@ export function createOutbox(needs: OutboxNeeds) {
     unlessRepeated(draft, async () => {
       const message = { text, images: [], key: draft.operationKey }
       if (!isAgent() && awaitsAnswer(session.store.getState())) {
-        return drain.add({ id: message.key, text, images: [], afterAnswer: true })
+        return drain.add({ id: message.key, text, images: [], afterAnswer: true }, draft)
       }
       stage?.follow()
-      if (isAgent()) return queueThenInterrupt(message)
+      if (isAgent()) return queueThenInterrupt(message, draft)
       doubts.noteSteer(message.key)
       return steerResult(await session.commands.steer(text, guidanceKey(message.key)), message)
     })

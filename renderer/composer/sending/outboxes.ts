@@ -2,8 +2,12 @@
 import { useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import { systemClock } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
+import { createBox } from '#renderer/composer/box/box.ts'
+import { followUp } from '#renderer/composer/box/send.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { pause } from '#renderer/foundation/kept/queues.ts'
-import { flushRecord } from '#renderer/foundation/kept/records.ts'
+import { changeTogether, flushRecord } from '#renderer/foundation/kept/records.ts'
 import { HostContext, type HostView, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { RosterEntry, SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import { stopThread } from '#renderer/foundation/threadActions/changes.ts'
@@ -28,7 +32,7 @@ function keptFor(registry: SessionRoster, host: StoreApi<HostView>, entry: Roste
 
   const { id } = entry.meta
   const outbox = createOutbox({
-    ...{ id, person, host, toast, session: entry.conv, clock: systemClock, flush: flushRecord },
+    ...{ id, person, host, toast, session: entry.conv, clock: systemClock, flush: flushRecord, changeTogether },
     rights: () => rightsOf(entry.conv.store.getState(), entry.meta),
     isAgent: () => isAgentConversation(entry.conv.store.getState(), entry.meta),
   })
@@ -66,6 +70,27 @@ export async function stopConversation(
     pause(outbox.queue)
   }
   return stopThread(host.getState().api, id)
+}
+
+/** The outbox at work, for a conversation that need not be open. */
+export function outboxOf(registry: SessionRoster, host: StoreApi<HostView>, entry: RosterEntry): Outbox {
+  const { outbox, start } = keptFor(registry, host, entry, personOf(host.getState()))
+  start()
+  return outbox
+}
+
+/** Sends what was finished behind a message that is on its way into a conversation which nobody has opened. */
+export function followUnseen(registry: SessionRoster, host: StoreApi<HostView>, entry: RosterEntry): Off {
+  const { meta, conv } = entry
+  const { state, api } = host.getState()
+  const person = personOf(host.getState())
+  const box = createBox(draftScope(person, meta.id), {
+    ...{ api, person, folder: state.workspace, workFolder: conv.store.getState().workspace, model: null },
+    ...{ isHome: false, isBlank: false, cloud: meta.kind === 'group', held: false },
+    ...{ attach: true, disabled: false, objection: null, writable: false, running: false, stopping: false },
+    send: outboxOf(registry, host, entry).send,
+  })
+  return followUp(box)
 }
 
 export function useOutbox(id: string): Outbox | null {

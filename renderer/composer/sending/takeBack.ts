@@ -1,4 +1,6 @@
 /** How words that aren't sent come back: out of the queue, and out of a turn that ended before it read them. */
+import { joinSignedOut } from '#renderer/foundation/kept/draftRecord.ts'
+import { composerStore } from '#renderer/foundation/kept/drafts.ts'
 import { dequeue, pause, putBack, type QueueItem, requeueDroppedSteers } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { joinTexts } from './drain.ts'
@@ -11,30 +13,37 @@ export const queuedLabel = ({ text, images }: QueueItem): string =>
   firstLineOf(text) || (images.length > 0 ? translate('composer.images') : '')
 
 export function createTakeBack(parts: OutboxParts) {
-  const { scope, session, queue, status, unsaved, stage, rights, toast, flush, saveQueue } = parts
+  const { session, queue, status, unsaved, stage, rights, toast, saveQueue, changeBoth } = parts
+  const draft = composerStore(parts.scope)
   /** Only then is it known what has come back before. */
   let isQueueRead = false
 
   const waiting = () =>
     queue.getState().items.filter(({ id }) => !status.getState().leaving.includes(id) && !unsaved.has(id))
 
-  /** The draft is written first: should the page end in between, the words are there twice, not gone. */
-  function toComposer(items: readonly QueueItem[]): boolean {
-    const view = stage()
-    if (!view || items.length === 0) return false
-    view.restore(
-      joinTexts(items.map(({ text }) => text)),
-      items.flatMap(({ images }) => images),
-    )
-    void flush(`draft:${scope}`)
-    // From the end: no item becomes the first, and so due, on the way.
-    for (const { id } of items.toReversed()) dequeue(queue, id)
-    void saveQueue()
-    return true
+  /** Answers how many have come back. Some may leave before it is their turn to be written. */
+  async function toComposer(isWanted: (item: QueueItem) => boolean): Promise<number> {
+    let items: readonly QueueItem[] = []
+    await changeBoth(() => {
+      const view = stage()
+      items = view ? waiting().filter(isWanted) : []
+      if (items.length === 0) return
+      view?.restore(
+        joinTexts(items.map(({ text }) => text)),
+        items.flatMap(({ images }) => images),
+      )
+      const signedOut = joinTexts(items.flatMap((item) => item.signedOut ?? []))
+      if (signedOut)
+        draft.setState((own) => ({ signedOut: joinSignedOut(own.signedOut, { text: signedOut, items: [] }) }))
+      // From the end: no item becomes the first, and so due, on the way.
+      for (const { id } of items.toReversed()) dequeue(queue, id)
+    })
+    return items.length
   }
 
-  function stash(items: readonly QueueItem[]) {
-    if (toComposer(items)) toast(translate('queue.stashed', { count: items.length }))
+  async function stash(isWanted: (item: QueueItem) => boolean = () => true) {
+    const count = await toComposer(isWanted)
+    if (count > 0) toast(translate('queue.stashed', { count }))
   }
 
   function droppedSteers() {
@@ -62,13 +71,13 @@ export function createTakeBack(parts: OutboxParts) {
       droppedSteers()
     },
 
-    edit: (id: string) => void toComposer(waiting().filter((item) => item.id === id)),
+    edit: (id: string) => void toComposer((item) => item.id === id),
 
-    stash: () => stash(waiting()),
+    stash: () => void stash(),
 
     /** What may have been heard already isn't handed back unasked. It stays, and waits for the person. */
     beforeStop() {
-      stash(waiting().filter(({ tried }) => !tried))
+      void stash(({ tried }) => !tried)
       pause(queue)
     },
 

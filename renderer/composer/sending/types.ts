@@ -22,6 +22,8 @@ export interface OutboxNeeds {
   toast(text: string, undo?: () => void): void
   /** Writes a record now; answers whether the disk has it. */
   flush(record: string): Promise<boolean>
+  /** Writes in one moment what `change` does to several records. */
+  changeTogether(records: readonly string[], change: () => void): Promise<boolean>
 }
 
 /** The view that shows the conversation. An outbox goes on without one. */
@@ -45,8 +47,10 @@ export interface OutboxParts extends OutboxNeeds {
   scope: string
   queue: QueueStore
   status: StoreApi<OutboxState>
-  /** Queued, but not on the disk yet: their draft still stands, and stays if they don't get there. */
+  /** Queued, but not on the disk yet: if they don't get there, they go back into their draft. */
   unsaved: Set<string>
   stage(): Stage | null
   saveQueue(): Promise<boolean>
+  /** For words that go from the draft into the queue or back: whenever the page ends, they are in one of them. */
+  changeBoth(change: () => void): Promise<boolean>
 }

@@ -1,7 +1,7 @@
 /** Where a command comes from, for the person. */
+import type { EngineCommand } from '#core/engine/commands.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { PluginRow, SkillRow } from './slots.ts'
-import type { EngineCommand } from './sources.ts'
 
 /** "mcp_server.name" and "myTool" as words: "Mcp server name", "My tool". */
 function readable(identifier: string): string {

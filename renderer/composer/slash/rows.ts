@@ -1,4 +1,5 @@
 /** One list of everything that a slash can begin: the Engine's commands, the window's actions, and skills. */
+import type { EngineCommand } from '#core/engine/commands.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { actionAvailability, findAction, isActionOffered } from '#renderer/shell/actions/registry.ts'
@@ -6,7 +7,7 @@ import { allSlashNames, canonicalSlashName, hostSlashNames, lookupSlashName } fr
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
 import { commandSourceLabel, skillSourceLabel } from './labels.ts'
 import type { PluginRow, SkillRow } from './slots.ts'
-import type { EngineCommand, SkillsAndPlugins } from './sources.ts'
+import type { SkillsAndPlugins } from './sources.ts'
 
 export interface SlashRow {
   name: string

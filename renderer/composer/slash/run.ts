@@ -1,12 +1,11 @@
 /** What choosing a row does. */
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { askEngine, getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
+import type { EngineCommand } from '#core/engine/commands.ts'
+import { ask } from '#renderer/foundation/failure/ask.ts'
+import { readThreadWorkspace } from '#renderer/foundation/state/useThreadFolder.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { read, record, words } from '#renderer/foundation/wire/fields.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { actionTarget, isPromptCommand, type SlashRow } from './rows.ts'
-import type { EngineCommand } from './sources.ts'
 
 /** What a row can do to the composer. */
 export interface SlashField {
@@ -47,8 +46,6 @@ export function namesRepositories(args: string): boolean {
   return !names.includes(undefined) && new Set(names).size === names.length
 }
 
-const ThreadFolder = record(() => ({ thread: record(() => ({ workspace: words })) }))
-const Said = record(() => ({ text: words }))
 const LONGEST_TOAST = 160
 
 /** Runs the command of an extension, in the folder that the conversation is known to work in. */
@@ -56,14 +53,14 @@ export async function runEngineCommand(context: CommandContext, command: EngineC
   const { api, conversation, s } = context
   const { name, registration_id } = command
   if (!conversation || !registration_id) return
-  const thread = `/v1/threads/${encodePathSegment(conversation.meta.threadId)}`
-  const workspace = readAnswer(ThreadFolder, await getEngine(api, thread))?.thread.workspace
-  if (workspace === undefined) return s.toast(translate('actions.not_done'))
+  const { threadId: id } = conversation.meta
+  const workspace = await readThreadWorkspace(api, id)
+  if (workspace === null) return s.toast(translate('actions.not_done'))
 
   const operationKey = newOperationKey()
   const body = { name, args, registration_id, operation_key: operationKey, expected_workspace: workspace }
-  const answer = await askEngine(api, { method: 'POST', path: `${thread}/commands`, body, operationKey })
-  if (!answer || answer.status >= 300) return s.toast(translate('actions.not_done'))
-  const [line] = read(Said, answer.body)?.text.trim().split(/\r?\n/, 1) ?? []
+  const told = await ask(api, 'POST /v1/threads/{id}/commands', { params: { id }, body, operationKey })
+  if (told.kind !== 'done') return s.toast(translate('actions.not_done'))
+  const [line] = told.body?.text.trim().split(/\r?\n/, 1) ?? []
   if (line) s.toast(line.slice(0, LONGEST_TOAST))
 }

@@ -1,5 +1,5 @@
 /** What the menu needs to know of skills and plugins. Without them it has no rows for skills. */
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { slot } from '#renderer/foundation/slots.ts'
 
 export interface SkillRow {

@@ -1,37 +1,9 @@
 /** Where commands come from beside the window's own actions. What was read is good for half a minute. */
-import { z } from '#core/schema.ts'
-import { type EngineHost, getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
-import { orAbsent, orNull, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
+import type { EngineCommand } from '#core/engine/commands.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { listPlugins, listSkills, type PluginRow, type SkillRow } from './slots.ts'
 
 const FRESH_MS = 30_000
-
-const flag = z.boolean().catch(false)
-
-export const EngineCommand = record(() => ({
-  name: someWords,
-  aliases: z.array(words).catch([]),
-  summary: orAbsent(words),
-  /** 'builtin', 'extension' or 'user'. */
-  kind: words.catch('builtin'),
-  /** Of a user's command: 'prompt' when it stands for a text. */
-  binding: words.catch('host'),
-  hidden: flag,
-  /** A built-in one is listed before a letter is typed unless this is something else than 'primary'. */
-  discovery: orAbsent(words),
-  show_in_empty_discovery: flag,
-  takes_arguments: flag,
-  composer_wants_trailing_space: flag,
-  registration_id: orAbsent(words),
-  shadowed_by: orAbsent(words),
-  plugin_id: orNull(words),
-  workspace_sourced: flag,
-  /** The Engine puts the text in its place when the message arrives. */
-  runtime_expands: flag,
-}))
-export type EngineCommand = z.infer<typeof EngineCommand>
-
-const CommandList = record(() => ({ commands: z.array(EngineCommand) }))
 
 export interface SkillsAndPlugins {
   skills: readonly SkillRow[]
@@ -62,12 +34,10 @@ const commandLists = createCache<EngineCommand[] | null>()
 const toolLists = createCache<SkillsAndPlugins>()
 
 /** Null when the Engine gives none. Another folder has another Engine, and commands of its own. */
-export function loadEngineCommands(api: EngineHost, threadId: string | null, folder: string | null) {
-  const query = threadId ? `?thread_id=${encodeURIComponent(threadId)}` : ''
-  return commandLists(api, JSON.stringify([folder, threadId]), async () => {
-    return readAnswer(CommandList, await getEngine(api, `/v1/commands${query}`))?.commands ?? null
+export const loadEngineCommands = (api: EngineHost, threadId: string | null, folder: string | null) =>
+  commandLists(api, JSON.stringify([folder, threadId]), async () => {
+    return (await look(api, 'GET /v1/commands', { query: { thread_id: threadId } }))?.commands ?? null
   })
-}
 
 export const loadSkillsAndPlugins = (api: EngineHost, folder: string | null): Promise<SkillsAndPlugins> =>
   toolLists(api, folder ?? '', async () => {

@@ -1,13 +1,8 @@
 import { useEffect, useState } from 'react'
+import type { EngineCommand } from '#core/engine/commands.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
-import {
-  type EngineCommand,
-  loadEngineCommands,
-  loadSkillsAndPlugins,
-  noSkillsOrPlugins,
-  type SkillsAndPlugins,
-} from './sources.ts'
+import { loadEngineCommands, loadSkillsAndPlugins, noSkillsOrPlugins, type SkillsAndPlugins } from './sources.ts'
 
 /** Commands, skills and plugins, as far as they have come. They are asked for whenever a draft begins to look like a command. */
 export function useSlashSources(isWanted: boolean, cloud: boolean) {

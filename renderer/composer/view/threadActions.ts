@@ -2,12 +2,13 @@
 import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
-import { askEngine } from '#renderer/foundation/engine/requests.ts'
 import {
   isRouteSelectionStale,
   patchThreadSettings,
   setThreadModelRoute,
 } from '#renderer/foundation/engine/threadModel.ts'
+import { ask } from '#renderer/foundation/failure/ask.ts'
+import { isDone } from '#renderer/foundation/failure/failure.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -16,12 +17,12 @@ import { makeRoom, patchThread } from '#renderer/foundation/threadActions/change
 import { fillComposerWhenOpen } from '#renderer/foundation/threadActions/fillComposer.ts'
 import {
   editFrom,
+  forkAt,
   forkThread,
   freshStart,
   type NewThreadRef,
-  readNewThread,
+  newThreadOf,
 } from '#renderer/foundation/threadActions/newThreads.ts'
-import { succeeded, threadPath } from '#renderer/foundation/threadActions/requests.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { reloadModelCatalog } from '#renderer/composer/models/catalogStore.ts'
 import { rememberRecentModel } from './slots.ts'
@@ -49,16 +50,11 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
     return act().finally(() => mutating.setState(false))
   }
 
-  async function copy(route: 'fork-at-turn' | 'retry', body: object): Promise<NewThreadRef | null> {
-    const operationKey = newOperationKey()
-    const path = `${threadPath(threadId)}/${route}`
-    const request = { method: 'POST', path, body: { ...body, operation_key: operationKey }, operationKey } as const
-    return readNewThread(await askEngine(api, request))
-  }
-
   /** The retried message is sent already, so its text doesn't belong in the composer. */
   const retried = async () => {
-    const made = await copy('retry', { depth: 0 })
+    const operationKey = newOperationKey()
+    const asked = { params: { id: threadId }, body: { depth: 0, operation_key: operationKey }, operationKey }
+    const made = newThreadOf(await ask(api, 'POST /v1/threads/{id}/retry', asked))
     return made && { ...made, text: null }
   }
 
@@ -80,7 +76,7 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
     const { kind, routeId } = provider
     const selection = route?.selection ?? null
     const answer = await setThreadModelRoute(api, thread, { model: id, kind, routeId, selection })
-    if (!succeeded(answer)) {
+    if (!answer || !isDone(answer)) {
       const isStale = isRouteSelectionStale(answer?.body)
       if (isStale) void reloadModelCatalog(api, true)
       return say(isStale ? 'model.selection_changed' : 'model.apply_failed')
@@ -103,7 +99,7 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
     mutating,
     forkAll: () => goOnIn(forkThread(api, threadId), 'sessions.not_done'),
     startFresh: () => goOnIn(freshStart(api, threadId), 'sessions.not_done'),
-    forkAt: (turn: string) => goOnIn(copy('fork-at-turn', { turn_id: turn }), 'actions.not_done'),
+    forkAt: (turn: string) => goOnIn(forkAt(api, threadId, turn), 'actions.not_done'),
     editFrom: (turn: string) => guarded(() => goOnIn(editFrom(api, threadId, turn), 'sessions.not_done')),
     retry: () => guarded(() => goOnIn(retried(), 'actions.not_done')),
 

@@ -1,6 +1,6 @@
 import { turnOfEntry } from '#renderer/composer/sending/stoppedMarks.ts'
 import type { ThreadState } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 

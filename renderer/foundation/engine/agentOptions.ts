@@ -1,32 +1,17 @@
 /** Which models an agent from outside offers, and how hard they can think. Asking takes a while, so it is remembered. */
 import { useSyncExternalStore } from 'react'
+import { AgentChoice, type AgentControl } from '#core/engine/externalAgents.ts'
+import { isRecord, wordsOrNull } from '#core/records/open.ts'
+import { late, z } from '#core/schema.ts'
 import { createSignal } from '#core/signal.ts'
-import { z } from '#core/schema.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
 import { changePref, readPref } from '#renderer/foundation/kept/prefs.ts'
-import { isRecord, lenient, orNull, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
-import { type EngineHost, getEngine } from './requests.ts'
-
-const Choice = z.object({ value: someWords, name: someWords })
 
 export interface AgentChoices {
   current: string | null
-  choices: readonly z.infer<typeof Choice>[]
+  choices: readonly AgentChoice[]
 }
-
-const Control = record(() => ({
-  id: words,
-  kind: words,
-  category: orNull(words),
-  current: orNull(words),
-  choices: lenient(Choice).catch([]),
-  unavailable: orNull(record(() => ({ code: orNull(words), reason: orNull(words) }))),
-}))
-type Control = z.infer<typeof Control>
-
-const Options = record(() => ({ controls: lenient(Control).catch([]) }))
 
 export type ExternalAgentOptions =
   | { kind: 'offered'; model: AgentChoices | null; thoughtLevel?: AgentChoices }
@@ -38,7 +23,7 @@ export type ExternalAgentOptions =
 /** Null: the agent was asked, and offers none. */
 type Offers = Record<string, AgentChoices | null>
 
-const Offer = z.object({ current: orNull(words), choices: z.array(Choice).min(1) }).nullable()
+const Offer = late(() => z.object({ current: wordsOrNull, choices: z.array(AgentChoice).min(1) }).nullable())
 
 function parseOffers(text: string | null): Offers {
   let stored: unknown
@@ -127,12 +112,11 @@ async function fetchExternalAgentOptions(
   folder: string,
   model: string | undefined,
 ): Promise<ExternalAgentOptions> {
-  const query = `cwd=${encodeURIComponent(folder)}${model ? `&model=${encodeURIComponent(model)}` : ''}`
-  const answer = await getEngine(host, `/v1/agents/external/${encodePathSegment(agent)}/options?${query}`)
-  if (!answer) return { kind: 'unreachable' }
-  if (!isDone(answer)) return refusal(answer.body)
-  const controls = read(Options, answer.body)?.controls
-  if (!controls) return { kind: 'unreachable' }
+  const query = { cwd: folder, model }
+  const told = await ask(host, 'GET /v1/agents/external/{agent}/options', { params: { agent }, query })
+  if (told.kind !== 'done') return refusal(told.answer?.body)
+  if (!told.body) return { kind: 'unreachable' }
+  const { controls } = told.body
 
   const models = offerOf(
     controls.find((control) => control.id === 'model' && control.kind === 'model' && offers(control)),
@@ -146,13 +130,13 @@ async function fetchExternalAgentOptions(
   return { kind: 'offered', model: models, ...(levels && { thoughtLevel: levels }) }
 }
 
-const offers = ({ unavailable, choices }: Control) => !unavailable && choices.length > 0
+const offers = ({ unavailable, choices }: AgentControl) => !unavailable && choices.length > 0
 
-const setsThoughtLevel = ({ kind, category, id }: Control) =>
+const setsThoughtLevel = ({ kind, category, id }: AgentControl) =>
   kind === 'config' &&
   (category === 'thought_level' || id === 'config:thought_level' || id === 'config:reasoning_effort')
 
-const offerOf = (control: Control | undefined): AgentChoices | null =>
+const offerOf = (control: AgentControl | undefined): AgentChoices | null =>
   control ? { current: control.current ?? null, choices: control.choices } : null
 
 function refusal(body: unknown): ExternalAgentOptions {

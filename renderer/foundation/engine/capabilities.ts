@@ -1,25 +1,29 @@
 /** What this Engine can that others can't. It is asked once, and again after another one may have taken its place. */
 import { useEffect, useState } from 'react'
+import type { Capability } from '#core/engine/info.ts'
+import { record, words } from '#core/records/open.ts'
+import { z } from '#core/schema.ts'
 import { createSignal } from '#core/signal.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
-import { type EngineHost, getEngine } from './requests.ts'
+import { type EngineHost, lookAs } from '#renderer/foundation/failure/ask.ts'
 
-export type Capability = 'thread_scoped_reads' | 'search_consent' | 'exact_route_thread_create'
+type Capabilities = Partial<Record<Capability, unknown>>
 
-type Capabilities = Record<string, unknown>
+/** Pages need less than a host demands. */
+const Able = record(() => ({ capabilities: z.record(words, z.unknown()).catch({}) }))
+
+/** Asked anew. Null when it can't say now. */
+export const readCapabilities = async (host: EngineHost): Promise<Capabilities | null> =>
+  (await lookAs(host, Able, 'GET /v1/runtime/info'))?.capabilities ?? null
 
 const probes = new WeakMap<EngineHost, Promise<Capabilities>>()
 
 function probe(host: EngineHost): Promise<Capabilities> {
   const known = probes.get(host)
   if (known) return known
-  const asked = getEngine(host, '/v1/runtime/info').then((answer) => {
-    if (answer?.status === 200) {
-      return isRecord(answer.body) && isRecord(answer.body.capabilities) ? answer.body.capabilities : {}
-    }
+  const asked = readCapabilities(host).then((capabilities) => {
     // It may well be able to, and only can't say so now.
-    if (probes.get(host) === asked) probes.delete(host)
-    return {}
+    if (!capabilities && probes.get(host) === asked) probes.delete(host)
+    return capabilities ?? {}
   })
   probes.set(host, asked)
   return asked

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { type Answers, createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import type { ToastNotice } from '#renderer/foundation/notices/toasts.ts'
@@ -13,12 +14,12 @@ import { resetCapabilityCaches, supportsSearchConsent, supportsThreadScopedReads
 import { setConfigIfUnset, setConfigValue, writeEngineConfig } from './config.ts'
 import { CONFIG_CHANGED_EVENT } from './configChanged.ts'
 import { toastConfigResult } from './configToasts.ts'
-import { isExternalAgentListed, parseExternalAgents } from './externalAgents.ts'
+import { isExternalAgentListed, listExternalAgents } from './externalAgents.ts'
 import { createModelChoice } from './modelChoice.ts'
 import { loadProviderModels, providerDisplayName, switchProvider } from './providerModels.ts'
-import { deleteProviderKey, type EngineProvider, loadProviders, saveProviderKey } from './providers.ts'
+import { deleteProviderKey, loadProviders, saveProviderKey } from './providers.ts'
 import { createThread, setThreadModelRoute } from './threadModel.ts'
-import { readThreadScoped, withThreadId } from './threadReads.ts'
+import { searchFiles } from './threadReads.ts'
 
 beforeEach(() => localStorage.clear())
 
@@ -49,21 +50,15 @@ describe('what an Engine can', () => {
   test('decides how files are searched for a conversation', async () => {
     const fake = answering({
       'GET /v1/runtime/info': info({ thread_scoped_reads: true }),
-      'GET /v1/workspace/files/search?q=a&thread_id=t': refusal(400),
-      'GET /v1/workspace/files/search?q=a': ok('plain'),
-      'GET /v1/changes?thread_id=t': refusal(400),
+      'GET /v1/workspace/files/search?query=a%20b&limit=9&thread_id=t': refusal(400),
+      'GET /v1/workspace/files/search?query=a%20b&limit=9': ok({ paths: ['a b'] }),
     })
-    const read = (path: string, conversationFolder: string) =>
-      readThreadScoped(fake.host, { path, threadId: 't', expectedWorkspace: '/w', conversationFolder })
-    const search = '/v1/workspace/files/search?q=a'
-    expect(await read(search, '/copy')).toMatchObject({ status: 400 })
-    expect([await read(search, '/w'), await read(search, '/w')]).toMatchObject([{ body: 'plain' }, { body: 'plain' }])
-    expect(await read('/v1/changes', '/w')).toMatchObject({ status: 400 })
-    expect(lines(fake).slice(1)).toEqual([
-      ...[`GET ${search}&thread_id=t`, `GET ${search}&thread_id=t`, `GET ${search}`, `GET ${search}`],
-      'GET /v1/changes?thread_id=t',
-    ])
-    expect([withThreadId('/a', 'x y', true), withThreadId('/a?b', null, true)]).toEqual(['/a?thread_id=x%20y', '/a?b'])
+    const find = (conversationFolder: string) =>
+      searchFiles(fake.host, { query: 'a b', limit: 9, threadId: 't', folder: '/w', conversationFolder })
+    const found = { kind: 'done', body: { paths: ['a b'] } }
+    expect([await find('/copy'), await find('/w'), await find('/w')]).toMatchObject([{ kind: 'refused' }, found, found])
+    const search = 'GET /v1/workspace/files/search?query=a%20b&limit=9'
+    expect(lines(fake).slice(1)).toEqual([`${search}&thread_id=t`, `${search}&thread_id=t`, search, search])
   })
 })
 
@@ -218,12 +213,13 @@ describe('agents from outside', () => {
     expect(isExternalAgentListed(id, version)).toBe(listed),
   )
 
-  test('are read one by one', () => {
+  test('are read one by one', async () => {
     const agents = [
       { id: 'gemini', name: 'Own', custom: true, state: 'installed', auth_status: 'needs_sign_in', login: ' x\u0007 ' },
       { id: 'codex', name: '' },
     ]
-    expect(parseExternalAgents({ agents }, null)).toMatchObject([
+    const { host } = answering({ 'GET /v1/agents/external': ok({ agents }) })
+    expect(await listExternalAgents(host)).toMatchObject([
       { id: 'gemini', found: true, auth: 'signed_out', login: 'x' },
     ])
   })

@@ -1,28 +1,14 @@
 /** The models of one provider, and making them the Engine's. */
-import { z } from '#core/schema.ts'
-import { isDone } from '#renderer/foundation/failure/failure.ts'
+import type { EngineModel, RouteSelection } from '#core/engine/models.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
+import { isRecord } from '#core/records/open.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { rewriteProviderName } from '#renderer/foundation/models/names.ts'
 import { fetchModelPages } from '#renderer/foundation/models/pages.ts'
-import { ModelFacts, ModelRoute, type RouteSelection } from '#renderer/foundation/models/records.ts'
 import { isModelUsable, isTextModel } from '#renderer/foundation/models/usable.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { isRecord, lenient, orNull, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
-import type { ConfigWriteResult } from './config.ts'
+import { type ConfigWriteResult, firstLine } from './config.ts'
 import { announceConfigChanged } from './configChanged.ts'
-import { type EngineProvider, providerPath } from './providers.ts'
-import { askEngine, type EngineHost, firstLine, readAnswer } from './requests.ts'
-
-export const ProviderModel = record(() => ({
-  id: someWords,
-  route: ModelRoute.optional(),
-  reasoning_effort: orNull(words),
-  reasoning_effort_levels: orNull(z.array(words)),
-  image_input: orNull(words),
-  facts: orNull(ModelFacts),
-}))
-export type ProviderModel = z.infer<typeof ProviderModel>
-
-const Refreshed = record(() => ({ model_count: orNull(z.number()), error: z.unknown().optional() }))
 
 export interface ModelsWanted {
   /** Of several entries of the same kind. */
@@ -37,23 +23,24 @@ export async function loadProviderModels(
   provider: string,
   refresh = false,
   { route, filter }: ModelsWanted = {},
-): Promise<{ models: ProviderModel[]; reachable: boolean } | null> {
+): Promise<{ models: EngineModel[]; reachable: boolean } | null> {
   const reachable = !refresh || (await refreshModels(host, provider, route))
   const list = await fetchModelPages(host, { kind: provider, routeId: route }, filter ? { filter } : {}).catch(
     () => null,
   )
   if (!list) return null
-  const fit = list.rows.filter(
+  const models = list.rows.filter(
     (row) => (!row.type || row.type === 'chat') && isTextModel(row.facts?.modalities) && isModelUsable(row),
   )
-  return { models: read(lenient(ProviderModel), fit) ?? [], reachable }
+  return { models, reachable }
 }
 
 async function refreshModels(host: EngineHost, provider: string, route?: string | null) {
-  const query = route ? `?model_provider_id=${encodeURIComponent(route)}` : ''
-  const path = `${providerPath(provider, 'models/refresh')}${query}`
-  const answer = readAnswer(Refreshed, await askEngine(host, { method: 'POST', path }))
-  return answer !== null && !answer.error
+  const told = await ask(host, 'POST /v1/providers/{kind}/models/refresh', {
+    params: { kind: provider },
+    query: { model_provider_id: route || null },
+  })
+  return told.kind === 'done' && told.body !== null && !told.body.error
 }
 
 /** How hard a model can think. An empty list: it can't be told. Null: nobody knows. */
@@ -66,7 +53,7 @@ export async function modelEffortLevels(
   const list = await loadProviderModels(host, provider, false, { route, filter: modelId })
   const model = list?.models.find(({ id }) => id.toLowerCase() === modelId.toLowerCase())
   if (!model) return null
-  const levels = model.reasoning_effort_levels ?? []
+  const levels = model.reasoning_effort_levels
   if (levels.length > 0) return levels.map((level) => level.toLowerCase())
   return model.reasoning_effort === 'unsupported' ? [] : null
 }
@@ -86,13 +73,12 @@ export async function switchProvider(
       return { kind: 'unchanged', message: translate('model.selection_changed') }
     }
   }
-  const answer = await askEngine(host, {
-    method: 'POST',
-    path: providerPath(id, 'switch'),
+  const { kind, answer } = await ask(host, 'POST /v1/providers/{kind}/switch', {
+    params: { kind: id },
     body: { ...(model && { model }), ...(route && route !== id && { model_provider_id: route }) },
-    ...(folder !== undefined && { expectedWorkspace: folder }),
+    expectedWorkspace: folder,
   })
-  if (answer && isDone(answer)) {
+  if (kind === 'done') {
     announceConfigChanged()
     return { kind: 'applied' }
   }

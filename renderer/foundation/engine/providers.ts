@@ -1,39 +1,8 @@
 /** Who can think for the Engine: model providers, and the keys they want. */
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { z } from '#core/schema.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
+import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { type Answer, isDone } from '#renderer/foundation/failure/failure.ts'
-import { lenient, orNull, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
 import { announceConfigChanged } from './configChanged.ts'
-import { askEngine, type EngineHost, getEngine, readAnswer } from './requests.ts'
-
-const text = orNull(words)
-const flag = orNull(z.boolean())
-
-export const EngineProvider = record(() => ({
-  /** Its kind; several entries can have the same. */
-  id: someWords,
-  /** Names this very entry. */
-  model_provider_id: text,
-  display_name: words.catch(''),
-  default_model: text,
-  has_model_catalog: flag,
-  /** 'configured', 'local', 'no_auth', 'missing', 'login_required', 'legacy' … */
-  credentialState: text,
-  credentialSource: text,
-  credentialWritable: flag,
-  credentialWritableReason: text,
-  /** It can be connected by signing in. */
-  browserConnect: flag,
-  lastCheck: orNull(record(() => ({ ok: z.boolean(), category: text, message: text }))),
-  billingRoutes: orNull(lenient(record(() => ({ id: someWords, selected: z.boolean() })))),
-}))
-export type EngineProvider = z.infer<typeof EngineProvider>
-
-const ProvidersAnswer = record(() => ({
-  current: text,
-  current_provider_id: text,
-  providers: lenient(EngineProvider).default([]),
-}))
 
 export interface Providers {
   /** The entry that works now, else its kind. */
@@ -42,19 +11,18 @@ export interface Providers {
 }
 
 export async function loadProviders(host: EngineHost, folder?: string | null): Promise<Providers | null> {
-  const answer = readAnswer(ProvidersAnswer, await getEngine(host, '/v1/providers', folder))
-  return answer && { current: answer.current_provider_id ?? answer.current ?? null, providers: answer.providers }
+  const list = await look(host, 'GET /v1/providers', { expectedWorkspace: folder })
+  return list && { current: list.current_provider_id ?? list.current ?? null, providers: list.providers }
 }
-
-export const providerPath = (id: string, ...below: string[]): string =>
-  ['/v1/providers', encodePathSegment(id), ...below].join('/')
 
 /** An entry of a kind, or the kind alone. */
 export type KeyOwner = Pick<EngineProvider, 'id' | 'model_provider_id'>
 
 /** Two entries of one kind have a key each. */
-const keyPath = ({ id, model_provider_id: route }: KeyOwner, below: 'key' | 'key/check') =>
-  providerPath(id, below) + (route && route !== id ? `?model_provider_id=${encodeURIComponent(route)}` : '')
+const entryOf = ({ id, model_provider_id: route }: KeyOwner) => ({
+  params: { kind: id },
+  query: { model_provider_id: route && route !== id ? route : null },
+})
 
 export type KeySaveOutcome = 'saved' | 'rejected' | 'forbidden' | 'conflict' | 'unreachable' | 'other'
 
@@ -70,9 +38,9 @@ export async function saveProviderKey(
   billingRoute?: string,
 ): Promise<KeySaveOutcome> {
   const route = billingRoute ? { billing_route: billingRoute } : {}
-  const check = await askEngine(host, {
-    method: 'POST',
-    path: keyPath(provider, 'key/check'),
+  const entry = entryOf(provider)
+  const { answer: check } = await ask(host, 'POST /v1/providers/{kind}/key/check', {
+    ...entry,
     body: { key, ...route },
   })
   if (check?.status === 400 || check?.status === 422) return 'rejected'
@@ -81,7 +49,7 @@ export async function saveProviderKey(
 
   const store = async (scope: 'durable' | 'session') =>
     isWanted()
-      ? askEngine(host, { method: 'PUT', path: keyPath(provider, 'key'), body: { key, scope, ...route } })
+      ? (await ask(host, 'PUT /v1/providers/{kind}/key', { ...entry, body: { key, scope, ...route } })).answer
       : null
   let answer = await store('durable')
   if (answer?.status === 409 && speaksOfSession(answer)) answer = await store('session')
@@ -112,8 +80,7 @@ function keyOutcome(answer: Answer): KeySaveOutcome {
 }
 
 export async function deleteProviderKey(host: EngineHost, provider: KeyOwner): Promise<boolean> {
-  const answer = await askEngine(host, { method: 'DELETE', path: keyPath(provider, 'key') })
-  const isDeleted = answer !== null && isDone(answer)
-  if (isDeleted) announceConfigChanged()
-  return isDeleted
+  const { kind } = await ask(host, 'DELETE /v1/providers/{kind}/key', entryOf(provider))
+  if (kind === 'done') announceConfigChanged()
+  return kind === 'done'
 }

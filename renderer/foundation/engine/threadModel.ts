@@ -1,34 +1,33 @@
 /** Beginning a conversation with a certain model, and giving one another. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, pause, systemClock } from '#core/clock.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
+import type { NewThreadBody, ThreadChanges, ThreadPermissions } from '#core/engine/threads.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { type Answer, codeOf, isDone } from '#renderer/foundation/failure/failure.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { type ModelChoice, modelChoice, modelFields, type PendingModelSelection } from './modelChoice.ts'
-import { askEngine, type EngineHost } from './requests.ts'
 import { supports } from './capabilities.ts'
 
-const patch = (host: EngineHost, thread: string, body: object) =>
-  askEngine(host, { method: 'PATCH', path: `/v1/threads/${encodePathSegment(thread)}`, body })
+const patch = (host: EngineHost, id: string, body: ThreadChanges) =>
+  ask(host, 'PATCH /v1/threads/{id}', { params: { id }, body })
 
-/** The conversation's record as it is now, or null when nothing was changed as far as anybody knows. */
+/** What the Engine says that holds now, or null when nothing was changed as far as anybody knows. */
 export async function patchThreadSettings(
   host: EngineHost,
   thread: string,
-  body: object,
-): Promise<Record<string, unknown> | null> {
-  const answer = await patch(host, thread, body)
-  if (!answer || !isDone(answer)) return null
-  return isRecord(answer.body) ? answer.body : {}
+  body: ThreadChanges,
+): Promise<ThreadPermissions | null> {
+  const told = await patch(host, thread, body)
+  return told.kind === 'done' ? (told.body ?? {}) : null
 }
 
-export const setThreadModel = (host: EngineHost, thread: string, model: string): Promise<Answer> =>
-  patch(host, thread, { model })
+export const setThreadModel = async (host: EngineHost, thread: string, model: string): Promise<Answer> =>
+  (await patch(host, thread, { model })).answer
 
-export const setThreadThoughtLevel = (host: EngineHost, thread: string, level: string | null): Promise<Answer> =>
-  patch(host, thread, { thought_level: level })
+export const setThreadThoughtLevel = async (host: EngineHost, thread: string, level: string | null): Promise<Answer> =>
+  (await patch(host, thread, { thought_level: level })).answer
 
 const messageOf = ({ body }: NonNullable<Answer>) => {
   const error = isRecord(body) && isRecord(body.error) ? body.error : {}
@@ -49,10 +48,10 @@ export async function setThreadModelRoute(
     ...modelFields({ model, kind, routeId, selection, effort: null }),
     ...(selection && { route_selection: selection }),
   }
-  const answer = await patch(host, thread, body)
+  const { answer } = await patch(host, thread, body)
   if (!selection || !wasReading(answer)) return answer
   await pause(clock, 50)
-  return patch(host, thread, body)
+  return (await patch(host, thread, body)).answer
 }
 
 /** The way to the model that was chosen no longer leads there. */
@@ -77,7 +76,7 @@ interface CreateOptions {
 export async function createThread(
   host: Pick<HostApi, 'request'>,
   operationKey: OperationKey,
-  body: object,
+  body: NewThreadBody,
   pending: PendingModelSelection | null = null,
   { choice = modelChoice, expectedWorkspace }: CreateOptions = {},
 ): Promise<CreatedThread> {
@@ -91,12 +90,10 @@ export async function createThread(
     const effort = pending.effort ?? choice.defaultEffort()
     chosen = { ...modelFields(pending), ...(effort && { reasoning_effort: effort }), route_selection: selection }
   }
-  const response = await askEngine(host, {
-    method: 'POST',
-    path: '/v1/threads',
+  const { answer: response } = await ask(host, 'POST /v1/threads', {
     body: { ...body, ...chosen, operation_key: operationKey },
     operationKey,
-    ...(expectedWorkspace !== undefined && { expectedWorkspace }),
+    expectedWorkspace,
   })
   const isStale = selection && response?.status === 409 && codeOf(response) === 'route_selection_stale'
   return { response, refusal: isStale ? 'model.selection_changed' : null }

@@ -8,7 +8,7 @@
  */
 import type { RequestResult } from '#core/records/requests.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { agentErrorMessage } from '#renderer/foundation/wire/engine.ts'
+import { agentErrorMessage } from './agentErrors.ts'
 import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
 import { imagesRefusedText, notSentText } from './reasons.ts'
 

@@ -1,6 +1,6 @@
 /** What a service says about why it refused, as far as it is fit for the person to read. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 const withoutControls = (text: string) => text.replace(/[\0-\x1f\x7f]+/g, ' ')
 const firstOf = (text: string, most: number) => [...text].slice(0, most).join('')

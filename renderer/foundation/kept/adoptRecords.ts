@@ -1,51 +1,88 @@
-import { draftCodec, joinSavedDrafts } from './draftRecord.ts'
+/** What becomes of the words that aren't sent when somebody signs in, and when they sign out. */
+import { asSignedOut, draftCodec, joinSavedDrafts, signedOutPart } from './draftRecord.ts'
 import { adoptDrafts } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
-import { queueCodec } from './queues.ts'
-import { flushRecords, moveRecordsWithPrefix, recordsOf } from './records.ts'
+import { queueCodec, type SavedQueue } from './queues.ts'
+import { deleteRecords, flushRecords, moveRecordsWithPrefix, recordsOf } from './records.ts'
 
-type Join = (theirs: unknown, written: unknown) => unknown
-
-/** Puts two records together as if the person had gone on writing where they once stopped. */
-function joinWith<Saved>(
-  parse: (value: unknown) => Saved | null | false,
-  join: (first: Saved, second: Saved) => Saved,
-): Join {
-  return (theirs, written) => {
-    const first = parse(theirs)
-    const second = parse(written)
-    if (!first || !second) return second ? written : undefined
-    return join(first, second)
-  }
+interface Family<Saved> {
+  name: 'draft' | 'queue' | 'file-editor'
+  parse(value: unknown): Saved | null | false
+  /** Puts two records together as if the person had gone on writing where they once stopped. */
+  join(first: Saved, second: Saved): Saved
 }
 
-const joins = {
-  draft: joinWith(draftCodec.parse, joinSavedDrafts),
-  queue: joinWith(queueCodec.parse, (first, second) => ({
+const drafts = { name: 'draft', parse: draftCodec.parse, join: joinSavedDrafts } as const
+
+const queues: Family<SavedQueue> = {
+  name: 'queue',
+  parse: queueCodec.parse,
+  join: (first, second) => ({
     items: [...mergeLists(second.items, first.items, [], (item) => item)],
     returned: [...(first.returned ?? []), ...(second.returned ?? [])],
-  })),
-  // Two versions of a file are nothing to be joined unasked.
-  'file-editor': () => undefined,
-} satisfies Record<string, Join>
+  }),
+}
 
-const families = Object.keys(joins) as (keyof typeof joins)[]
+/** Two versions of a file are nothing to be joined unasked. */
+const files: Family<never> = { name: 'file-editor', parse: () => null, join: (_, second) => second }
 
-const move = (person: string, family: keyof typeof joins) =>
-  moveRecordsWithPrefix(recordsOf(null, family), recordsOf(person, family), (written, _key, theirs) =>
-    theirs === undefined ? written : joins[family](theirs, written),
-  )
+/** Gives records to another owner; null is this computer. `change` makes what goes along, or null when nothing does. */
+function move<Saved extends { items: readonly { id: string }[] }>(
+  { name, parse, join }: Family<Saved>,
+  [from, to]: [string | null, string | null],
+  change: (saved: Saved) => Saved | null,
+) {
+  const pictures = new Set<string>()
+  return moveRecordsWithPrefix(recordsOf(from, name), recordsOf(to, name), (value, key, there) => {
+    const [saved, known] = [parse(value), parse(there)]
+    // What lies beside a draft comes after it.
+    if (!saved) return there === undefined && (from === null || pictures.has(key)) ? value : undefined
+    const moved = change(saved)
+    for (const { id } of moved?.items ?? []) pictures.add(`${key}:${id}`)
+    return moved && known ? join(known, moved) : moved
+  })
+}
 
 /**
  * Gives somebody who signs in what was written on this computer while nobody was signed in. What can't be joined with
  * something of theirs stays where it is.
  */
 export async function adoptRecords(person: string): Promise<boolean> {
+  const takeDrafts = () => move(drafts, [null, person], asSignedOut)
   // All in one moment, because somebody may be writing. The database keeps to the order in which it is asked.
   const flushed = flushRecords()
-  const moved = move(person, 'draft')
+  const moved = takeDrafts()
   adoptDrafts(person)
   await flushed
-  const others = await Promise.all(families.map((family) => move(person, family)))
+  const others = await Promise.all([
+    takeDrafts(),
+    move(queues, [null, person], ({ items, ...queue }) => ({
+      ...queue,
+      items: items.map((item) => ({ ...item, signedOut: item.text })),
+    })),
+    move(files, [null, person], (file) => file),
+  ])
   return (await moved) && others.every(Boolean)
+}
+
+/**
+ * Deletes what a person has said and not sent, when they sign out; but what was written before they came is for whoever
+ * uses this computer. What they changed in files and didn't save stays: it belongs to this computer as much as to them.
+ * Others who signed in meanwhile lose nothing.
+ */
+export async function clearRecords(person: string): Promise<boolean> {
+  dispatchEvent(new Event('ridavuz:clear-records'))
+  await flushRecords()
+  const left = await Promise.all([
+    move(drafts, [person, null], signedOutPart),
+    move(queues, [person, null], ({ items }) => {
+      const own = items.flatMap(({ signedOut, ...item }) => {
+        if (signedOut === undefined) return []
+        return [signedOut === item.text ? item : { id: item.id, text: signedOut, images: [] }]
+      })
+      return own.length > 0 ? { items: own } : null
+    }),
+  ])
+  if (!left.every(Boolean)) return false
+  return deleteRecords(recordsOf(person, 'draft'), recordsOf(person, 'queue'), recordsOf(person, 'voice'))
 }

@@ -43,6 +43,17 @@ interface BindingNeeds<State extends object, Saved> {
 
 export type Binding = ReturnType<typeof bind>
 
+/** To write a store's record. */
+interface Attempt {
+  key: string
+  /** What becomes of the record, or `notYet`: then `prepare` brings about what is missing. */
+  next(record: unknown): unknown
+  prepare(): Promise<boolean>
+  done(): Promise<void>
+}
+
+const notYet = Symbol()
+
 const heavyMs = 1500
 
 /** No record is the same as this. */
@@ -61,7 +72,7 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   /** It was put to rest, and no flush has asked for it since. */
   let isAsleep = false
   let isUnreadable = false
-  /** It has another key, and wasn't seen there yet. */
+  /** It has another key, or lies in another database, and wasn't seen there yet. */
   let hasMoved = false
   /** The parts that have their records. */
   const stored = new Set<string>()
@@ -149,40 +160,42 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
     }
   }
 
-  async function writeOnce(): Promise<boolean> {
+  function attempt(): Attempt {
     let upTo = edits
     let next: Saved | null = null
     let hasPartsToRead = false
     let parts: [string, Blob | null][] = []
     const isMissing = ([name, part]: [string, Blob | null]) => part !== null && !stored.has(name)
-    const isWritten = await database.changeRecord(key, (record) => {
-      const saved = newsIn(record)
-      // A transaction waits for nothing else.
-      hasPartsToRead = Boolean(saved && codec.unpacker?.(saved, before))
-      if (hasPartsToRead) return record
-      take(record, saved)
-      parts = [...(codec.parts?.(store.getState()) ?? [])]
-      if (parts.some(isMissing)) return record
-      upTo = edits
-      next = codec.encode(store.getState())
-      return next
-    })
-    if (!isWritten) return false
-    if (hasPartsToRead) return (await read()) && writeOnce()
-    const missing = parts.filter(isMissing)
-    if (missing.length > 0) return (await writeParts(missing)) && writeOnce()
-    seen = next ?? undefined
-    before = next
-    written = upTo
-    await deleteParts([...stored].filter((name) => !parts.some(([kept]) => kept === name)))
-    return true
+    return {
+      key,
+      next(record) {
+        const saved = newsIn(record)
+        // A transaction waits for nothing else.
+        hasPartsToRead = Boolean(saved && codec.unpacker?.(saved, before))
+        if (hasPartsToRead) return notYet
+        take(record, saved)
+        parts = [...(codec.parts?.(store.getState()) ?? [])]
+        if (parts.some(isMissing)) return notYet
+        upTo = edits
+        next = codec.encode(store.getState())
+        return next
+      },
+      prepare: () => (hasPartsToRead ? read() : writeParts(parts.filter(isMissing))),
+      async done() {
+        seen = next ?? undefined
+        before = next
+        written = upTo
+        await deleteParts([...stored].filter((name) => !parts.some(([kept]) => kept === name)))
+      },
+    }
   }
+
+  const writeOnce = () => writeTogether(database, [{ attempt }])
 
   /** `isPatient`: what is typed meanwhile may wait for its own timer. */
   async function write(isPatient: boolean): Promise<boolean> {
     let isWritten = await writeOnce()
     while (isWritten && isDirty() && !(isPatient && cancelTimer)) isWritten = await writeOnce()
-    setFailed(!isWritten)
     return isWritten
   }
 
@@ -191,18 +204,25 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
     cancelTimer = null
   }
 
+  /** Nobody else writes the record until `work` has ended. */
+  async function during(work: Promise<boolean>): Promise<boolean> {
+    writing = work
+    try {
+      const isWritten = await work
+      setFailed(!isWritten)
+      return isWritten
+    } finally {
+      writing = null
+    }
+  }
+
   /** Whether the record holds what the store does. */
   async function flush(isPatient = false): Promise<boolean> {
     stopTimer()
     isAsleep = false
     if (writing) return (await writing) && (!isDirty() || flush(isPatient))
     if (!isDirty()) return !mustRead || read()
-    writing = write(isPatient)
-    try {
-      return await writing
-    } finally {
-      writing = null
-    }
+    return during(write(isPatient))
   }
 
   const isResting = () => isAsleep && !isDirty()
@@ -224,6 +244,9 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
   return {
     isDirty,
     isResting,
+    isWriting: () => writing !== null,
+    attempt,
+    during,
     flush,
     look,
 
@@ -232,6 +255,13 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
       setFailed(false)
       key = next
       hasMoved = true
+    },
+
+    /** The database has begun anew, without it. */
+    writeAnew() {
+      hasMoved = true
+      edits++
+      void flush()
     },
 
     /** Lets go of what is large, if the record has it. The next flush brings it back, like news from another window. */
@@ -257,6 +287,27 @@ export function bind<State extends object, Saved>(needs: BindingNeeds<State, Sav
       setFailed(false)
     },
   }
+}
+
+/** Writes several records in one moment: the disk has all of them, or none. */
+export async function writeTogether(
+  database: PageDatabase,
+  bindings: readonly { attempt(): Attempt }[],
+): Promise<boolean> {
+  const attempts = bindings.map(({ attempt }) => attempt())
+  let isReady = false
+  const isWritten = await database.changeRecords(
+    attempts.map(({ key }) => key),
+    (records) => {
+      const next = attempts.map((one, at) => one.next(records[at]))
+      isReady = !next.includes(notYet)
+      return isReady ? next : records
+    },
+  )
+  if (!isWritten) return false
+  if (isReady) await Promise.all(attempts.map((one) => one.done()))
+  else for (const one of attempts) if (!(await one.prepare())) return false
+  return isReady || writeTogether(database, bindings)
 }
 
 /** Of values that a database can hold. Blobs count as the same: the id beside one tells what it holds. */

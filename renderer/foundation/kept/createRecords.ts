@@ -5,7 +5,7 @@
 import type { StoreApi } from 'zustand/vanilla'
 import { createStore } from 'zustand/vanilla'
 import type { Clock } from '#core/clock.ts'
-import { type Binding, bind, type Codec } from './binding.ts'
+import { type Binding, bind, type Codec, writeTogether } from './binding.ts'
 import type { PageDatabase } from './database.ts'
 
 export function createRecords({ database, clock }: { database: PageDatabase; clock: Clock }) {
@@ -24,6 +24,10 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
 
   database.onChanged((keys) => {
     for (const key of keys) bindings.get(key)?.look()
+  })
+
+  database.onLost(() => {
+    for (const binding of bindings.values()) binding.writeAnew()
   })
 
   /** Binds a store to a record, for as long as the page lives. */
@@ -51,6 +55,21 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
 
     /** Writes the record now and answers whether the disk has what the store has. */
     flushRecord: async (key: string): Promise<boolean> => (await bindings.get(key)?.flush()) ?? true,
+
+    /**
+     * For what goes from one record to another: whenever this page ends, it is in one of them. Answers whether the disk has
+     * what `change` does to their stores; if not, it is the caller's to undo.
+     */
+    async changeTogether(keys: readonly string[], change: () => void): Promise<boolean> {
+      const held = keys.map((key) => bindings.get(key)!)
+      while (held.some((binding) => binding.isWriting())) await Promise.all(held.map((binding) => binding.flush()))
+      // The records are made when the database gets to them. By then all is changed.
+      const work = writeTogether(database, held)
+      const ends = held.map((binding) => binding.during(work))
+      change()
+      await Promise.all(ends)
+      return work
+    },
 
     /** Takes what is large out of a store that nobody looks at, until its record is flushed or it is edited. */
     restRecord: (key: string): void => bindings.get(key)?.rest(),

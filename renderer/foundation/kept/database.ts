@@ -19,6 +19,7 @@ const startingWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uf
 export function createDatabase(name: string) {
   let opening: Promise<IDBDatabase> | null = null
   const changed = createSignal<[keys: readonly string[]]>()
+  const lost = createSignal()
   const windows = new BroadcastChannel(`ridavuz:${name}`)
   windows.onmessage = ({ data }) => changed.tell(data)
 
@@ -29,7 +30,10 @@ export function createDatabase(name: string) {
     }
     opening ??= new Promise<IDBDatabase>((opened, failed) => {
       const request = indexedDB.open(name, 1)
-      request.onupgradeneeded = () => request.result.createObjectStore(store)
+      request.onupgradeneeded = (event: IDBVersionChangeEvent & { dataLoss?: string }) => {
+        request.result.createObjectStore(store)
+        if (event.dataLoss === 'total') lost.tell()
+      }
       request.onerror = () => failed(request.error)
       request.onblocked = () => failed(new Error('Another version is open'))
       request.onsuccess = () => {
@@ -120,8 +124,10 @@ export function createDatabase(name: string) {
   }
 
   return {
-    /** Hears which records were changed, in any window; but not by `changeRecord` in this one. */
+    /** Hears which records were changed, in any window; but not by `changeRecords` in this one. */
     onChanged: (listener: (keys: readonly string[]) => void): Off => changed.on(listener),
+    /** Hears that the browser has found the database damaged, and put an empty one in its place. */
+    onLost: lost.on,
 
     /** Undefined when there is none. */
     readRecord: (key: string): Promise<unknown> =>
@@ -138,17 +144,22 @@ export function createDatabase(name: string) {
         touched([key])
       }),
 
-    /** Writes what `next` makes of the record as it is at that moment; no other window can come between. */
-    changeRecord: async (key: string, next: (value: unknown) => unknown): Promise<boolean> =>
-      (await change((records, touched) =>
-        after(records.get(key), (value) => {
-          const changed = next(value)
-          if (changed === value) return
-          put(records, key, changed)
-          records.transaction.commit()
-          touched([key])
-        }),
-      )) !== null,
+    /** Writes what `next` makes of the records as they are at that moment: all or none, and no other window comes between. */
+    changeRecords: async (keys: readonly string[], next: (values: unknown[]) => unknown[]): Promise<boolean> =>
+      (await change((records, touched) => {
+        const values: unknown[] = []
+        for (const key of keys) {
+          after(records.get(key), (value) => {
+            if (values.push(value) < keys.length) return
+            const changed = next(values)
+            const others = keys.filter((_, at) => changed[at] !== values[at])
+            if (others.length === 0) return
+            for (const key of others) put(records, key, changed[keys.indexOf(key)])
+            records.transaction.commit()
+            touched(others)
+          })
+        }
+      })) !== null,
 
     /**
      * Gives all records that begin with `from` keys that begin with `to`, and the value that `map` makes of the old one

@@ -61,6 +61,10 @@ type SavedItem = z.infer<typeof SavedItem>
 const SavedWords = z.object({ text: z.string(), items: z.array(SavedItem) })
 type SavedWords = z.infer<typeof SavedWords>
 
+/** What of a draft was written while nobody was signed in. It stays on this computer when its person leaves. */
+const SignedOutWords = z.object({ text: z.string(), items: z.array(z.string()) })
+type SignedOutWords = z.infer<typeof SignedOutWords>
+
 export const SavedDraft = SavedWords.extend({
   operationKey: z
     .string()
@@ -68,6 +72,7 @@ export const SavedDraft = SavedWords.extend({
     .optional(),
   uploaded: z.record(z.string(), UploadedFile).optional(),
   next: SavedWords.optional(),
+  signedOut: SignedOutWords.optional(),
 })
 export type SavedDraft = z.infer<typeof SavedDraft>
 
@@ -86,6 +91,7 @@ export interface DraftWords extends Draft {
   next: NextDraft
   /** Pictures that nobody can read now. They stay on the disk for as long as the draft does. */
   unread: readonly SavedImage[]
+  signedOut: SignedOutWords | null
   /** How the last send failed, or what else is wrong with the draft. */
   problem: ComposerProblem | null
 }
@@ -98,6 +104,7 @@ export const emptyWords: DraftWords = {
   operationKey: null,
   next: noWords,
   unread: [],
+  signedOut: null,
   problem: null,
 }
 
@@ -175,20 +182,50 @@ const hasSource = (item: AttachmentItem) => isFile(item) && item.source !== unde
 /** Pictures aren't: they are written once, whatever is typed beside them. */
 const isHeavy = (items: readonly AttachmentItem[]) => items.some(hasSource) || pastedBytes(items) > HEAVY_PASTE_BYTES
 
+export const joinSignedOut = (one?: SignedOutWords | null, other?: SignedOutWords | null): SignedOutWords | null =>
+  one && other
+    ? { text: joinLines(one.text, other.text), items: [...one.items, ...other.items] }
+    : (one ?? other ?? null)
+
+/** Notes that all of a draft was written while nobody was signed in. */
+export const asSignedOut = <Words extends SavedDraft | DraftWords>(draft: Words): Words => ({
+  ...draft,
+  signedOut: {
+    text: joinLines(draft.text, draft.next?.text ?? ''),
+    items: [...draft.items, ...(draft.next?.items ?? [])].map(({ id }) => id),
+  },
+})
+
+/** The draft as it was then. Still the same, it keeps its key: nobody may know yet whether it has arrived. */
+export function signedOutPart(draft: SavedDraft): SavedDraft | null {
+  const { signedOut, next: _, ...first } = draft
+  if (!signedOut) return null
+  const items = itemsIn(draft).filter(({ id }) => signedOut.items.includes(id))
+  const isSame = first.text === signedOut.text && items.length === first.items.length
+  return isSame ? first : { text: signedOut.text, items }
+}
+
 /** As if the person had gone on writing. A key belongs to the very words that it was made for. */
 export function joinSavedDrafts({ next: later, ...first }: SavedDraft, second: SavedDraft): SavedDraft {
   const text = mergeTexts(second.text, joinLines(first.text, later?.text ?? ''), '')
   const items = mergeLists(second.items, [...first.items, ...(later?.items ?? [])], [], (item) => item)
   const uploaded = { ...first.uploaded, ...second.uploaded }
   if (text === second.text && items === second.items) return { ...second, uploaded }
-  return { text, items: [...items], uploaded, ...(second.next && { next: second.next }) }
+  const signedOut = joinSignedOut(first.signedOut, second.signedOut)
+  return {
+    text,
+    items: [...items],
+    uploaded,
+    ...(second.next && { next: second.next }),
+    ...(signedOut && { signedOut }),
+  }
 }
 
 export const draftCodec: Codec<DraftWords, SavedDraft> = {
   parse: (value) => SavedDraft.safeParse(value).data ?? null,
 
   encode(draft) {
-    const { items, uploaded, operationKey, next, unread } = draft
+    const { items, uploaded, operationKey, next, unread, signedOut } = draft
     const hasNext = !isEmptyDraft(next)
     if (isEmptyDraft(draft) && !hasNext && unread.length === 0) return null
     const words = savedWords(draft)
@@ -198,6 +235,7 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
       uploaded: Object.fromEntries(Object.entries(uploaded).filter(([id]) => hasItem(items, { id }))),
       items: [...unread, ...words.items],
       ...(hasNext && { next: savedWords(next) }),
+      ...(signedOut && { signedOut }),
     }
   },
 
@@ -255,6 +293,7 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
       operationKey: (isOurs && operationKey) || theirKey,
       next: merge(next, there.next, known.next),
       unread,
+      signedOut: there.signedOut?.text === known.signedOut?.text ? draft.signedOut : (there.signedOut ?? null),
       ...(failed.length > 0 && { problem: unreadable(failed) }),
     }
   },
@@ -265,6 +304,7 @@ export const draftCodec: Codec<DraftWords, SavedDraft> = {
     next.operationKey !== previous.operationKey ||
     next.uploaded !== previous.uploaded ||
     next.next !== previous.next ||
+    next.signedOut !== previous.signedOut ||
     next.unread !== previous.unread,
 
   heavy: ({ items, next }) => isHeavy([...items, ...next.items]),

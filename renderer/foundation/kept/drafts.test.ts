@@ -3,12 +3,13 @@ import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { type AttachmentItem, imageItemFromData } from '#renderer/foundation/attachments/items.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { adoptRecords } from './adoptRecords.ts'
+import { adoptRecords, clearRecords } from './adoptRecords.ts'
 import { sendCloudDraft } from './cloudDraft.ts'
 import { focusComposerAfterAction, setActiveComposer } from './composer.ts'
 import {
   type ComposerProblem,
   type ComposerResult,
+  clearIfSame,
   composerOutcome,
   composerSending,
   composerStore,
@@ -17,12 +18,13 @@ import {
   holdDraft,
   isEmptyDraft,
   prepareDraft,
+  rewritten,
   written,
 } from './drafts.ts'
 import { firstTurn, handBack } from './handOver.ts'
 import { moveWords } from './moveWords.ts'
-import { approveQueuedRetry, hasQueuedMessages, queueStore } from './queues.ts'
-import { clearRecords, flushRecords, forgetConversation, readRecord, writeRecord } from './records.ts'
+import { approveQueuedRetry, enqueue, hasQueuedMessages, queueStore } from './queues.ts'
+import { flushRecords, forgetConversation, readRecord, readRecordsWithPrefix, writeRecord } from './records.ts'
 
 let conversations = 0
 const newScope = (person: string | null = 'me') => draftScope(person, `c${++conversations}`)
@@ -37,6 +39,10 @@ function write(scope: string, words: string, items: AttachmentItem[] = []) {
   composerStore(scope).setState({ text: words, items })
   return composerStore(scope).getState()
 }
+
+/** As the field does it. */
+const edit = (scope: string, words: string) =>
+  composerStore(scope).setState((state) => rewritten(state, { text: words, items: [] }))
 
 const prepared = async (scope: string, words = 'Hello', items: AttachmentItem[] = []) =>
   (await prepareDraft(scope, write(scope, words, items)))!
@@ -300,6 +306,48 @@ describe('when the person changes', () => {
       })
     })
     expect(await readRecord('file-editor:[null,"/work","a"]')).toEqual({ text: 'a' })
+  })
+
+  it.each<[string, string, (scope: string) => unknown, string]>([
+    ['is as it was', '', () => {}, 'before'],
+    ['has grown', '', (scope) => composerStore(scope).setState({ text: 'before and after' }), 'before'],
+    ['was corrected', '', (scope) => composerStore(scope).setState({ text: 'Before!' }), 'before'],
+    ['stands below theirs', 'theirs', () => {}, 'before'],
+    ['was sent', '', async (scope) => clearIfSame(composerStore(scope), await prepared(scope, text(scope))), ''],
+    ['gave way to another', '', (scope) => ['', 'after'].map((words) => edit(scope, words)), ''],
+  ])('leaves on this computer what was written there before they came: it %s', async (what, theirs, goOn, left) => {
+    const [here, scope] = [null, 'guest'].map((person) => draftScope(person, what)) as [string, string]
+    write(scope, theirs)
+    write(here, 'before', [imageItemFromData('image/png', 'QUJD')])
+    await adoptRecords('guest')
+    await expect.poll(() => text(scope)).toContain('before')
+    await goOn(scope)
+    await clearRecords('guest')
+    await expect.poll(() => [text(here), composerStore(here).getState().items.length]).toEqual([left, left ? 1 : 0])
+    expect([text(scope), await readRecordsWithPrefix(`draft:${scope}`)]).toEqual(['', []])
+    // The next one who comes takes it over, and leaves it again.
+    await adoptRecords('next')
+    await expect.poll(() => text(draftScope('next', what))).toBe(left)
+    await clearRecords('next')
+    await expect.poll(() => text(here)).toBe(left)
+  })
+
+  it('leaves there what waits in the queue, or was moved to another place', async () => {
+    const of = (person: string | null, place: string) => draftScope(person, place)
+    const queued = (scope: string) =>
+      queueStore(scope)
+        .getState()
+        .items.map(({ text }) => text)
+    queueStore(of(null, 'line')).setState({ items: [item('before')] })
+    write(of(null, 'from'), 'moved')
+    await adoptRecords('guest')
+    await expect.poll(() => queued(of('guest', 'line'))).toEqual(['before'])
+    enqueue(queueStore(of('guest', 'line')), item('own'))
+    await carryDraft(of('guest', 'from'), of('guest', 'to'))
+    await clearRecords('guest')
+    await expect.poll(() => queued(of(null, 'line'))).toEqual(['before'])
+    await expect.poll(() => text(of(null, 'to'))).toBe('moved')
+    expect(hasQueuedMessages('guest')).toBe(false)
   })
 
   it.each([null, 'then'])('lets somebody who signs in finish the word, beside "%s"', async (theirs) => {

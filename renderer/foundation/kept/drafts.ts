@@ -4,17 +4,29 @@ import type { Off } from '#core/signal.ts'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
-import { type DraftWords, draftCodec, emptyWords, isEmptyDraft, joinLines, noWords } from './draftRecord.ts'
+import {
+  asSignedOut,
+  type DraftWords,
+  draftCodec,
+  emptyWords,
+  isEmptyDraft,
+  joinLines,
+  noWords,
+} from './draftRecord.ts'
 import { mergeTexts } from './mergeTexts.ts'
 import { flushRecord, keep, moveBinding, restRecord } from './records.ts'
 
 export { isEmptyDraft }
 
-/** How a send ended. Who gets an error still has the draft. */
-export type ComposerResult =
-  { kind: 'ok' } | { kind: 'error'; message: string | null; retry?: () => Promise<ComposerResult> }
+/** How a send ended. Who gets a problem still has the draft. */
+export type ComposerResult = { kind: 'ok' } | ComposerProblem
 
-export type ComposerProblem = Extract<ComposerResult, { kind: 'error' }>
+export interface ComposerProblem {
+  /** `unconfirmed`: nobody knows whether the words have arrived. */
+  kind: 'error' | 'unconfirmed'
+  message: string | null
+  retry?: () => Promise<ComposerResult>
+}
 
 /** What is sent: the very text and list that the store holds. */
 export interface Draft {
@@ -59,6 +71,10 @@ export function composerStore(scope?: string): DraftStore {
   const known = scope === undefined ? undefined : stores.get(scope)
   if (known) return known
   const store = createStore<DraftState>(() => emptyDraft)
+  store.subscribe((state) => {
+    // Whatever stands there next is another message.
+    if (state.signedOut && isEmptyDraft(state)) store.setState({ signedOut: null })
+  })
   if (scope !== undefined) {
     stores.set(scope, store)
     keep(store, `draft:${scope}`, draftCodec)
@@ -99,6 +115,7 @@ export function adoptDrafts(person: string): void {
     stores.delete(scope)
     stores.set(theirs, store)
     moveBinding(`draft:${scope}`, `draft:${theirs}`)
+    store.setState(asSignedOut)
   }
 }
 
@@ -178,6 +195,7 @@ export async function prepareDraft(scope: string, { text, items }: Draft): Promi
 export function composerOutcome(outcome: CommandOutcome): ComposerResult {
   const { kind, message, retry } = outcome
   if (kind === 'sent' || kind === 'queued') return { kind: 'ok' }
-  const canRetry = retry && (kind === 'stale' || kind === 'not_sent')
-  return { kind: 'error', message, ...(canRetry && { retry: async () => composerOutcome(await retry()) }) }
+  const canRetry = retry && (kind === 'stale' || kind === 'not_sent' || kind === 'unconfirmed')
+  const again = canRetry && { retry: async () => composerOutcome(await retry()) }
+  return { kind: kind === 'unconfirmed' ? kind : 'error', message, ...again }
 }

@@ -12,19 +12,20 @@ import {
   type PreparedDraft,
   written,
 } from './drafts.ts'
-import { noWords } from './draftRecord.ts'
+import { type NextDraft, noWords } from './draftRecord.ts'
 import { mergeLists } from './mergeLists.ts'
 import { mergeTexts } from './mergeTexts.ts'
 
 /**
  * Sends the message that begins a conversation. From its hand-over on, the draft belongs to the new one, and with it what
- * the person has gone on to write.
+ * the person has gone on to write, unless `goesAlong` says that it stays.
  */
 export async function firstTurn(
   fromScope: string,
   toScope: string,
   draft: PreparedDraft,
   send: () => Promise<ComposerResult>,
+  goesAlong = (_next: NextDraft) => true,
 ): Promise<ComposerResult> {
   const from = composerStore(fromScope)
   const to = composerStore(toScope)
@@ -38,13 +39,14 @@ export async function firstTurn(
   if (target.sending || (target.operationKey && !isAgain)) return failed('outcome.busy')
 
   const { text, items, operationKey } = draft
-  const { next } = from.getState()
+  const { next: since, signedOut } = from.getState()
+  const next = goesAlong(since) ? since : noWords
   // The view can have changed in the middle of a word.
   const there = isAgain ? target.next : written(target)
   const both = isEmptyDraft(there)
     ? next
     : { text: next.text + there.text, items: mergeLists(there.items, next.items, [], (item) => item) }
-  to.setState({ text, items, operationKey, next: both, sending: true, retryDraft: text, retryItems: items })
+  to.setState({ text, items, operationKey, next: both, signedOut, sending: true, retryDraft: text, retryItems: items })
   try {
     if (!(await flushDraft(toScope))) return failed('composer.save_failed')
     clearIfSame(from, draft)
@@ -85,12 +87,13 @@ export async function handBack(
 
   /** Whatever stands here now, before what was written at home since. */
   function bring() {
-    const { text, items, next } = from.getState()
+    const { text, items, next, signedOut } = from.getState()
     const isGone = isEmptyDraft({ text, items }) && isEmptyDraft(next)
     const now = isGone ? { ...draft, next: noWords } : { text, items, next }
     to.setState((own) => ({
       ...merge(own, now, brought),
       next: merge(own.next, now.next, brought.next),
+      signedOut: own.signedOut ?? signedOut,
       ...{ operationKey: null, sending: false, problem, handedOver: true },
     }))
     brought = now

@@ -10,6 +10,7 @@ import {
   takeOutSent,
   written,
 } from './drafts.ts'
+import { joinSignedOut } from './draftRecord.ts'
 import { readRecord } from './records.ts'
 
 export interface Move {
@@ -52,7 +53,8 @@ async function moveNow({ from, to, isWanted, joinTexts, problem }: Move): Promis
   source.setState(rewritten(source.getState(), { text, items }))
   const more = items.filter(({ id }) => !there.items.some((item) => item.id === id))
   const joined = { text: joinTexts(there.text, text), items: more.length > 0 ? [...there.items, ...more] : there.items }
-  target.setState({ ...rewritten(target.getState(), joined), ...(problem && { problem }) })
+  const signedOut = joinSignedOut(target.getState().signedOut, source.getState().signedOut)
+  target.setState({ ...rewritten(target.getState(), joined), signedOut, ...(problem && { problem }) })
   if (!(await flushDraft(to))) return false
   takeOutSent(source, { text, items })
   source.setState({ problem: null })

@@ -18,6 +18,8 @@ const SavedItem = z.object({
   afterAnswer: z.literal(true).optional(),
   /** The key under which it has left. Nobody knows yet whether it arrived. */
   tried: z.string().optional(),
+  /** What of its text was written while nobody was signed in. */
+  signedOut: z.string().optional(),
 })
 
 const SavedQueue = z
@@ -43,12 +45,13 @@ export type QueueStore = StoreApi<QueueState>
 
 const emptyQueue: QueueState = { items: [], paused: false }
 
-const savedItem = ({ id, text, images, afterAnswer, tried }: QueueItem): z.infer<typeof SavedItem> => ({
+const savedItem = ({ id, text, images, afterAnswer, tried, signedOut }: QueueItem): z.infer<typeof SavedItem> => ({
   id,
   text,
   images,
   ...(afterAnswer && { afterAnswer }),
   ...(tried && { tried }),
+  ...(signedOut !== undefined && { signedOut }),
 })
 
 export const queueCodec: Codec<QueueState, SavedQueue> = {

@@ -62,6 +62,26 @@ function watchWrites() {
   return watch
 }
 
+it('tells that the browser had to begin anew, and writes again what stores still hold', async () => {
+  const place = newPlace()
+  const { draft, database, flushRecord } = openWindow(place)
+  const { store, type, text } = draft()
+  store.setState({ items: [image('a')] })
+  type('still here')
+  await flushRecord(key)
+  const lost = vi.fn()
+  database.onLost(lost)
+  // Stands for the browser, which replaces a damaged database by an empty one.
+  vi.spyOn(IDBVersionChangeEvent.prototype as { dataLoss?: string }, 'dataLoss', 'get').mockReturnValue('total')
+  onTestFinished(() => void vi.restoreAllMocks())
+  await new Promise((done) => (indexedDB.deleteDatabase(place).onsuccess = done))
+
+  await database.readRecord('any')
+  await expect.poll(() => database.readRecord(key)).toMatchObject({ text: 'still here', items: [{ id: 'a' }] })
+  expect(await database.readRecord(`${key}:a`)).toBeInstanceOf(Blob)
+  expect([lost.mock.calls.length, text(), store.getState().items]).toEqual([1, 'still here', [image('a')]])
+})
+
 describe('a store with a record', () => {
   it('is written at the first key, and once more for all that were typed meanwhile', async () => {
     const { draft, flushRecord, database, hasPendingRecords } = openWindow()
@@ -104,9 +124,9 @@ describe('a store with a record', () => {
     await flushRecord(key)
     store.setState({ items: [script] })
     await flushRecord(key)
-    const { changeRecord } = database
-    const writes = vi.spyOn(database, 'changeRecord').mockImplementationOnce(async (...change) => {
-      const isWritten = await changeRecord(...change)
+    const { changeRecords } = database
+    const writes = vi.spyOn(database, 'changeRecords').mockImplementationOnce(async (...change) => {
+      const isWritten = await changeRecords(...change)
       type('Look at this')
       return isWritten
     })

@@ -19,9 +19,13 @@ const database = createDatabase('ridavuz-composer')
 export const { readRecord, readRecordsWithPrefix, writeRecord, moveRecordsWithPrefix } = database
 export const onRecordsChanged = database.onChanged
 
+/** Comes about when what was kept is gone. One window hears of it. */
+export const recordsLost = new Promise<void>((done) => database.onLost(done))
+
 const records = createRecords({ database, clock: systemClock })
 
-export const { durableStatus, keep, moveBinding, flushRecord, flushRecords, restRecord, hasPendingRecords } = records
+export const { durableStatus, keep, moveBinding, flushRecord, flushRecords, changeTogether, deleteRecords } = records
+export const { restRecord, hasPendingRecords } = records
 
 // The page may be gone a moment later, or another window be the next to write.
 for (const moment of ['pagehide', 'blur', 'offline']) addEventListener(moment, () => void flushRecords())
@@ -38,15 +42,5 @@ addEventListener('beforeunload', (event) => {
 export const recordsOf = (person: string | null, family: 'draft' | 'queue' | 'file-editor' | 'voice'): string =>
   `${family}:${JSON.stringify([person]).slice(0, -1)},`
 
-/**
- * Deletes what a person has said and not sent, when they sign out. What they changed in files and didn't save stays: it
- * belongs to this computer as much as to them. Others who signed in meanwhile lose nothing.
- */
-export async function clearRecords(person: string): Promise<boolean> {
-  dispatchEvent(new Event('ridavuz:clear-records'))
-  return records.deleteRecords(recordsOf(person, 'draft'), recordsOf(person, 'queue'), recordsOf(person, 'voice'))
-}
-
 /** Deletes what was written for a conversation that no longer exists. */
-export const forgetConversation = (scope: string): Promise<boolean> =>
-  records.deleteRecords(`draft:${scope}`, `queue:${scope}`)
+export const forgetConversation = (scope: string): Promise<boolean> => deleteRecords(`draft:${scope}`, `queue:${scope}`)

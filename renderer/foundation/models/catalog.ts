@@ -1,37 +1,29 @@
 /** Which providers are connected, and which models each of them has. */
-import type { RequestResult } from '#core/records/requests.ts'
-import type { z } from '#core/schema.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import type { EngineModel } from '#core/engine/models.ts'
+import { WholeProviderList } from '#core/engine/providers.ts'
+import { type EngineHost, lookAs } from '#renderer/foundation/failure/ask.ts'
 import { catalogProviderName, shortenDateSuffixes } from './names.ts'
-import { type Api, fetchModelPages } from './pages.ts'
+import { fetchModelPages } from './pages.ts'
 import {
   type CatalogModel,
   type CatalogProvider,
   ConfiguredModel,
-  type EngineModelRow,
-  EngineProviderList,
   effortLevelsOf,
   type ModelCatalog,
   type ModelDefaults,
   type ModelInventory,
   modelKey,
-  type ProviderRow,
   providerKey,
 } from './records.ts'
 import { isTextModel, USABLE_CREDENTIAL_STATES } from './usable.ts'
 
-const get = (api: Api, path: string): Promise<RequestResult> => api.request({ target: 'engine', method: 'GET', path })
-
-const readAnswer = <Schema extends z.ZodType>(schema: Schema, answer: RequestResult | null) =>
-  answer?.status === 200 ? read(schema, answer.body) : null
-
 /** Throws 'provider_catalog_unavailable'. With `reuse` the previous catalog will do while the providers are the same. */
 export async function loadModelCatalog(
-  api: Api,
+  api: EngineHost,
   previous: ModelCatalog | null = null,
   reuse = false,
 ): Promise<ModelCatalog> {
-  const list = readAnswer(EngineProviderList, await get(api, '/v1/providers'))
+  const list = await lookAs(api, WholeProviderList, 'GET /v1/providers')
   if (!list) throw new Error('provider_catalog_unavailable')
   const revision = revisionOf(list)
   const isSame = previous?.revision === revision && !previous.failed && !previous.inventories.size
@@ -70,7 +62,7 @@ export async function loadModelCatalog(
 }
 
 /** Everything about the providers that could change the catalog. */
-const revisionOf = (list: EngineProviderList) =>
+const revisionOf = (list: WholeProviderList) =>
   JSON.stringify([
     ...[list.catalog_revision, list.current, list.current_provider_id, list.public_catalog],
     ...list.providers.map((provider) => [
@@ -79,7 +71,7 @@ const revisionOf = (list: EngineProviderList) =>
     ]),
   ])
 
-function sortProviders(rows: readonly ProviderRow[]) {
+function sortProviders(rows: WholeProviderList['providers']) {
   const [providers, unlisted, missingKey]: CatalogProvider[][] = [[], [], []]
   const known = new Set<string>()
   for (const row of rows) {
@@ -94,7 +86,7 @@ function sortProviders(rows: readonly ProviderRow[]) {
   return { providers: providers!, unlisted: unlisted!, missingKey: missingKey! }
 }
 
-const toProvider = (row: ProviderRow, key: string): CatalogProvider => ({
+const toProvider = (row: WholeProviderList['providers'][number], key: string): CatalogProvider => ({
   key,
   kind: row.id,
   routeId: row.model_provider_id ?? null,
@@ -105,7 +97,7 @@ const toProvider = (row: ProviderRow, key: string): CatalogProvider => ({
 })
 
 /** In the provider's own order, each once. */
-function modelsOf(provider: CatalogProvider, rows: readonly EngineModelRow[]): CatalogModel[] {
+function modelsOf(provider: CatalogProvider, rows: readonly EngineModel[]): CatalogModel[] {
   const models = new Map<string, CatalogModel>()
   for (const [order, row] of rows.entries()) {
     if (!models.has(row.id) && isTextModel(row.facts?.modalities))
@@ -114,7 +106,7 @@ function modelsOf(provider: CatalogProvider, rows: readonly EngineModelRow[]): C
   return shortenDateSuffixes([...models.values()])
 }
 
-function toCatalogModel(provider: CatalogProvider, row: EngineModelRow, order: number): CatalogModel {
+function toCatalogModel(provider: CatalogProvider, row: EngineModel, order: number): CatalogModel {
   const { name, effective_context: context, pricing, capabilities, upstream_last_updated: date } = row.facts ?? {}
   const tokens = context?.source === 'fallback' ? null : context?.tokens
   const { currency, input_per_million: input = null, output_per_million: output = null } = pricing ?? {}
@@ -135,12 +127,11 @@ function toCatalogModel(provider: CatalogProvider, row: EngineModelRow, order: n
 }
 
 /** What a new conversation begins with. What can't be read is null. */
-export async function loadModelDefaults(api: Api): Promise<ModelDefaults> {
-  const [config, providers] = await Promise.all(
-    ['/v1/config', '/v1/providers'].map((path) => get(api, path).catch(() => null)),
-  )
-  const configured = readAnswer(ConfiguredModel, config!)
-  const list = readAnswer(EngineProviderList, providers!)
+export async function loadModelDefaults(api: EngineHost): Promise<ModelDefaults> {
+  const [configured, list] = await Promise.all([
+    lookAs(api, ConfiguredModel, 'GET /v1/config'),
+    lookAs(api, WholeProviderList, 'GET /v1/providers'),
+  ])
   const kind = list?.current ?? null
   const route = list?.current_provider_id ?? kind
   return {

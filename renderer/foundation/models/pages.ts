@@ -1,10 +1,7 @@
 /** Reads the list of a provider's models, page by page. All pages must be of the same list. */
-import type { HostApi } from '#core/bridge/hostApi.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { EngineModelPage, type EngineModelRow, type ModelInventory } from './records.ts'
-
-export type Api = Pick<HostApi, 'request'>
+import type { EngineModel, ModelPage } from '#core/engine/models.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
+import type { ModelInventory } from './records.ts'
 
 export interface ProviderRoute {
   kind: string
@@ -22,7 +19,7 @@ export interface ListOptions {
 }
 
 export interface ModelList {
-  rows: EngineModelRow[]
+  rows: EngineModel[]
   inventory: ModelInventory | null
 }
 
@@ -42,16 +39,16 @@ const MAX_CATALOG_MODELS = 10_000
 
 /** Throws an error whose message is a `ModelListProblem`. */
 export async function fetchModelPages(
-  api: Api,
+  api: EngineHost,
   provider: ProviderRoute,
   options: ListOptions = {},
 ): Promise<ModelList> {
-  const rows: EngineModelRow[] = []
+  const rows: EngineModel[] = []
   const cursors = new Set<string>()
   let inventory: ModelInventory | null = null
   let cursor: string | null = null
   do {
-    const page: EngineModelPage = await fetchPage(api, provider, options, cursor)
+    const page: ModelPage = await fetchPage(api, provider, options, cursor)
     const isFirst = !cursors.size
     const found = inventoryOf(page)
     if (!found && inventory) throw problem('model_inventory_incomplete')
@@ -68,23 +65,18 @@ export async function fetchModelPages(
 }
 
 async function fetchPage(
-  api: Api,
+  api: EngineHost,
   { kind, routeId }: ProviderRoute,
   { workspace, filter, strict, pathKind = kind }: ListOptions,
   cursor: string | null,
-): Promise<EngineModelPage> {
-  const query = new URLSearchParams({ limit: `${MODEL_PAGE_SIZE}` })
-  if (routeId) query.set('model_provider_id', routeId)
-  if (cursor) query.set('cursor', cursor)
-  if (filter) query.set('filter', filter)
-  const { status, body } = await api.request({
-    target: 'engine',
-    method: 'GET',
-    path: `/v1/providers/${encodePathSegment(pathKind)}/models?${query}`,
-    ...(workspace !== undefined && { expectedWorkspace: workspace }),
+): Promise<ModelPage> {
+  const told = await ask(api, 'GET /v1/providers/{kind}/models', {
+    params: { kind: pathKind },
+    query: { limit: MODEL_PAGE_SIZE, model_provider_id: routeId || null, cursor, filter: filter || null },
+    expectedWorkspace: workspace,
   })
-  if (status !== 200) throw problem('model_catalog_unavailable')
-  const page = read(EngineModelPage, body)
+  if (told.kind !== 'done') throw problem('model_catalog_unavailable')
+  const page = told.body
   if (!page) throw problem('model_catalog_invalid')
   const isOther = page.provider !== kind || (page.model_provider_id ?? page.provider) !== (routeId ?? kind)
   if (strict && isOther) throw problem('model_provider_changed')
@@ -92,7 +84,7 @@ async function fetchPage(
 }
 
 /** Null for a plain list. One that says which it is must say it whole, and give each model's route. */
-function inventoryOf(page: EngineModelPage): ModelInventory | null {
+function inventoryOf(page: ModelPage): ModelInventory | null {
   const { inventory_revision: revision, inventory_status: status, binding_id: binding, models } = page
   const { discovery_supported: discoverySupported } = page
   if ([revision, status, binding, discoverySupported].every((field) => field === undefined)) {

@@ -1,9 +1,7 @@
 /** Asks the Engine to read providers' lists of models anew; each at most every 15 minutes, unless somebody insists. */
 import { type Clock, systemClock } from '#core/clock.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
-import type { Api } from './pages.ts'
-import { type CatalogProvider, ModelRefreshResult } from './records.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
+import type { CatalogProvider } from './records.ts'
 
 const MODEL_REFRESH_INTERVAL_MS = 900_000
 
@@ -21,7 +19,7 @@ export function createModelRefreshes(clock: Clock) {
     clock.now() - (refreshedAt.get(key) ?? Number.NEGATIVE_INFINITY) > MODEL_REFRESH_INTERVAL_MS
 
   async function refreshProviderModels(
-    api: Api,
+    api: EngineHost,
     providers: readonly CatalogProvider[],
     force = false,
   ): Promise<Refreshed> {
@@ -50,14 +48,14 @@ export function createModelRefreshes(clock: Clock) {
   return { refreshProviderModels, resetModelRefreshes }
 }
 
-async function askForRefresh(api: Api, { kind, routeId }: CatalogProvider, withCatalog: boolean): Promise<boolean> {
-  const query = new URLSearchParams()
-  if (routeId) query.set('model_provider_id', routeId)
-  if (withCatalog) query.set('force_catalog', 'true')
-  const path = `/v1/providers/${encodePathSegment(kind)}/models/refresh${query.size ? `?${query}` : ''}`
-  const answer = await api.request({ target: 'engine', method: 'POST', path }).catch(() => null)
-  const result = answer?.status === 200 ? read(ModelRefreshResult, answer.body) : null
-  return result !== null && result.outcome !== 'failed' && result.public_catalog?.outcome !== 'failed'
+async function askForRefresh(api: EngineHost, { kind, routeId }: CatalogProvider, withCatalog: boolean) {
+  const told = await ask(api, 'POST /v1/providers/{kind}/models/refresh', {
+    params: { kind },
+    query: { model_provider_id: routeId || null, force_catalog: withCatalog || null },
+  })
+  if (told.kind !== 'done' || !told.body) return false
+  const { outcome, public_catalog: catalog } = told.body
+  return typeof outcome === 'string' && outcome !== 'failed' && catalog?.outcome !== 'failed'
 }
 
 /** Those of this page. */

@@ -1,7 +1,8 @@
 /** The models on which agents may run: listed by their provider just now, reachable, and able to call tools. */
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { type Api, fetchModelPages } from './pages.ts'
-import { type EngineModelRow, EngineProviderList } from './records.ts'
+import type { EngineModel } from '#core/engine/models.ts'
+import { WholeProviderList } from '#core/engine/providers.ts'
+import { type EngineHost, lookAs } from '#renderer/foundation/failure/ask.ts'
+import { fetchModelPages } from './pages.ts'
 import { isKnownTextModel, isRouteReady, isTextModel, USABLE_CREDENTIAL_STATES } from './usable.ts'
 
 export interface RoutableModelSet {
@@ -12,7 +13,7 @@ export interface RoutableModelSet {
 
 /** Null when the provider's list isn't certain. Throws what `fetchModelPages` throws. */
 export async function readRoutableModelSet(
-  api: Api,
+  api: EngineHost,
   kind: string,
   routeId: string,
   workspace?: string | null,
@@ -24,7 +25,7 @@ export async function readRoutableModelSet(
   return { binding, routeId, ids: [...new Set(rows.filter(isRoutable).map(({ id }) => id))] }
 }
 
-function isRoutable({ type, route, facts, capabilities }: EngineModelRow): boolean {
+function isRoutable({ type, route, facts, capabilities }: EngineModel): boolean {
   const modalities = facts?.modalities
   const talks = type ? type === 'chat' : isKnownTextModel(modalities)
   const told = [capabilities?.tools?.supported, facts?.capabilities?.native_tool_calls]
@@ -42,13 +43,11 @@ export interface RoutableOptions {
 
 /** In the order of the providers. One that can't be read is left out. */
 export async function loadRoutableModelSets(
-  api: Api,
+  api: EngineHost,
   workspace?: string | null,
   { all = false, routeIds, readSet = readRoutableModelSet }: RoutableOptions = {},
 ): Promise<RoutableModelSet[]> {
-  const expected = workspace === undefined ? {} : { expectedWorkspace: workspace }
-  const { status, body } = await api.request({ target: 'engine', method: 'GET', path: '/v1/providers', ...expected })
-  const list = status === 200 ? read(EngineProviderList, body) : null
+  const list = await lookAs(api, WholeProviderList, 'GET /v1/providers', { expectedWorkspace: workspace })
   const routes = (list?.providers ?? [])
     .filter((row) => USABLE_CREDENTIAL_STATES.includes(row.credentialState) && row.has_model_catalog !== false)
     .map((row) => ({ kind: row.id, routeId: row.model_provider_id ?? row.id }))

@@ -1,5 +1,6 @@
 /** Which providers and models can be used, as far as the Engine knows. */
-import type { CatalogModel, ModelFacts, ModelRoute } from './records.ts'
+import type { ModelFacts, ModelRoute } from '#core/engine/models.ts'
+import type { CatalogModel } from './records.ts'
 
 /** It has what it needs: a key, a server of the person's own, or no need of either. */
 export const USABLE_CREDENTIAL_STATES: readonly (string | null | undefined)[] = ['configured', 'local', 'no_auth']

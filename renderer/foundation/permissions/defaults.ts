@@ -1,8 +1,7 @@
 /** With which rights and in which mode conversations begin. The dial fills it and new conversations read it: there is one. */
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
-import { loadSettingsSchema } from '#renderer/foundation/engine/config.ts'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { type PermissionMode, type PermissionPosture, parsePermissionMode, parsePosture } from './words.ts'
 
@@ -43,7 +42,7 @@ export async function loadPermissionDefaults(host: EngineHost): Promise<Permissi
 
 async function read(host: EngineHost) {
   const isLatest = beginReading()
-  const rows = await loadSettingsSchema(host)
+  const rows = (await look(host, 'GET /v1/settings/schema'))?.settings
   if (!rows || !isLatest()) return
   const posture = rows.find(({ key }) => key === 'permission_posture')
   const mode = rows.find(({ key }) => key === 'default_mode')?.value

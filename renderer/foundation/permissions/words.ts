@@ -1,4 +1,5 @@
 /** How the application speaks of what the agent may do: how much without asking, and whether it plans or works. */
+import type { PermissionRule } from '#core/engine/permissions.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** In order of growing freedom. */
@@ -64,7 +65,7 @@ export function ruleActionLabel(action: string): string {
   return known ? translate(`permission.action.${known}`) : action
 }
 
-export function permissionRuleSummary(rule: { tool: string; command: string | null; path: string | null }): string {
+export function permissionRuleSummary(rule: Pick<PermissionRule, 'tool' | 'command' | 'path'>): string {
   const subject = rule.command || rule.path
   return subject ? `${rule.tool}: ${subject}` : rule.tool
 }

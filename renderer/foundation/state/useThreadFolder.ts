@@ -1,16 +1,15 @@
 /** The folder in which a conversation works: the window's own, or a copy of it. */
 import { useCallback, useContext, useSyncExternalStore } from 'react'
 import { createStore } from 'zustand/vanilla'
-import { z } from '#core/schema.ts'
-import { type EngineHost, getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
-import { threadPath } from '#renderer/foundation/threadActions/requests.ts'
+import { record, someWords, words } from '#core/records/open.ts'
+import { type EngineHost, lookAs } from '#renderer/foundation/failure/ask.ts'
 import { AppContext, HostContext, RegistryContext } from './contexts.ts'
 
-const ThreadWorkspace = z.looseObject({ thread: z.looseObject({ id: z.string(), workspace: z.string().min(1) }) })
+const ThreadWorkspace = record(() => ({ thread: record(() => ({ id: words, workspace: someWords })) }))
 
 export async function readThreadWorkspace(host: EngineHost, threadId: string): Promise<string | null> {
-  const thread = readAnswer(ThreadWorkspace, await getEngine(host, threadPath(threadId)))?.thread
-  return thread?.id === threadId ? thread.workspace : null
+  const read = await lookAs(host, ThreadWorkspace, 'GET /v1/threads/{id}', { params: { id: threadId } })
+  return read?.thread.id === threadId ? read.thread.workspace : null
 }
 
 interface Source<State> {

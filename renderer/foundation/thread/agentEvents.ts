@@ -1,5 +1,5 @@
 /** What the Engine tells of an agent's life: it starts, goes on step by step, says something, and ends once. */
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { ensureAgent, ensureDispatchEntry, isLimitStatus, putAgent, rememberSeen, setAgentWaiting } from './agents.ts'
 import { addNotice, upsertEntry } from './entries.ts'

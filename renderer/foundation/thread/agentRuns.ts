@@ -1,5 +1,5 @@
 /** What the Engine's list of runs adds to an agent. Events know better: their fields win. */
-import type { AgentDispatch, AgentRun } from '#renderer/foundation/wire/engine.ts'
+import type { AgentDispatch, AgentRun } from '#core/engine/agentRuns.ts'
 import { ensureAgent, isLimitStatus, isTerminal, putAgent } from './agents.ts'
 import { summarizeRuntimeAccess } from './runtimeAccess.ts'
 import type { AgentCompletion, ThreadState } from './types.ts'

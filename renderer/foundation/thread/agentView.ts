@@ -1,7 +1,7 @@
 /** An agent that the conversation started, as its card, its messages and its details show it. */
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
-import type { AgentDispatch, AgentUsage, FileChange } from '#renderer/foundation/wire/engine.ts'
+import type { AgentDispatch, AgentUsage, FileChange } from '#core/engine/agentRuns.ts'
 import { pullRequestLink } from '#renderer/foundation/wire/links.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { remembered } from './identity.ts'

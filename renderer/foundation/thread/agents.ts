@@ -1,6 +1,6 @@
 /** The agents that a thread started: who they are, in which order they came, and what waits for the person. */
-import type { AgentRun } from '#renderer/foundation/wire/engine.ts'
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { AgentRun } from '#core/engine/agentRuns.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import { removeEntry, upsertEntry } from './entries.ts'
 import { without, withValue } from './state.ts'
 import type { ThreadAgent, ThreadState } from './types.ts'

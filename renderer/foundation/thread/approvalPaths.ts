@@ -1,5 +1,5 @@
 /** Which files a call would change, how, and whether they lie in the folder that the conversation works in. */
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import { remembered } from './identity.ts'
 import { readPatch } from './patch.ts'
 import { isWritten, type ToolInput } from './tools.ts'

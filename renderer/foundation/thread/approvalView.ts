@@ -1,8 +1,9 @@
 /** What the agent asks the person to allow, and what came of it. */
 import { formatClockTime, formatOrList } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { AutoReviewBlock, StandingRuleCandidate } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { AutoReviewBlock } from '#core/engine/autoReview.ts'
+import type { StandingRuleCandidate } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { approvalDiff, approvalFiles, isOutsideWorkspace } from './approvalPaths.ts'
 import { searchConsentFor, searchConsentOf } from './commands/searchConsent.ts'

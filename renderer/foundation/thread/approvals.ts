@@ -2,8 +2,8 @@
  * What the agent may do only if the person allows it. An approval waits until the Engine says how it was decided; this
  * page's own answer only marks it as being sent. What is decided is never opened again.
  */
-import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
-import type { EngineItem, PendingApproval } from '#renderer/foundation/wire/engine.ts'
+import { isRecord, type PersonRef } from '#core/records/open.ts'
+import type { EngineItem, PendingApproval } from '#core/engine/conversation.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { agentKeyOf, setAgentWaiting } from './agents.ts'
 import { removeEntry, toolEntryForCall, upsertEntry } from './entries.ts'

@@ -1,5 +1,5 @@
 /** Calls that the automatic reviewer stopped, and letting them through. */
-import type { AutoReviewBlock, AutoReviewGrant } from '#renderer/foundation/wire/engine.ts'
+import type { AutoReviewBlock, AutoReviewGrant } from '#core/engine/autoReview.ts'
 import type { GateDecision, Payload } from '#renderer/foundation/wire/events.ts'
 import { normalizePosture } from './state.ts'
 import type { ThreadAction, ThreadState } from './types.ts'

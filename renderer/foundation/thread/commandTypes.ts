@@ -1,11 +1,11 @@
 /** What a page can do to a conversation, and how it ends: the command client, the stream, and the session they make. */
 import type { MessageImage } from '#core/records/images.ts'
 import type { RequestResult } from '#core/records/requests.ts'
-import type { AutoReviewGrant } from '#renderer/foundation/wire/engine.ts'
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { AutoReviewGrant } from '#core/engine/autoReview.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import type { ConversationCursor, MemberRole } from '#renderer/foundation/wire/platform.ts'
 import type { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
-import type { QuestionAnswer } from '#renderer/foundation/wire/requests.ts'
+import type { QuestionAnswer } from '#core/engine/asks.ts'
 import type { ThreadStore } from './types.ts'
 
 /** The same for every try of one change, so that it happens once: "vl-" and a random id. */
@@ -42,6 +42,8 @@ export interface OutcomeFields {
   stale: Nothing
   /** As far as anybody knows nothing happened. */
   not_sent: Nothing
+  /** Nobody knows whether the words have arrived: called "not sent", they would be said twice. */
+  unconfirmed: Nothing
   /** Not possible here, or not now. */
   not_available: Nothing
   not_allowed: Nothing

@@ -1,7 +1,7 @@
 /** Whatever the Engine does, and wherever a page joins in: it shows the same conversation. */
 import { expect, test } from 'vitest'
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { read } from '#core/records/open.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { pendingQuestion } from './questions.ts'
 import { initialThreadState } from './state.ts'

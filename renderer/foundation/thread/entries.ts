@@ -1,5 +1,6 @@
 /** The transcript: what becomes an entry, and where it goes. */
-import { type EngineItem, runtimeImages } from '#renderer/foundation/wire/engine.ts'
+import { runtimeImages } from '#renderer/foundation/wire/images.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { withValue } from './state.ts'
 import { isLive, isTodoTool, toolUseId } from './tools.ts'
 import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'

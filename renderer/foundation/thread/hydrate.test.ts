@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { read } from '#core/records/open.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { initialThreadState } from './state.ts'
 import { reduceThreadAction } from './store.ts'

@@ -2,7 +2,7 @@
  * Takes a whole conversation into the state. Everything that is the Engine's comes from the snapshot; what only this
  * page knows stays, in its place: notices, agents and their messages, decided approvals, steers, activity.
  */
-import type { EngineItem, EngineTurn, ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem, EngineTurn, ThreadSnapshot } from '#core/engine/conversation.ts'
 import { applyAgentRun } from './agentRuns.ts'
 import { dispatchEntryId, ensureDispatchEntry } from './agents.ts'
 import { addApproval, approvalEntryId, pendingApproval, toldApproval } from './approvals.ts'

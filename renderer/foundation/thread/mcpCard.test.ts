@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import { EngineItem } from '#core/engine/conversation.ts'
 import { cardValueText, humanizeKey, MCP_CARD_LIMITS, mcpCardOf } from './mcpCard.ts'
 
 const itemOf = (detail: string, more = {}) =>

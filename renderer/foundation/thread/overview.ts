@@ -1,7 +1,7 @@
 /** The conversation at a glance: its agents and people, what waits and what happened, and the files that changed. */
 import { formatClockTime, formatOrList } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import type { ThreadMember } from '#renderer/foundation/wire/platform.ts'
 import { agentViewByKey, stepLabel } from './agentView.ts'
 import { approversOf } from './approvalView.ts'

@@ -1,5 +1,5 @@
 /** What the person may do in a conversation. In one of their own computer it is everything. */
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import type { MemberRole } from '#renderer/foundation/wire/platform.ts'
 import type { ThreadState } from './types.ts'
 

@@ -4,7 +4,7 @@ import type { Clock } from '#core/clock.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import type { Off } from '#core/signal.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
-import { lenient, read, record, someWords } from '#renderer/foundation/wire/fields.ts'
+import { lenient, read, record, someWords } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import type { ThreadState } from './types.ts'
 

@@ -1,8 +1,8 @@
 /** Questions that the agent asks the person: reading them, drafting answers, and telling which still wait. */
 import { z } from '#core/schema.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { orAbsent, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
-import type { QuestionAnswer } from '#renderer/foundation/wire/requests.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { orAbsent, read, record, someWords, words } from '#core/records/open.ts'
+import type { QuestionAnswer } from '#core/engine/asks.ts'
 import { clip } from './clip.ts'
 import { isLive, itemToolName, parseJsonText, toolUseId } from './tools.ts'
 import type {

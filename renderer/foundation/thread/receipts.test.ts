@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import { EngineItem } from '#core/engine/conversation.ts'
 import { buildReceipt, execState } from './receipts.ts'
 import { liveLabel, summarizeSteps } from './receiptsSteps.ts'
 

@@ -1,7 +1,7 @@
 /** One step of the agent in one line, with as much of its output as helps. */
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { remembered } from './identity.ts'
 import { readPatch } from './patch.ts'
 import { blockedReason, failureSummaryLine, isBlocked, unavailableReason } from './receiptsFailure.ts'

@@ -1,6 +1,6 @@
 /** Reads off the words of a failed step why it failed, and who stopped it. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { clipFirstLine, cutFirstLine, firstOf } from './receiptsText.ts'
 import { isWritten } from './tools.ts'

@@ -1,7 +1,7 @@
 /** What a step of the agent does, in a few words: the command, the verb and the file, the search. */
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { readableServer } from './mcpCard.ts'
 import { clipFirstLine, foldToLine } from './receiptsText.ts'

@@ -1,6 +1,6 @@
 /** What a turn did, in one line; and what it is doing right now. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { cachedReceipt } from './receipts.ts'
 import { webQuery } from './receiptsLabels.ts'
 import { clipFirstLine, foldToLine } from './receiptsText.ts'

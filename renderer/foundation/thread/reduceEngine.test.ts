@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { AgentRuns } from '#renderer/foundation/wire/engine.ts'
+import { read } from '#core/records/open.ts'
+import { AgentRuns } from '#core/engine/agentRuns.ts'
 import { applyAgentRun } from './agentRuns.ts'
 import { normalizePosture } from './state.ts'
 import { ann, ben, createStory, timeOf } from './testing/story.ts'

@@ -1,6 +1,6 @@
 /** Applies an event of the platform to a shared conversation: people, the queue, stops, and what agents publish. */
-import type { AgentDispatch } from '#renderer/foundation/wire/engine.ts'
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { AgentDispatch } from '#core/engine/agentRuns.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import type { ConversationCursor, PlatformEvent, PublicationRecord } from '#renderer/foundation/wire/platform.ts'
 import { agentKeyOf, markAgentStopping, putAgent } from './agents.ts'
 import { addNotice } from './entries.ts'

@@ -1,5 +1,5 @@
 import { z } from '#core/schema.ts'
-import { orNull, read, record, words } from '#renderer/foundation/wire/fields.ts'
+import { orNull, read, record, words } from '#core/records/open.ts'
 import type { RuntimeAccess } from './types.ts'
 
 const names = z.array(words)

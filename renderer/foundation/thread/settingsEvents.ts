@@ -1,6 +1,6 @@
 /** What the Engine tells of the thread itself: its title, model, mode and posture, and what the agent has used. */
 import type { EngineEvent } from '#renderer/foundation/wire/events.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import { normalizePosture } from './state.ts'
 import type { AgentUsageSummary, ThreadState } from './types.ts'
 

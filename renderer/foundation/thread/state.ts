@@ -1,5 +1,5 @@
 /** Where a conversation begins, and the small rules about it that several reducers share. */
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import { EntryList } from './entryList.ts'
 import type { ThreadActivity, ThreadState } from './types.ts'
 

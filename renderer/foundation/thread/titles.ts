@@ -1,7 +1,7 @@
 /** How a conversation is called that has no name worth showing, and which of its entries are not for people. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 import { withoutTurnMeta } from './entries.ts'
 import { byOutline, EntryList } from './entryList.ts'
 import { remembered } from './identity.ts'

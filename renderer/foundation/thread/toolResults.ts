@@ -1,5 +1,5 @@
 /** Some Engines report a call and its result as two items. The transcript shows them as one. */
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { toolUseId } from './tools.ts'
 
 const callOf = ({ metadata }: EngineItem) =>

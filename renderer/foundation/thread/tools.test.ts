@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import { EngineItem } from '#core/engine/conversation.ts'
 import { summarizeRuntimeAccess } from './runtimeAccess.ts'
 import { itemOf } from './testing/story.ts'
 import {

@@ -1,6 +1,6 @@
 /** What an item of the Engine stands for: which tool ran, what kind of step that is, how it ended, which file it took. */
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 import { firstOf } from './receiptsText.ts'
 import type { ToolCategory } from './types.ts'
 

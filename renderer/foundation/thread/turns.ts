@@ -1,7 +1,7 @@
 /** Turns: how they begin and end, how long they take and what they cost, and the notice of one that failed. */
-import { costUsd, type EngineTurn } from '#renderer/foundation/wire/engine.ts'
+import { costUsd, type EngineTurn } from '#core/engine/conversation.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
-import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
+import { isRecord, type PersonRef } from '#core/records/open.ts'
 import { start } from './clip.ts'
 import { addNotice, lastEntryOfTurn, stopStreaming, upsertEntry } from './entries.ts'
 import { idle, withValue } from './state.ts'

@@ -14,22 +14,18 @@
  * Times are the texts of the Engine or the platform, or null. What the Engine sent whole (items, dispatches, grants)
  * stays as it was read; those records are in #renderer/foundation/wire/.
  */
+import type { AgentDispatch, AgentRun, AgentUsage, LimitKind } from '#core/engine/agentRuns.ts'
+import type { AutoReviewBlock, AutoReviewGrant } from '#core/engine/autoReview.ts'
+import type { RuntimeImage } from '#renderer/foundation/wire/images.ts'
 import type {
-  AgentDispatch,
-  AgentRun,
-  AgentUsage,
   ApprovalGrant,
-  AutoReviewBlock,
-  AutoReviewGrant,
   EngineItem,
   EngineTurn,
-  LimitKind,
-  RuntimeImage,
   StandingRuleCandidate,
   ThreadSnapshot,
-} from '#renderer/foundation/wire/engine.ts'
+} from '#core/engine/conversation.ts'
 import type { EngineEvent } from '#renderer/foundation/wire/events.ts'
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import type {
   ConversationCursor,
   PlatformEvent,

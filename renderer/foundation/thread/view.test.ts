@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { setLocale } from '#renderer/foundation/texts/texts.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { EntryList } from './entryList.ts'
 import { initialThreadState } from './state.ts'

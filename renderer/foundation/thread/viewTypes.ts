@@ -1,6 +1,8 @@
 /** What screens draw of a conversation. All texts are translated, but for what people and agents wrote. */
-import type { AgentUsage, EngineItem, FileChange, RuntimeImage } from '#renderer/foundation/wire/engine.ts'
-import type { PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { AgentUsage, FileChange } from '#core/engine/agentRuns.ts'
+import type { RuntimeImage } from '#renderer/foundation/wire/images.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import type { MemberRole, QueuedMessage } from '#renderer/foundation/wire/platform.ts'
 import type {
   NoticeEntry,

@@ -1,7 +1,7 @@
 /** Finds what an item brought along from the web: searches, sources, pages, files, and a provider's refusal. */
 import { parseUrl } from '#core/web.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 import { clip } from './clip.ts'
 import { isRefusalReason, parseJsonText } from './tools.ts'
 import type { Refusal, WebFile, WebPage, WebResearch, WebSource } from './types.ts'

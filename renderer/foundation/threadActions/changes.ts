@@ -1,36 +1,44 @@
 /** Changing a conversation where it is: its name, its place in the list, the work under way in it. */
 import { systemClock } from '#core/clock.ts'
+import type { ThreadChanges } from '#core/engine/threads.ts'
+import { record, words, wordsOrNone } from '#core/records/open.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
 import { z } from '#core/schema.ts'
-import { askEngine, type EngineHost, getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
+import { ask, type EngineHost, lookAs, requestTo } from '#renderer/foundation/failure/ask.ts'
+import { type Answer, isDone } from '#renderer/foundation/failure/failure.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
 import { markThreadRead } from '#renderer/foundation/state/window/markRead.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { record, words, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
-import { askHolder, succeeded, type ThreadTarget, threadPath } from './requests.ts'
+
+/** Who holds the conversation. Either takes the same request. */
+export type ThreadTarget = RequestEnvelope['target']
+
+const askHolder = (api: EngineHost, target: ThreadTarget, request: RequestEnvelope): Promise<Answer> =>
+  api.request({ ...request, target }).catch(() => null)
 
 export async function patchThread(
   api: EngineHost,
-  threadId: string,
-  body: RequestEnvelope['body'],
+  id: string,
+  body: ThreadChanges,
   target: ThreadTarget = 'engine',
 ): Promise<boolean> {
-  return succeeded(await askHolder(api, { target, method: 'PATCH', path: threadPath(threadId), body }))
+  const answer = await askHolder(api, target, requestTo('PATCH /v1/threads/{id}', { params: { id }, body }))
+  return answer !== null && isDone(answer)
 }
 
 /** Answers the status, since 409 means that it is still working; null without an answer. */
 export async function deleteThread(
   api: EngineHost,
-  threadId: string,
+  id: string,
   target: ThreadTarget = 'engine',
 ): Promise<number | null> {
-  return (await askHolder(api, { target, method: 'DELETE', path: threadPath(threadId) }))?.status ?? null
+  return (await askHolder(api, target, requestTo('DELETE /v1/threads/{id}', { params: { id } })))?.status ?? null
 }
 
 /** Has what was said so far condensed, so that the model has room for more. */
-export async function makeRoom(api: EngineHost, threadId: string): Promise<boolean> {
-  return succeeded(await askEngine(api, { method: 'POST', path: `${threadPath(threadId)}/compact`, body: {} }))
+export async function makeRoom(api: EngineHost, id: string, reason?: string): Promise<boolean> {
+  const body = reason ? { reason } : {}
+  return (await ask(api, 'POST /v1/threads/{id}/compact', { params: { id }, body })).kind === 'done'
 }
 
 const ActiveTurn = record(() => ({
@@ -42,15 +50,15 @@ const ActiveTurn = record(() => ({
 const underWay = ['in_progress', 'running', 'queued']
 
 /** False also when nothing was running. */
-export async function stopThread(api: EngineHost, threadId: string): Promise<boolean> {
-  const read = readAnswer(ActiveTurn, await getEngine(api, threadPath(threadId)))
-  const turnId =
+export async function stopThread(api: EngineHost, id: string): Promise<boolean> {
+  const read = await lookAs(api, ActiveTurn, 'GET /v1/threads/{id}', { params: { id } })
+  const turn =
     read?.active_turn_id ||
     read?.thread?.active_turn_id ||
     read?.turns?.findLast(({ status }) => underWay.includes(status ?? ''))?.id
-  if (!turnId) return false
-  const path = `${threadPath(threadId)}/turns/${encodePathSegment(turnId)}/interrupt`
-  return succeeded(await askEngine(api, { method: 'POST', path, body: {}, operationKey: newOperationKey() }))
+  if (!turn) return false
+  const asked = { params: { id, turn }, operationKey: newOperationKey() }
+  return (await ask(api, 'POST /v1/threads/{id}/turns/{turn}/interrupt', asked)).kind === 'done'
 }
 
 const marksAtOnce = 4

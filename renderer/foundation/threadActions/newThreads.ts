@@ -1,11 +1,9 @@
 /** Going on in a new conversation that is made of an old one. The old one stays as it is. */
-import type { RequestEnvelope } from '#core/records/requests.ts'
+import type { NewThread } from '#core/engine/copies.ts'
+import { flagOrNone, read, record, wordsOrNone } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
-import { askEngine, type EngineHost, getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
-import type { Answer } from '#renderer/foundation/failure/failure.ts'
+import { ask, type EngineHost, type Told } from '#renderer/foundation/failure/ask.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { record, someWords, words, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
-import { threadPath } from './requests.ts'
 
 export interface NewThreadRef {
   id: string
@@ -13,58 +11,55 @@ export interface NewThreadRef {
   text: string | null
 }
 
-const NewThread = record(() => ({
-  id: someWords.optional(),
-  thread: record(() => ({ id: someWords })).optional(),
-  original_user_text: wordsOrNone,
-}))
-
 /** The conversation that an answer names, if it says yes. */
-export function readNewThread(answer: Answer): NewThreadRef | null {
-  const made = readAnswer(NewThread, answer)
+export function newThreadOf(told: Told<NewThread>): NewThreadRef | null {
+  const made = told.kind === 'done' ? told.body : null
   const id = made?.thread?.id ?? made?.id
   return id ? { id, text: made?.original_user_text?.trim() || null } : null
 }
 
-const make = async (api: EngineHost, path: string, body: RequestEnvelope['body'], operationKey = newOperationKey()) =>
-  readNewThread(await askEngine(api, { method: 'POST', path, body, operationKey }))
+export const forkThread = async (api: EngineHost, id: string): Promise<NewThreadRef | null> =>
+  newThreadOf(await ask(api, 'POST /v1/threads/{id}/fork', { params: { id }, operationKey: newOperationKey() }))
 
-export const forkThread = (api: EngineHost, threadId: string): Promise<NewThreadRef | null> =>
-  make(api, `${threadPath(threadId)}/fork`, {})
+/** A conversation with all up to that turn, and it. */
+export async function forkAt(api: EngineHost, id: string, turn: string): Promise<NewThreadRef | null> {
+  const operationKey = newOperationKey()
+  const body = { turn_id: turn, operation_key: operationKey }
+  return newThreadOf(await ask(api, 'POST /v1/threads/{id}/fork-at-turn', { params: { id }, body, operationKey }))
+}
 
 /** A conversation with all that came before that turn. */
-export const editFrom = (api: EngineHost, threadId: string, turnId: string): Promise<NewThreadRef | null> =>
-  make(api, `${threadPath(threadId)}/undo`, { turn_id: turnId })
+export async function editFrom(api: EngineHost, id: string, turn: string): Promise<NewThreadRef | null> {
+  const asked = { params: { id }, body: { turn_id: turn }, operationKey: newOperationKey() }
+  return newThreadOf(await ask(api, 'POST /v1/threads/{id}/undo', asked))
+}
 
-const flag = z.boolean().nullish()
-
-const Settings = z.object({
-  model: words.nullish(),
-  model_provider: words.nullish(),
-  model_provider_id: words.nullish(),
-  reasoning_effort: words.nullish(),
-  workspace: words.nullish(),
-  mode: words.nullish(),
-  permission_posture: words.nullish(),
-  allow_shell: flag,
-  trust_mode: flag,
-  auto_approve: flag,
+/** What the new one takes over. */
+const OldThread = record(() => {
+  const text = wordsOrNone.transform((told) => told ?? undefined)
+  const flag = flagOrNone.transform((told) => told ?? undefined)
+  return {
+    thread: z.object({
+      model: text,
+      model_provider: text,
+      model_provider_id: text,
+      reasoning_effort: text,
+      workspace: text,
+      mode: text,
+      permission_posture: text,
+      allow_shell: flag,
+      trust_mode: flag,
+      auto_approve: flag,
+    }),
+  }
 })
 
-export const FRESH_START_FIELDS = Settings.keyof().options
-
-const ThreadSettings = record(() => ({ thread: Settings }))
-
 /** An empty conversation that is set up like this one. */
-export async function freshStart(api: EngineHost, threadId: string): Promise<NewThreadRef | null> {
-  const answer = await getEngine(api, threadPath(threadId))
-  const old = answer?.status === 200 ? readAnswer(ThreadSettings, answer)?.thread : null
+export async function freshStart(api: EngineHost, id: string): Promise<NewThreadRef | null> {
+  const { answer } = await ask(api, 'GET /v1/threads/{id}', { params: { id } })
+  const old = answer?.status === 200 ? read(OldThread, answer.body)?.thread : null
   if (!old) return null
-  const settings: Record<string, string | boolean> = {}
-  for (const name of FRESH_START_FIELDS) {
-    const value = old[name]
-    if (value !== null && value !== undefined) settings[name] = value
-  }
-  const key = newOperationKey()
-  return make(api, '/v1/threads', { ...settings, operation_key: key }, key)
+  const operationKey = newOperationKey()
+  const body = { ...old, operation_key: operationKey }
+  return newThreadOf(await ask(api, 'POST /v1/threads', { body, operationKey }))
 }

@@ -1,6 +1,6 @@
 /** The Engine's worktrees, which whoever reviews changes knows how to ask for. */
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { slot } from '#renderer/foundation/slots.ts'
 
 /** Null when they can't be listed. */

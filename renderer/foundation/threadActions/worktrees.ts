@@ -1,6 +1,6 @@
 /** The copy of a repository that a conversation worked in, once the conversation is gone. */
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { listWorktrees, removeWorktree } from './slots.ts'
 
 export type WorktreeCleanupResult = { ok: true } | { ok: false; dirty: boolean; message: string | null }

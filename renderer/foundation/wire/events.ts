@@ -1,17 +1,15 @@
 /** The Engine's event stream: the envelope, its end, and the payload of each event that has a rule. */
 import { late, z } from '#core/schema.ts'
+import { AgentDispatch, AgentUsage, LimitKind } from '#core/engine/agentRuns.ts'
+import { AutoReviewGrant } from '#core/engine/autoReview.ts'
 import {
-  AgentDispatch,
-  AgentUsage,
   ApprovalGrant,
-  AutoReviewGrant,
   Cost,
   EngineItem,
   EngineTurn,
-  LimitKind,
   StandingRuleCandidate,
   TurnUsage,
-} from './engine.ts'
+} from '#core/engine/conversation.ts'
 import {
   amount,
   anything,
@@ -25,7 +23,7 @@ import {
   someWords,
   words,
   wordsOrNone,
-} from './fields.ts'
+} from '#core/records/open.ts'
 
 export const EngineEvent = record(() => ({
   schema_version: z.number().optional(),

@@ -1,6 +1,6 @@
 /** Links to the code host: a pull request or an issue, and the names of repositories in all the forms they come in. */
 import { parseUrl } from '#core/web.ts'
-import { isRecord } from './fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 const host = 'github.com'
 const owner = '[A-Za-z0-9][A-Za-z0-9-]{0,38}'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { read } from './fields.ts'
+import { read } from '#core/records/open.ts'
 import { normalizeRepositoryName, parseCodeHostLink } from './links.ts'
 import { ConversationEnvelope, Membership, PublicationRecord, readErrorBody, readGroupListings } from './platform.ts'
 import { normalizePlatformEvent } from './platformEvents.ts'

@@ -1,6 +1,6 @@
 /** The platform's records of a shared conversation: its people, its invitations, and what its event stream carries. */
 import { late, z } from '#core/schema.ts'
-import { AgentDispatch, FileChange } from './engine.ts'
+import { AgentDispatch, FileChange } from '#core/engine/agentRuns.ts'
 import {
   anything,
   count,
@@ -14,7 +14,7 @@ import {
   someWords,
   words,
   wordsOrNone,
-} from './fields.ts'
+} from '#core/records/open.ts'
 import { isCommitId, normalizeRepositoryName, pullRequestLink } from './links.ts'
 
 export const MemberRole = z.enum(['owner', 'can_approve', 'member', 'viewer'])

@@ -1,5 +1,5 @@
 /** Reads the platform's own events of a shared conversation into the form that the page works with. */
-import { isRecord, type PersonRef, read } from './fields.ts'
+import { isRecord, type PersonRef, read } from '#core/records/open.ts'
 import { PlatformEvent, personRefOf } from './platform.ts'
 
 export interface NormalizedPlatformEvent {

@@ -1,9 +1,12 @@
 /** What a page asks of the cloud computer of a shared conversation, by way of the platform, and what it answers. */
 import { late, z } from '#core/schema.ts'
-import { EngineTurn } from './engine.ts'
-import { anything, count, orAbsent, orNull, record, someWords, words, wordsOrNone } from './fields.ts'
-import { Decision, Identifier, QuestionAnswers, ReasoningEffort } from './requests.ts'
+import { Decision, QuestionAnswers } from '#core/engine/asks.ts'
+import { EngineTurn } from '#core/engine/conversation.ts'
+import { ReasoningEffort } from '#core/engine/turns.ts'
+import { text } from '#core/records/fields.ts'
+import { anything, count, orAbsent, orNull, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
 
+const Identifier = text(1, 256)
 const Prompt = z.string().min(1).max(256_000)
 
 const operation = <Kind extends string, Request extends z.ZodType>(kind: Kind, request: Request) =>

@@ -1,12 +1,11 @@
 /** Finds the conversation of a link that the window doesn't list: lists hold the newest ones, and none from the archive. */
 import type { StoreApi } from 'zustand/vanilla'
-import { getEngine } from '#renderer/foundation/engine/requests.ts'
-import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { look } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { requestComposerFocus } from '#renderer/foundation/slots.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
-import { loadCloudThreadSummaries, threadListings } from '#renderer/foundation/state/list/listings.ts'
+import { loadCloudThreadSummaries } from '#renderer/foundation/state/list/listings.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { change } from '#renderer/shell/stores/hook.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
@@ -82,9 +81,8 @@ async function exists(host: HostView, id: string): Promise<boolean | null> {
 
 async function isOfEngine({ api, state: { engine, workspace } }: HostView, id: string): Promise<boolean | null> {
   if (engine.state !== 'ready') return null
-  const path = `/v1/threads/summary?thread_ids=${encodeURIComponent(id)}&limit=1`
-  const answer = await getEngine(api, path, workspace)
-  return has(answer && isDone(answer) ? threadListings(answer.body, id) : null, id)
+  const asked = { query: { thread_ids: id, limit: 1 }, expectedWorkspace: workspace }
+  return has(await look(api, 'GET /v1/threads/summary', asked), id)
 }
 
 async function isOfPlatform({ api, state: { account } }: HostView, id: string): Promise<boolean | null> {

@@ -1,18 +1,11 @@
 /** What the Engine knows of the open conversation and sends no events of: its to-do list, its jobs, its context, its cost. */
 import { useMemo } from 'react'
 import type { RequestResult } from '#core/records/requests.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { getEngine } from '#renderer/foundation/engine/requests.ts'
 import { pathWithin } from '#renderer/foundation/page/paths.ts'
-import {
-  type EngineJob,
-  parseContextWindow,
-  parseEngineJobs,
-  parseUsageTotals,
-} from '#renderer/foundation/state/polled/resources.ts'
+import { contextOf, type EngineJob, jobsOf, totalsOf } from '#renderer/foundation/state/polled/resources.ts'
 import { type PollOptions, usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 export interface ThreadResourceKey {
   threadId: string
@@ -38,24 +31,25 @@ export function useThreadResourceKey({ followSeq = true } = {}): ThreadResourceK
   )
 }
 
-type Resource = 'todo' | 'jobs' | 'context' | 'usage' | 'goal'
-
-export const threadResourcePath = ({ threadId }: Pick<ThreadResourceKey, 'threadId'>, name: Resource): string =>
-  `/v1/threads/${encodePathSegment(threadId)}/${name}`
-
 type Key = ThreadResourceKey | null
-const pathOf = (key: Key, name: Resource) => key && threadResourcePath(key, name)
+
+/** What each question about the conversation says. */
+const askedOf = (key: Key) => key && { params: { id: key.threadId } }
 
 const SLOW_MS = 1500
 
 export const useThreadJobs = (key: Key) =>
-  usePolledEngineResource(pathOf(key, 'jobs'), parseEngineJobs, { seq: key?.seq, poll: SLOW_MS })
+  usePolledEngineResource('GET /v1/threads/{id}/jobs', askedOf(key), { view: jobsOf, seq: key?.seq, poll: SLOW_MS })
 
 export const useThreadContext = (key: Key) =>
-  usePolledEngineResource(pathOf(key, 'context'), parseContextWindow, { seq: key?.seq, gap: SLOW_MS })
+  usePolledEngineResource('GET /v1/threads/{id}/context', askedOf(key), {
+    view: contextOf,
+    seq: key?.seq,
+    gap: SLOW_MS,
+  })
 
 export const useThreadUsage = (key: Key) =>
-  usePolledEngineResource(pathOf(key, 'usage'), parseUsageTotals, { seq: key?.seq, gap: SLOW_MS })
+  usePolledEngineResource('GET /v1/threads/{id}/usage', askedOf(key), { view: totalsOf, seq: key?.seq, gap: SLOW_MS })
 
 // The to-do list ---------------------------------------------------------------------------------------------------------
 
@@ -77,19 +71,19 @@ export function parseThreadTodo(body: unknown): ThreadTodo | null {
 const underWay = new Map<string, Promise<RequestResult>>()
 
 /** Several views show the list, and all ask at the same moment. */
-const readTogether: PollOptions['read'] = (api, owner, path, seq) => {
-  const question = JSON.stringify([owner, path, seq])
-  const answer =
-    underWay.get(question) ??
-    getEngine(api, path)
-      .then((result) => result ?? { status: 503, body: null })
-      .finally(() => underWay.delete(question))
+const sendTogether: PollOptions['send'] = (api, owner, request, seq) => {
+  const question = JSON.stringify([owner, request.path, seq])
+  const answer = underWay.get(question) ?? api.request(request).finally(() => underWay.delete(question))
   underWay.set(question, answer)
   return answer
 }
 
 export const useThreadTodo = (key: Key) =>
-  usePolledEngineResource(pathOf(key, 'todo'), parseThreadTodo, { seq: key?.todoRevision, read: readTogether })
+  usePolledEngineResource('GET /v1/threads/{id}/todo', askedOf(key), {
+    view: parseThreadTodo,
+    seq: key?.todoRevision,
+    send: sendTogether,
+  })
 
 // Jobs -------------------------------------------------------------------------------------------------------------------
 
@@ -103,7 +97,8 @@ export function jobsUnderFolder(jobs: readonly EngineJob[] | null, folder: strin
 }
 
 export function useWorkspaceJobs(folder: string | null, seq: number) {
-  const { data, status } = usePolledEngineResource(folder ? '/v1/jobs' : null, parseEngineJobs, { seq, poll: SLOW_MS })
+  const asked = folder ? {} : null
+  const { data, status } = usePolledEngineResource('GET /v1/jobs', asked, { view: jobsOf, seq, poll: SLOW_MS })
   return useMemo(
     () => ({
       data: folder ? jobsUnderFolder(data, folder) : null,

@@ -7,7 +7,7 @@ import {
   readRecordsWithPrefix,
   writeRecord,
 } from '#renderer/foundation/kept/records.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 
 export const VOICE_PROVIDER_NAMES = {
   openai: 'OpenAI',

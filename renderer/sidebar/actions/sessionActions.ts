@@ -7,7 +7,6 @@ import { returnedSessions } from '#renderer/foundation/state/conversations/remem
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import * as threads from '#renderer/foundation/threadActions/changes.ts'
-import type { ThreadTarget } from '#renderer/foundation/threadActions/requests.ts'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
 import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { focusedRowId } from '#renderer/shell/actions/rowCommands.ts'
@@ -30,7 +29,7 @@ export function createSessionActions(needs: ActionNeeds) {
   const isActive = (id: string) => app.getState().activeId === id
   const notDone = () => void toasts.add({ title: translateLive('sessions.not_done') })
 
-  function targetOf(id: string): ThreadTarget {
+  function targetOf(id: string): threads.ThreadTarget {
     const isShared = rowOf(id)?.group || marks.getState().platformArchived.has(id)
     return isShared || !HOST_CAN.thisComputer ? 'platform' : 'engine'
   }

@@ -10,7 +10,7 @@ import {
   type SessionSort,
 } from '#renderer/foundation/state/list/order.ts'
 import { parseSessionsView, type SessionsView } from '#renderer/foundation/state/list/view.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 /** A change is made to what is kept at that moment, so that it never undoes that of another window. */
 function useChoice<Value>(key: PrefKey, parse: (text: string | null) => Value) {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { rowStateOf } from '#renderer/foundation/state/summaries/rowState.ts'
-import { readThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import { summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
 import type { VuzezStateName } from '#renderer/foundation/thread/types.ts'
 import { createMarks } from '#renderer/sidebar/actions/marks.ts'
 import { rowPlaceLabel } from '#renderer/sidebar/row/rowProps.ts'
@@ -27,7 +27,7 @@ function sessionsOf(given: Record<string, Given>) {
     ...{ destinations: new Set<string>(), cloudIds: new Set(['lab']), computerLabels: new Map() },
   }
   return Object.entries(given).map(([id, { state = 'resting', group = false, ...listed }], at) => {
-    const [summary] = readThreadSummaries([{ id, updated_at: new Date(1e12 - at).toISOString(), ...listed }])!
+    const summary = summaryOf({ id, updated_at: new Date(1e12 - at).toISOString(), ...listed })
     return describeSession(id, { id, title: id, group, row: rowStateOf(state) } as RosterRow, summary, around)
   })
 }

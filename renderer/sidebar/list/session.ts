@@ -6,9 +6,13 @@ import { folderLabel, worktreeBranchLabel, worktreeRepoRoot } from '#renderer/fo
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import { CLOUD_ENVIRONMENT, listingEnvironment, type RowWords } from '#renderer/foundation/state/list/view.ts'
 import { type ExecutorInfo, threadExecutor } from '#renderer/foundation/state/summaries/executor.ts'
-import { type RowEnding, rowStateOf, withSummaryRowState } from '#renderer/foundation/state/summaries/rowState.ts'
+import {
+  isTurnLive,
+  type RowEnding,
+  rowStateOf,
+  withSummaryRowState,
+} from '#renderer/foundation/state/summaries/rowState.ts'
 import type { ThreadSummary } from '#renderer/foundation/state/summaries/summaries.ts'
-import { isTurnLive } from '#renderer/foundation/state/summaries/threadList.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { RowState, VuzezStateName } from '#renderer/foundation/thread/types.ts'
 import type { RowMarks } from '#renderer/sidebar/actions/marks.ts'

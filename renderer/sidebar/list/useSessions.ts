@@ -2,14 +2,12 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import { z } from '#core/schema.ts'
-import { getEngine } from '#renderer/foundation/engine/requests.ts'
+import { look } from '#renderer/foundation/failure/ask.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { read, record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
 import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 import { dropSettledChanges, type MarksStore } from '#renderer/sidebar/actions/marks.ts'
 import { loadPullRequestsOnce, type Named, useCloudEnvironments, useComputers } from '#renderer/sidebar/slots.ts'
@@ -39,7 +37,6 @@ function useSummaries(conversations: readonly RosterRow[]) {
   return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}`).rows
 }
 
-const Automations = z.array(record(() => ({ destination_thread_id: wordsOrNone })))
 const nowhere: ReadonlySet<string> = new Set()
 
 function useAutomationDestinations(): ReadonlySet<string> {
@@ -51,9 +48,8 @@ function useAutomationDestinations(): ReadonlySet<string> {
   useEffect(() => {
     if (!isReady) return
     let isOver = false
-    void getEngine(api, '/v1/automations').then((answer) => {
-      if (isOver || answer?.status !== 200) return
-      setDestinations(new Set(read(Automations, answer.body)?.flatMap((one) => one.destination_thread_id || [])))
+    void look(api, 'GET /v1/automations').then((all) => {
+      if (all && !isOver) setDestinations(new Set(all.flatMap((one) => one.destination_thread_id || [])))
     })
     return () => {
       isOver = true

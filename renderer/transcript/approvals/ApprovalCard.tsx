@@ -97,7 +97,7 @@ function WaitingCard({ approval, from, decision, details, canAct }: FormProps & 
         <div className={styles.head}>
           {category === 'command' ? <TerminalIcon /> : <ShieldIcon />}
           <h3 id={headingId}>{heading}</h3>
-          {heading === translate('approval.heading.other') && <Chip tone="muted">{effect}</Chip>}
+          {category === 'other' && <Chip tone="muted">{effect}</Chip>}
         </div>
         {outside && (
           <p role="status" className={styles.outside} data-approval-outside="">

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { ApprovalView, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { call, rowOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { collectVuzezCards, vuzezCardOf } from './collect.ts'
 import { extractDecisions } from './decisions.ts'

@@ -1,7 +1,7 @@
 /** Cards that nobody asked for, recognised in what a call did: a sign-in is due, a setup failed, a document was written. */
 import { parseJsonText } from '#renderer/foundation/thread/tools.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 import {
   artifactTitleOf,
   connectionCard,

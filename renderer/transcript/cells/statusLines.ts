@@ -1,7 +1,7 @@
 /** Reads what the Engine says beside the work: that it tries again, that a provider refuses, that the disk is full. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 
 export interface RetryLine {
   phase: 'attempt' | 'recovery' | 'exhaustion' | 'stopped' | 'interrupted'

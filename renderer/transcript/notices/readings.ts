@@ -6,7 +6,7 @@ import { isQuestionItem } from '#renderer/foundation/thread/questions.ts'
 import { liveLabel } from '#renderer/foundation/thread/receiptsSteps.ts'
 import { isLive } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ThreadView, ToolRow } from '#renderer/foundation/thread/types.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { parseRetryLine, type RetryLine } from '#renderer/transcript/cells/statusLines.ts'
 
 export interface NeedsYouSummary {

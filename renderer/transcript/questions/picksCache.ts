@@ -10,7 +10,7 @@ import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { mergeTexts } from '#renderer/foundation/kept/mergeTexts.ts'
 import { keep, readRecord, writeRecord } from '#renderer/foundation/kept/records.ts'
 import type { AnswerDraft, UserQuestion } from '#renderer/foundation/thread/types.ts'
-import { lenient, read } from '#renderer/foundation/wire/fields.ts'
+import { lenient, read } from '#core/records/open.ts'
 
 /** By the ids of the questions. */
 export type Picks = ReadonlyMap<string, AnswerDraft>

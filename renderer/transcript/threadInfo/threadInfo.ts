@@ -1,12 +1,11 @@
 /** What the Engine knows of the open conversation beside its transcript: turns, who runs it, how full its context is. */
 import { createContext, useContext, useEffect, useMemo, useState } from 'react'
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
+import type { ContextUsage } from '#core/engine/threads.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { type OutsideAgent, parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import type { ThreadState } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
 import { parseTurnRecord, type TurnUsageRecord } from './turnUsage.ts'
 
 export interface ContextFill {
@@ -65,8 +64,8 @@ function useContextFill(api: EngineHost, threadId: string | null | undefined, re
   useEffect(() => {
     if (!threadId || !idle) return
     let isOver = false
-    void getEngine(api, `/v1/threads/${encodePathSegment(threadId)}/context`).then((answer) => {
-      if (!isOver && answer?.status === 200) setKnown({ threadId, fill: parseContextFill(answer.body) })
+    void look(api, 'GET /v1/threads/{id}/context', { params: { id: threadId } }).then((context) => {
+      if (!isOver && context) setKnown({ threadId, fill: fillOf(context) })
     })
     return () => {
       isOver = true
@@ -75,10 +74,5 @@ function useContextFill(api: EngineHost, threadId: string | null | undefined, re
   return known && known.threadId === threadId ? known.fill : null
 }
 
-function parseContextFill(told: unknown): ContextFill | null {
-  if (!isRecord(told) || typeof told.usage_percent !== 'number' || !Number.isFinite(told.usage_percent)) return null
-  return {
-    percent: Math.min(100, Math.max(0, told.usage_percent)),
-    pressure: typeof told.pressure === 'string' ? told.pressure : null,
-  }
-}
+const fillOf = ({ usage_percent: percent, pressure = null }: ContextUsage): ContextFill | null =>
+  typeof percent === 'number' ? { percent: Math.min(100, Math.max(0, percent)), pressure } : null

@@ -1,9 +1,8 @@
 /** Whether thoughts and steps begin open. It is a setting of the Engine, read once for all rows of a page. */
 import { useEffect, useSyncExternalStore } from 'react'
 import type { Off } from '#core/signal.ts'
-import { loadEngineConfig } from '#renderer/foundation/engine/config.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 
 export interface ToolDetails {
@@ -19,7 +18,7 @@ export function createToolDetails() {
   let stopListening: Off | null = null
 
   async function read(asked: EngineHost) {
-    const config = await loadEngineConfig(asked)
+    const config = await look(asked, 'GET /v1/config')
     const shown = config?.show_tool_details === true
     if (!config || host !== asked || shown === details.steps) return
     details = { thoughts: shown, steps: shown }

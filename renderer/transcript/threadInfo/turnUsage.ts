@@ -1,5 +1,5 @@
 /** What turns have used and cost, as the Engine tells it. Whatever is no finite number of at least 0 counts as unknown. */
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 export interface TurnUsage {
   /** These seven in tokens. */

@@ -1,6 +1,6 @@
 /** How many lines a call added and removed, from whatever it tells about itself. */
 import { itemToolInput, type ToolInput, toolCategory } from '#renderer/foundation/thread/tools.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 
 /** At least one of the two is above zero. */
 export interface LineCounts {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { call, rowOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { lineChangeCounts, toolLineCounts } from './lineCounts.ts'
 import { browseTarget, firstOutputLine, liveSubcall, toolParametersText, toolStateWord } from './toolFacts.ts'

@@ -14,8 +14,8 @@ import {
   toolCategory,
 } from '#renderer/foundation/thread/tools.ts'
 import type { ToolRow } from '#renderer/foundation/thread/types.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { isRecord } from '#core/records/open.ts'
 
 /** A command or a path as it may be shown: no secret, and nothing that reads otherwise than it runs. */
 export const shownText = (text: string) => spelledOut(redactCredentials(text))

@@ -1,7 +1,7 @@
 /** All that a call was given and all that it answered, in a sheet of its own. */
 import { type ReactNode, useMemo, useState } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { SheetDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { CheckIcon, CopyIcon } from '#renderer/kit/icons/icons.ts'

@@ -3,7 +3,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { McpResultCard } from '#renderer/foundation/thread/types.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import type { WorkPaneAppFrame } from '#renderer/shell/stores/workPane.ts'
 import type { VuzezCardRecord } from '#renderer/transcript/cardRecords/cards.ts'
 

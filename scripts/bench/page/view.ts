@@ -3,7 +3,7 @@ import { initialThreadState } from '#renderer/foundation/thread/state.ts'
 import { reduceThreadAction } from '#renderer/foundation/thread/store.ts'
 import { viewableThreadState } from '#renderer/foundation/thread/titles.ts'
 import { threadView } from '#renderer/foundation/thread/view.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { longThread } from './longThread.ts'
 
 const thread_id = 'thr_bench'

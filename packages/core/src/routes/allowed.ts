@@ -1,17 +1,29 @@
-/** Pages may send the Engine and the platform only what stands in the two lists. */
+/** Pages may send the Engine and the platform only what stands in their lists. */
+import { engineLines, type LineName } from '#core/engine/table.ts'
 import { engineRoutes } from './engine.ts'
 import { platformRoutes } from './platform.ts'
 
-/** What `{id}` stands for: one segment of a path. */
+type PathOf<Name> = Name extends `${string} ${infer Path}` ? Path : never
+
+/** For who names one in the code: a misspelt one is an error. */
+export type AllowedPath = PathOf<LineName> | keyof typeof engineRoutes | keyof typeof platformRoutes
+
+/** What a name in braces stands for: one segment of a path. */
 const segment = '[A-Za-z0-9_.:@~-]+'
 
-const compile = (routes: Readonly<Record<string, string>>) =>
-  Object.entries(routes).map(([path, methods]) => ({
+/** Each a path with its methods. */
+const compile = (routes: readonly (readonly [path: string, methods: string])[]) =>
+  routes.map(([path, methods]) => ({
     methods: methods.split(' '),
-    path: new RegExp(`^${path.replaceAll('{id}', segment)}$`),
+    path: new RegExp(`^${path.replaceAll(/\{\w+\}/g, segment)}$`),
   }))
 
-const allowed = { engine: compile(engineRoutes), platform: compile(platformRoutes) }
+const lines = Object.keys(engineLines).map((name) => name.split(' ') as [method: string, path: string])
+
+const allowed = {
+  engine: compile([...lines.map(([method, path]) => [path, method] as const), ...Object.entries(engineRoutes)]),
+  platform: compile(Object.entries(platformRoutes)),
+}
 
 export function isRouteAllowed(target: 'engine' | 'platform', method: string, path: string) {
   // The query can't lead elsewhere, but a second path in it, or a break, could still confuse whoever reads it next.

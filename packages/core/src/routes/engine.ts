@@ -1,63 +1,32 @@
-/** What pages may ask of the Engine: each path with its methods. `{id}` stands for one segment. */
+/**
+ * What pages may ask of the Engine beyond the lines of its table (`engine/table.ts`): routes that nobody has built yet, each
+ * path with its methods. `{id}` stands for one segment. Who builds one takes it from here and gives it a line there.
+ */
 export const engineRoutes = {
   // Runtime and workspace
-  '/v1/modes': 'GET',
   '/v1/network/allow': 'POST',
-  '/v1/runtime/info': 'GET',
   '/v1/workspace/customizations': 'GET',
-  '/v1/workspace/files': 'GET PUT',
-  '/v1/workspace/files/read': 'GET',
-  '/v1/workspace/files/search': 'GET',
-  '/v1/workspace/status': 'GET',
-  '/v1/workspace/trust': 'POST',
 
   // Threads
   '/v1/goals': 'GET',
-  '/v1/threads': 'GET POST',
-  '/v1/threads/running': 'GET',
-  '/v1/threads/summary': 'GET',
-  '/v1/threads/{id}': 'GET PATCH DELETE',
-  '/v1/threads/{id}/approval-grants/{id}': 'DELETE',
-  '/v1/threads/{id}/vive-dizevi/approve': 'POST',
-  '/v1/threads/{id}/vive-dizevi/blocks': 'GET',
-  '/v1/threads/{id}/compact': 'POST',
-  '/v1/threads/{id}/context': 'GET',
   '/v1/threads/{id}/context/standing': 'GET',
   '/v1/threads/{id}/file-revert': 'POST',
-  '/v1/threads/{id}/fork': 'POST',
-  '/v1/threads/{id}/fork-at-turn': 'POST',
-  '/v1/threads/{id}/goal': 'GET PUT DELETE',
-  '/v1/threads/{id}/goal/block': 'POST',
-  '/v1/threads/{id}/goal/complete': 'POST',
-  '/v1/threads/{id}/members': 'POST',
   '/v1/threads/{id}/notices': 'GET',
-  '/v1/threads/{id}/patch-undo': 'GET POST',
   '/v1/threads/{id}/plan': 'GET',
-  '/v1/threads/{id}/read': 'POST',
   '/v1/threads/{id}/receipt': 'GET',
   '/v1/threads/{id}/resume': 'POST',
-  '/v1/threads/{id}/retry': 'POST',
   '/v1/threads/{id}/reviews': 'POST',
-  '/v1/threads/{id}/todo': 'GET',
-  '/v1/threads/{id}/turn-operations/{id}': 'GET',
-  '/v1/threads/{id}/turns': 'POST',
   '/v1/threads/{id}/turns/{id}/artifacts': 'GET',
   '/v1/threads/{id}/turns/{id}/artifacts/{id}': 'GET',
   '/v1/threads/{id}/turns/{id}/calls/{id}/changes': 'GET',
-  '/v1/threads/{id}/turns/{id}/interrupt': 'POST',
   '/v1/threads/{id}/turns/{id}/receipt': 'GET',
-  '/v1/threads/{id}/turns/{id}/steer': 'POST',
-  '/v1/threads/{id}/undo': 'POST',
-  '/v1/threads/{id}/usage': 'GET',
 
   // Thread terminals, commands and jobs
   '/v1/job-operations': 'GET',
-  '/v1/jobs': 'GET',
-  '/v1/threads/{id}/commands': 'POST',
   '/v1/threads/{id}/commands/{id}': 'GET',
   '/v1/threads/{id}/job-operations': 'GET',
   '/v1/threads/{id}/job-operations/{id}': 'GET',
-  '/v1/threads/{id}/jobs': 'GET POST',
+  '/v1/threads/{id}/jobs': 'POST',
   '/v1/threads/{id}/jobs/{id}': 'GET',
   '/v1/threads/{id}/jobs/{id}/kill': 'POST',
   '/v1/threads/{id}/terminals': 'GET',
@@ -68,40 +37,21 @@ export const engineRoutes = {
 
   // Approvals, permissions and questions
   '/v1/approvals': 'GET',
-  '/v1/approvals/{id}': 'POST',
-  '/v1/permissions/rules': 'GET',
-  '/v1/permissions/rules/remove': 'POST',
-  '/v1/user-input/{id}/{id}': 'POST',
 
-  // Agent runs and sessions
-  '/v1/agent-runs': 'GET',
-  '/v1/agent-runs/{id}': 'GET',
-  '/v1/agent-runs/{id}/cancel': 'POST',
+  // Sessions
   '/v1/sessions': 'GET',
   '/v1/sessions/summary': 'GET',
   '/v1/sessions/{id}/resume-thread': 'POST',
 
   // Providers, external agents, features and settings
-  '/v1/agents/external': 'GET',
   '/v1/agents/external/quota': 'GET',
-  '/v1/agents/external/{id}/options': 'GET',
-  '/v1/config': 'GET POST',
-  '/v1/config/reload': 'POST',
   '/v1/features': 'GET',
   '/v1/features/{id}': 'POST',
-  '/v1/providers': 'GET',
   '/v1/providers/{id}/connect': 'POST',
   '/v1/providers/{id}/connect/{id}': 'GET DELETE',
-  '/v1/providers/{id}/key': 'PUT DELETE',
-  '/v1/providers/{id}/key/check': 'POST',
-  '/v1/providers/{id}/models': 'GET',
-  '/v1/providers/{id}/models/refresh': 'POST',
-  '/v1/providers/{id}/switch': 'POST',
   '/v1/providers/{id}/worker-model-pool': 'GET PUT',
-  '/v1/settings/schema': 'GET',
 
   // Git, changes and worktrees
-  '/v1/changes': 'GET',
   '/v1/diff': 'GET',
   '/v1/git': 'GET',
   '/v1/git/branch': 'POST',
@@ -111,12 +61,10 @@ export const engineRoutes = {
   '/v1/git/push': 'POST',
   '/v1/git/stage': 'POST',
   '/v1/git/unstage': 'POST',
-  '/v1/workspace/diff': 'GET',
   '/v1/worktrees': 'GET POST',
   '/v1/worktrees/remove': 'POST',
 
   // Usage, commands and voice
-  '/v1/commands': 'GET',
   '/v1/usage': 'GET',
   '/v1/voice': 'GET',
   '/v1/voice/control': 'POST',
@@ -176,7 +124,7 @@ export const engineRoutes = {
   '/v1/ossels/{id}/recycle': 'POST',
 
   // Automations, triggers and tasks
-  '/v1/automations': 'GET POST',
+  '/v1/automations': 'POST',
   '/v1/automations/{id}': 'GET PATCH DELETE',
   '/v1/automations/{id}/missed': 'GET',
   '/v1/automations/{id}/missed/run': 'POST',

@@ -10,14 +10,14 @@ import { lost, notConnected, ok, refusal } from '#renderer/foundation/failure/te
 import { draftCodec, type SavedDraft } from '#renderer/foundation/kept/draftRecord.ts'
 import { type ComposerResult, clearIfSame, composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { queueCodec, type SavedQueue } from '#renderer/foundation/kept/queues.ts'
-import { flushRecord } from '#renderer/foundation/kept/records.ts'
+import { changeTogether, flushRecord } from '#renderer/foundation/kept/records.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { converse, turn } from '#renderer/foundation/thread/commands/testing/converse.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
+import { read } from '#core/records/open.ts'
 
 /** 'deaf': nothing arrives. 'mute': all arrives, no answer comes back. 'stuck': it does, but changes are never answered. */
 export type Line = 'well' | 'deaf' | 'mute' | 'stuck'
@@ -132,6 +132,11 @@ export function createDesk({ agent = false, realDisk = false } = {}, before?: Be
     isAgent: () => agent,
     toast: (text, undo) => void desk.toasts.push({ text, undo }),
     flush: realDisk ? flushRecord : async () => desk.canSave,
+    async changeTogether(records, change) {
+      if (realDisk) return changeTogether(records, change)
+      change()
+      return desk.canSave
+    },
   })
 
   /** What a composer does on Enter. Without a text it takes the draft as it stands, with its key. */

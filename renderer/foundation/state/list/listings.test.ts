@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { engineLines } from '#core/engine/table.ts'
+import { read } from '#core/records/open.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createThreadSummaryStore } from '#renderer/foundation/state/summaries/summaries.ts'
@@ -39,7 +41,8 @@ test('who is asked for by name is listed if there; nobody is gone because the En
 })
 
 test('a thread wants attention when it works or waits', () => {
-  const listings = threadListings({
+  const list = (body: unknown) => threadListings(read(engineLines['GET /v1/threads'].answer, body))
+  const listings = list({
     threads: [
       { id: 'a', pending_attention_count: 1, updated_at: 5, created_at: 'then' },
       { id: 'b', latest_turn_status: 'queued', executor: { kind: 'cli' }, unread: 'yes' },
@@ -50,7 +53,7 @@ test('a thread wants attention when it works or waits', () => {
   expect(listings!.map(({ id, attention, agent, unread }) => [id, attention, agent, unread].join())).toEqual([
     ...['a,true,false,false', 'b,true,true,false', 'd,false,false,false'],
   ])
-  expect([listings![0]!.updatedAt, threadListings([{ id: 'a' }, {}])]).toEqual(['then', null])
+  expect([listings![0]!.updatedAt, list([{ id: 'a' }, {}])]).toEqual(['then', null])
 })
 
 test('the open shared conversation of the person is listed, whatever the list says', async () => {

@@ -1,11 +1,12 @@
 /** The conversations that a window lists: those of this computer's Engine, and the person's shared ones. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { ThreadListing } from '#core/engine/threads.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
-import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { isOutsideAgent } from '#renderer/foundation/state/summaries/executor.ts'
-import { isTurnLive, readThreadList, wantsAttention } from '#renderer/foundation/state/summaries/threadList.ts'
-import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
+import { isTurnLive } from '#renderer/foundation/state/summaries/rowState.ts'
+import { isRecord, read } from '#core/records/open.ts'
 import {
   GroupListing,
   type MemberRole,
@@ -66,8 +67,10 @@ export const newListing = (
   ...more,
 })
 
-const allThreadListings = (list: unknown): Listings =>
-  readThreadList(list)?.map((thread) =>
+type Threads = readonly ThreadListing[] | null
+
+const allThreadListings = (threads: Threads): Listings =>
+  threads?.map((thread) =>
     newListing('thread', thread.id, {
       sessionId: thread.session_id ?? null,
       title: thread.title ?? null,
@@ -76,7 +79,7 @@ const allThreadListings = (list: unknown): Listings =>
       unread: thread.unread === true,
       model: thread.model ?? null,
       effort: thread.reasoning_effort ?? null,
-      attention: wantsAttention(thread) || isTurnLive(thread.latest_turn_status),
+      attention: (thread.pending_attention_count ?? 0) > 0 || isTurnLive(thread.latest_turn_status),
       agent: isOutsideAgent(thread.executor),
       preset: thread.agent_preset ?? null,
       ...(thread.archived && { archived: true }),
@@ -86,17 +89,7 @@ const allThreadListings = (list: unknown): Listings =>
 const withoutArchived = (listings: Listings, visited?: string | null): Listings =>
   listings?.filter(({ id, archived }) => !archived || id === visited) ?? null
 
-/** Null for what is no list. Of the archived ones only `visited` is listed. */
-export const threadListings = (list: unknown, visited?: string | null): Listings =>
-  withoutArchived(allThreadListings(list), visited)
-
-async function readAll(host: EngineHost, folder: string | null, path: string): Promise<Listings> {
-  const answer = await getEngine(host, path, folder)
-  return answer && isDone(answer) ? allThreadListings(answer.body) : null
-}
-
-const readListings = async (host: EngineHost, folder: string | null, path: string): Promise<Listings> =>
-  withoutArchived(await readAll(host, folder, path))
+export const threadListings = (threads: Threads): Listings => withoutArchived(allThreadListings(threads))
 
 export interface LoadThreads {
   /** These are listed too, however old they are. */
@@ -123,14 +116,14 @@ export type ThreadListingLoader = (options?: LoadThreads) => Promise<LoadedThrea
 
 /** Answers null when the list can't be had: then the one on the screen still holds. */
 export function createThreadListingLoader(host: EngineHost, folder: string | null): ThreadListingLoader {
-  const summary = '/v1/threads/summary'
-  const readBasic = () => readListings(host, folder, '/v1/threads?limit=50')
+  const asked = { query: { limit: 50 }, expectedWorkspace: folder }
+  const readBasic = async () => threadListings(await look(host, 'GET /v1/threads', asked))
   /** The Engine has the better list; what comes instead of it would only know less. */
   let hasSummaries = false
   let underWay: { summary: Promise<Listings>; basic(): Promise<Listings> } | null = null
 
   async function loadSummary(basic: () => Promise<Listings>) {
-    const listings = await readListings(host, folder, `${summary}?limit=50`)
+    const listings = threadListings(await look(host, 'GET /v1/threads/summary', asked))
     if (listings) hasSummaries = true
     return listings ?? (hasSummaries ? null : basic())
   }
@@ -160,29 +153,30 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     const isUnlisted = (id: string | null): id is string => id !== null && !listings.some((one) => one.id === id)
     const unlisted = [...new Set(ids.filter(isUnlisted))]
     const oldPins = pinned.filter((id) => isUnlisted(id) && !unlisted.includes(id))
-    const asked = [...unlisted.map((id) => [id]), oldPins].filter((some) => some.length > 0)
-    const found = await Promise.all(
-      asked.map((some) =>
-        readAll(host, folder, `${summary}?thread_ids=${some.map(encodeURIComponent)}&limit=${some.length}`),
-      ),
+    const sought = [...unlisted.map((id) => [id]), oldPins].filter((some) => some.length > 0)
+    const theirs = await Promise.all(
+      sought.map(async (some) => {
+        const query = { thread_ids: some.join(), limit: some.length }
+        const found = await look(host, 'GET /v1/threads/summary', { query, expectedWorkspace: folder })
+        return allThreadListings(found)?.filter(({ id }) => some.includes(id)) ?? null
+      }),
     )
-    const theirs = found.map((some, at) => some?.filter(({ id }) => asked[at]!.includes(id)) ?? null)
     return {
       listings: [...listings, ...theirs.flatMap((some) => withoutArchived(some, visited) ?? [])],
-      unsure: asked.filter((_, at) => !theirs[at]).flat(),
-      missing: asked.flatMap((ids, at) => ids.filter((id) => theirs[at]?.every((one) => one.id !== id))),
+      unsure: sought.filter((_, at) => !theirs[at]).flat(),
+      missing: sought.flatMap((ids, at) => ids.filter((id) => theirs[at]?.every((one) => one.id !== id))),
     }
   }
 }
 
-export function searchThreadListings(
+export async function searchThreadListings(
   host: EngineHost,
   folder: string | null,
-  query: string,
+  search: string,
   limit: number,
 ): Promise<ConversationListing[] | null> {
-  const asked = new URLSearchParams({ search: query, limit: `${limit}` })
-  return readListings(host, folder, `/v1/threads/summary?${asked}`)
+  const asked = { query: { search, limit }, expectedWorkspace: folder }
+  return threadListings(await look(host, 'GET /v1/threads/summary', asked))
 }
 
 type Platform = Pick<HostApi, 'request'>

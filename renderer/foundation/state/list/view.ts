@@ -1,5 +1,5 @@
 /** What the list of conversations shows, as the person has set it up. */
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import { distinctTexts, parseJson } from './order.ts'
 
 export const LOCAL_ENVIRONMENT = 'local'

@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
+import { Jobs } from '#core/engine/jobs.ts'
+import { ContextUsage, ThreadUsage } from '#core/engine/threads.ts'
+import { read } from '#core/records/open.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { parseContextWindow, parseEngineJobs, parseUsageTotals } from './resources.ts'
+import { contextOf, jobsOf, totalsOf } from './resources.ts'
 import { createPolledReader } from './usePolledEngineResource.ts'
 
 function start({ poll = null, gap = 700 }: { poll?: number | null; gap?: number } = {}) {
@@ -81,6 +84,11 @@ test('readings go on by themselves, and end with whoever wanted them', async () 
   expect([reads, clock.waiting]).toEqual([[0, 1500, 3000], 0])
 })
 
+const readJobs = (body: unknown) => {
+  const jobs = read(Jobs, body)
+  return jobs && jobsOf(jobs)
+}
+
 const job = { job_id: 'j', command: '', status: 'Running', stdout_tail: 'a', stderr_tail: 'b', exit_code: 'x' }
 
 test.each([
@@ -89,18 +97,20 @@ test.each([
   [{ jobs: {} }, null],
   [[], null],
 ])('jobs are read from %j', (body, jobs) => {
-  if (jobs) expect(parseEngineJobs(body)).toMatchObject(jobs)
-  else expect(parseEngineJobs(body)).toBeNull()
+  if (jobs) expect(readJobs(body)).toMatchObject(jobs)
+  else expect(readJobs(body)).toBeNull()
 })
 
-test('an empty list of jobs is a list', () => expect(parseEngineJobs({ jobs: [] })).toEqual([]))
+test('an empty list of jobs is a list', () => expect(readJobs({ jobs: [] })).toEqual([]))
 
 test.each([
   [{ compaction_trigger_tokens: 5 }, undefined],
   [{ input_tokens: 50_000, window_tokens: 200_000 }, 25],
   [{ usage_percent: 140 }, 100],
   [{ input_tokens: 5, window_tokens: 0 }, null],
-])('the context of %j is %s percent full', (body, percent) => expect(parseContextWindow(body)?.percent).toBe(percent))
+])('the context of %j is %s percent full', (body, percent) =>
+  expect(contextOf(ContextUsage.parse(body))?.percent).toBe(percent),
+)
 
 test.each([
   [{ input_tokens: 0, output_tokens: 0 }, null],
@@ -114,7 +124,7 @@ test.each([
   ],
   [{ output_tokens: 1, pricing_provenances: ['list', 'unknown', 'list', ''] }, { costSources: ['list'] }],
 ])('the totals of %j are %j', (totals, expected) => {
-  const read = parseUsageTotals({ totals })
-  if (expected) expect(read).toMatchObject(expected)
-  else expect(read).toBeNull()
+  const seen = totalsOf(ThreadUsage.parse({ totals }))
+  if (expected) expect(seen).toMatchObject(expected)
+  else expect(seen).toBeNull()
 })

@@ -1,14 +1,13 @@
-/** What the Engine answers about a conversation's background jobs, its context and its costs. */
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
-
-const jobStates = ['Running', 'Completed', 'Failed', 'Killed', 'TimedOut'] as const
+/** What pages make of the Engine's answers about background jobs, and about a conversation's context and costs. */
+import type { Jobs } from '#core/engine/jobs.ts'
+import type { ContextUsage, ThreadUsage } from '#core/engine/threads.ts'
 
 /** A command that goes on while the agent does something else. */
 export interface EngineJob {
   id: string
   threadId: string | null
   command: string
-  status: (typeof jobStates)[number]
+  status: Jobs['jobs'][number]['status']
   background: boolean
   /** Nobody watches it any more. */
   stale: boolean
@@ -20,36 +19,22 @@ export interface EngineJob {
   tail: string
 }
 
-const textOr = <Other>(value: unknown, other: Other): string | Other => (typeof value === 'string' ? value : other)
-const numberOr = <Other>(value: unknown, other: Other): number | Other =>
-  Number.isFinite(value) ? (value as number) : other
-
-/** Null for what is no list of jobs. One that can't be read makes it none: a job that is missing looks as if it had ended. */
-export function parseEngineJobs(body: unknown): EngineJob[] | null {
-  const all = isRecord(body) && Array.isArray(body.jobs) ? body.jobs.map(parseJob) : [null]
-  return all.includes(null) ? null : (all as EngineJob[])
-}
-
-function parseJob(job: unknown): EngineJob | null {
-  if (!isRecord(job)) return null
-  const id = textOr(job.job_id, '') || textOr(job.id, '')
-  const command = textOr(job.command, null)
-  const status = jobStates.find((state) => state === job.status)
-  if (!id || command === null || !status) return null
-  return {
-    ...{ id, command, status },
-    threadId: textOr(job.thread_id, null),
+/** Null when one has no id: a job that is missing looks as if it had ended. */
+export function jobsOf({ jobs }: Jobs): EngineJob[] | null {
+  const all = jobs.map((job) => ({
+    id: job.job_id || job.id || '',
+    threadId: job.thread_id ?? null,
+    command: job.command,
+    status: job.status,
     background: job.background === true,
     stale: job.stale === true,
-    cwd: textOr(job.cwd, null),
-    owner: textOr(job.owner, null),
-    exitCode: numberOr(job.exit_code, null),
-    elapsedMs: numberOr(job.elapsed_ms, 0),
-    tail: [job.stdout_tail, job.stderr_tail]
-      .map((text) => textOr(text, ''))
-      .filter(Boolean)
-      .join('\n'),
-  }
+    cwd: job.cwd ?? null,
+    owner: job.owner ?? null,
+    exitCode: job.exit_code ?? null,
+    elapsedMs: job.elapsed_ms ?? 0,
+    tail: [job.stdout_tail, job.stderr_tail].filter(Boolean).join('\n'),
+  }))
+  return all.every(({ id }) => id) ? all : null
 }
 
 /** How full the model's memory of the conversation is, in tokens. */
@@ -64,19 +49,17 @@ export interface ContextWindowUsage {
   availableInput: number | null
 }
 
-export function parseContextWindow(body: unknown): ContextWindowUsage | null {
-  if (!isRecord(body)) return null
-  const number = (name: string) => numberOr(body[name], null)
-  const [used, window] = [number('input_tokens'), number('window_tokens')]
-  const [billedInput, availableInput] = [number('billed_input_tokens'), number('available_input_tokens')]
+export function contextOf(usage: ContextUsage): ContextWindowUsage | null {
+  const { input_tokens: used = null, window_tokens: window = null } = usage
+  const { billed_input_tokens: billedInput = null, available_input_tokens: availableInput = null } = usage
   const share = used !== null && window !== null && window > 0 ? (used / window) * 100 : null
-  const percent = number('usage_percent') ?? share
+  const percent = usage.usage_percent ?? share
   if ([percent, used, window, billedInput, availableInput].every((value) => value === null)) return null
   return {
-    live: body.live === true,
+    live: usage.live === true,
     percent: percent === null ? null : Math.min(100, Math.max(0, percent)),
     ...{ used, window, billedInput, availableInput },
-    compactAt: number('compaction_trigger_tokens'),
+    compactAt: usage.compaction_trigger_tokens ?? null,
   }
 }
 
@@ -93,22 +76,17 @@ export interface UsageTotals {
   costSources: string[]
 }
 
-export function parseUsageTotals(body: unknown): UsageTotals | null {
-  const totals = isRecord(body) ? body.totals : null
-  if (!isRecord(totals)) return null
-  const [input, output] = [numberOr(totals.input_tokens, null), numberOr(totals.output_tokens, null)]
-  const [priced, unpriced] = [numberOr(totals.priced_turns, 0), numberOr(totals.unpriced_turns, 0)]
+export function totalsOf({ totals }: ThreadUsage): UsageTotals | null {
+  const { input_tokens: input = null, output_tokens: output = null, cost_usd: cost } = totals
+  const [priced, unpriced] = [totals.priced_turns ?? 0, totals.unpriced_turns ?? 0]
   if (!input && !output && !priced && !unpriced) return null
-  const cost = numberOr(totals.cost_usd, null)
-  const sources = Array.isArray(totals.pricing_provenances) ? totals.pricing_provenances : []
+  const sources = new Set(totals.pricing_provenances)
   return {
     ...{ input, output },
-    cached: numberOr(totals.cached_tokens, 0),
-    reasoning: numberOr(totals.reasoning_tokens, 0),
-    costUsd: priced > 0 && cost !== null && cost >= 0 ? cost : null,
+    cached: totals.cached_tokens ?? 0,
+    reasoning: totals.reasoning_tokens ?? 0,
+    costUsd: priced > 0 && typeof cost === 'number' && cost >= 0 ? cost : null,
     partial: unpriced > 0,
-    costSources: [...new Set(sources.filter((source) => typeof source === 'string'))].filter(
-      (source) => source !== '' && source !== 'unknown',
-    ),
+    costSources: [...sources].filter((source) => source !== '' && source !== 'unknown'),
   }
 }

@@ -10,15 +10,19 @@ import { usePolledEngineResource } from './usePolledEngineResource.ts'
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
-function Jobs() {
-  const { data, status } = usePolledEngineResource('/v1/jobs', (body) => body as string)
+function Folder() {
+  const { data, status } = usePolledEngineResource(
+    'GET /v1/workspace/status',
+    {},
+    { view: ({ workspace }) => workspace },
+  )
   return `${data} ${status}`
 }
 
 test('one folder’s answer is never shown in another', async () => {
   const late: (() => void)[] = []
   const fake = createFakeHost(
-    ({ expectedWorkspace: folder }) => new Promise((done) => late.push(() => done(ok(folder)))),
+    ({ expectedWorkspace: folder }) => new Promise((done) => late.push(() => done(ok({ workspace: folder })))),
   )
   const host = createStore<HostView>(() => ({ state: hostState(), api: fake.host as unknown as HostApi }))
   const place = document.createElement('p')
@@ -29,7 +33,7 @@ test('one folder’s answer is never shown in another', async () => {
       run()
       await new Promise((done) => setTimeout(done, 20))
     })
-  await step(() => root.render(<HostContext value={host}>{<Jobs />}</HostContext>))
+  await step(() => root.render(<HostContext value={host}>{<Folder />}</HostContext>))
   await step(late[0])
   expect(place.textContent).toBe('/work 200')
   await step(() => host.setState({ state: hostState({ workspace: '/other' }) }))

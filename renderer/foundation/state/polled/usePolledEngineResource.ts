@@ -3,14 +3,19 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } fro
 import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, systemClock } from '#core/clock.ts'
+import type { Read } from '#core/engine/line.ts'
+import { type EngineLines, type LineName, lineOf } from '#core/engine/table.ts'
 import type { HostState } from '#core/records/hostState.ts'
-import type { RequestResult } from '#core/records/requests.ts'
+import { read } from '#core/records/open.ts'
+import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import type { Off } from '#core/signal.ts'
-import { getEngine } from '#renderer/foundation/engine/requests.ts'
+import { type Asked, type More, pathTo } from '#renderer/foundation/failure/ask.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 
-export interface PollOptions {
+export interface PollOptions<Body = unknown, Data = Body> {
+  /** What is made of an answer. */
+  view?(body: Body): Data | null
   /** The conversation's number: whenever it is another, the resource may be too. */
   seq?: number
   /** Milliseconds between readings that nothing else asks for; they rest while nobody sees the page. */
@@ -18,7 +23,7 @@ export interface PollOptions {
   /** The least time from the beginning of one reading to that of the next. */
   gap?: number
   /** In place of a plain reading. */
-  read?(api: HostApi, owner: string, path: string, seq: number): Promise<RequestResult>
+  send?(api: HostApi, owner: string, request: RequestEnvelope, seq: number): Promise<RequestResult>
 }
 
 export interface Polled<Data> {
@@ -33,25 +38,35 @@ export const ownerOf = ({ account, workspace, engine }: HostState): string =>
 
 const nothing: Polled<never> = { data: null, status: null }
 
-/** `path` of null reads nothing. */
-export function usePolledEngineResource<Data>(
-  path: string | null,
-  parse: (body: unknown) => Data | null,
-  { seq = 0, poll = null, gap = 700, read }: PollOptions = {},
+/** `asked` of null reads nothing. */
+export function usePolledEngineResource<
+  Name extends Extract<LineName, `GET ${string}`>,
+  Data = Read<EngineLines[Name]>,
+>(
+  name: Name,
+  asked: Asked<Name> | null,
+  { view, seq = 0, poll = null, gap = 700, send }: PollOptions<Read<EngineLines[Name]>, Data> = {},
 ): Polled<Data> {
   const api = useHost(({ api }) => api)
   const owner = useHost(({ state }) => ownerOf(state))
   const folder = useHost(({ state }) => state.workspace)
-  const now = useRef({ parse, seq })
+  const path = asked && pathTo(name, ...([asked] as More<Name>))
+  const now = useRef({ view, seq })
   useLayoutEffect(() => {
-    now.current = { parse, seq }
+    now.current = { view, seq }
   })
 
   const reader = useMemo(() => {
     if (path === null) return null
-    const ask = () => (read ? read(api, owner, path, now.current.seq) : getEngine(api, path, folder))
-    return createPolledReader(ask, (body) => now.current.parse(body), { poll, gap })
-  }, [api, owner, folder, path, poll, gap, read])
+    const request: RequestEnvelope = { target: 'engine', method: 'GET', path, expectedWorkspace: folder }
+    const ask = () => (send ? send(api, owner, request, now.current.seq) : api.request(request))
+    function parse(answer: unknown) {
+      const body = read(lineOf(name).answer, answer) as Read<EngineLines[Name]> | null
+      const { view } = now.current
+      return body && view ? view(body) : (body as Data | null)
+    }
+    return createPolledReader(ask, parse, { poll, gap })
+  }, [api, owner, folder, name, path, poll, gap, send])
 
   useEffect(() => reader?.start(), [reader])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again

@@ -1,6 +1,6 @@
 /** Files as the Engine gives them to pages. */
 import { z } from '#core/schema.ts'
-import { count, orAbsent, orNull, record, words } from '#renderer/foundation/wire/fields.ts'
+import { count, orAbsent, orNull, record, words } from '#core/records/open.ts'
 import { isMac } from './platform.ts'
 
 export const WorkspaceFileRead = record(() => ({

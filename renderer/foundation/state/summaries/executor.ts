@@ -1,6 +1,6 @@
 /** Who does the work in a conversation: the Engine itself, or an agent from outside. */
 import { z } from '#core/schema.ts'
-import { orNull, read, record, someWords, words } from '#renderer/foundation/wire/fields.ts'
+import { orNull, read, record, someWords, words } from '#core/records/open.ts'
 import { agentNameOf } from './runnableAgents.ts'
 
 export type ExecutorInfo =

@@ -2,10 +2,11 @@
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { RowState, VuzezMark, VuzezStateName } from '#renderer/foundation/thread/types.ts'
 import type { ThreadSummary } from './summaries.ts'
-import { isTurnLive } from './threadList.ts'
 
 /** How a conversation ended that the Vuzez watches: null once the person has seen it. */
 export type RowEnding = 'ready' | 'blocked' | null
+
+export const isTurnLive = (status: string | null | undefined) => status === 'in_progress' || status === 'queued'
 
 type Summary = Pick<ThreadSummary, 'pendingAttention' | 'status'> | null | undefined
 

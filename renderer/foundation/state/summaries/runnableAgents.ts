@@ -6,7 +6,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { externalAgentsEnabled, listExternalAgents } from '#renderer/foundation/engine/externalAgents.ts'
 import { changePref, readPref } from '#renderer/foundation/kept/prefs.ts'
 import { latest } from '#renderer/foundation/latest.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 export interface RunnableAgent {
   id: string

@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { useThreadSummaries } from './summaries.ts'
 

@@ -2,10 +2,10 @@
 import { useEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { type EngineHost, getEngine } from '#renderer/foundation/engine/requests.ts'
+import type { ThreadListing } from '#core/engine/threads.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
-import { type EngineThreadListing, readThreadList } from './threadList.ts'
 
 export interface ThreadSummary {
   id: string
@@ -33,7 +33,7 @@ export interface ThreadSummary {
   origin: 'user' | 'automation' | 'plugin' | null
 }
 
-const summaryOf = (listing: EngineThreadListing): ThreadSummary => ({
+export const summaryOf = (listing: ThreadListing): ThreadSummary => ({
   id: listing.id,
   title: listing.title ?? null,
   preview: listing.preview ?? null,
@@ -56,9 +56,6 @@ const summaryOf = (listing: EngineThreadListing): ThreadSummary => ({
   origin: listing.origin?.kind ?? null,
 })
 
-export const readThreadSummaries = (body: unknown): ThreadSummary[] | null =>
-  readThreadList(body)?.map(summaryOf) ?? null
-
 export type SummaryIndex = ReadonlyMap<string, ThreadSummary>
 
 export function createThreadSummaryStore(host: EngineHost) {
@@ -68,12 +65,11 @@ export function createThreadSummaryStore(host: EngineHost) {
 
   async function load() {
     const isLatest = begin()
-    const answer = await getEngine(host, '/v1/threads/summary?limit=100&include_archived=true')
-    const read = answer?.status === 200 ? readThreadSummaries(answer.body) : null
-    if (!read || !isLatest()) return
+    const list = await look(host, 'GET /v1/threads/summary', { query: { limit: 100, include_archived: true } })
+    if (!list || !isLatest()) return
     const { rows } = store.getState()
     // A summary that says the same is the same object: its row isn't drawn again.
-    store.setState({ rows: new Map(read.map((summary) => [summary.id, keepFields(rows.get(summary.id), summary)])) })
+    store.setState({ rows: new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))])) })
   }
 
   /** Asks anew: what was changed before this call is in it. */

@@ -20,6 +20,13 @@ export const message = (id: string, detail: string, more: Fields = {}) => ({
   ...more,
 })
 
+/** What every window asks for at once, and there is none of. */
+const empty: Fields = {
+  '/v1/automations': [],
+  '/v1/modes': { modes: [] },
+  '/v1/permissions/rules': { status: 'ok', rules: [] },
+}
+
 export function createWorld() {
   const threads = new Map<string, FakeThread>()
   const world = {
@@ -97,7 +104,7 @@ export function createWorld() {
     }
     const [, id = '', below] = /^\/v1\/threads\/([^/]+)(?:\/(.+))?$/.exec(name) ?? []
     const thread = threads.get(id)
-    if (!thread) return name.startsWith('/v1/threads/') ? refusal(404) : ok({})
+    if (!thread) return name.startsWith('/v1/threads/') ? refusal(404) : ok(empty[name] ?? {})
     const { listing, items, turns, seq } = thread
     if (below === 'read') {
       const unread = (body as Fields).item_id !== items.at(-1)?.id

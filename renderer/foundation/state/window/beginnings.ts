@@ -11,6 +11,8 @@ interface Needs {
   api: Pick<HostApi, 'request'>
   lists: ReturnType<typeof createLists>
   open(id: string): void
+  /** Tells later whether the person still waits for what they ask for now. */
+  waiting(): () => boolean
   place(): Pick<HostState, 'workspace' | 'scratchFolder' | 'homeDir'>
   home: {
     /** Null when it no longer exists. */
@@ -23,11 +25,14 @@ interface Needs {
 const alone = <Result>(run: () => Promise<Result>): Promise<Result> =>
   navigator.locks ? (navigator.locks.request('ridavuz.home', run) as Promise<Result>) : run()
 
-export function createBeginnings({ api, lists, open, place, home }: Needs) {
-  /** Answers its id, or null; then `onFailure` hears why. */
-  async function begin(beginning: Omit<Beginning, 'here'>, opens = true, onFailure?: (message: string) => void) {
-    const { workspace } = place()
-    const begun = await beginConversation(api, { ...beginning, here: workspace })
+export function createBeginnings({ api, lists, open, waiting, place, home }: Needs) {
+  /** Answers its id, or null; then `onFailure` hears why. `opens` is asked when it is there. */
+  async function begin(
+    beginning: Omit<Beginning, 'here'>,
+    opens: () => boolean,
+    onFailure?: (message: string) => void,
+  ) {
+    const begun = await beginConversation(api, { ...beginning, here: place().workspace })
     if (begun.id === null) {
       if (begun.problem) onFailure?.(begun.problem)
       return null
@@ -35,8 +40,7 @@ export function createBeginnings({ api, lists, open, place, home }: Needs) {
     const { id, hasAgent: agent } = begun
     lists.add(newListing('thread', id, { agent, preset: agent ? null : (beginning.preset ?? null) }))
     if (beginning.home) home.remember(id)
-    // Whoever has gone to another folder meanwhile isn't called back.
-    if (opens && place().workspace === workspace) open(id)
+    if (opens()) open(id)
     else lists.sync()
     return id
   }
@@ -44,6 +48,7 @@ export function createBeginnings({ api, lists, open, place, home }: Needs) {
   function ensureHome(): Promise<string | null> {
     const known = home.known()
     if (known !== null) return Promise.resolve(known)
+    const opens = waiting()
     return alone(async () => {
       const kept = readPref('vuzez-home-2')
       // Another window was faster, or an earlier call in this one.
@@ -53,7 +58,7 @@ export function createBeginnings({ api, lists, open, place, home }: Needs) {
       }
       if (home.known() !== null) return home.known()
       const { scratchFolder, homeDir } = place()
-      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true })
+      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true }, opens)
     })
   }
 

@@ -1,13 +1,12 @@
 /** Beginning a conversation. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { agentExecutorBody, modelChoice, pendingModelBody } from '#renderer/foundation/engine/modelChoice.ts'
-import { readAnswer } from '#renderer/foundation/engine/requests.ts'
 import { createThread } from '#renderer/foundation/engine/threadModel.ts'
+import { bodyOf } from '#renderer/foundation/failure/ask.ts'
 import { type Answer, explainRefusal } from '#renderer/foundation/failure/failure.ts'
 import { modeRefusalCodeText, newThreadDefaults } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import { orAbsent, record, someWords } from '#renderer/foundation/wire/fields.ts'
 import type { CreateIn } from './types.ts'
 
 export interface Beginning {
@@ -27,8 +26,6 @@ export interface Beginning {
 
 export type Begun = { id: string; hasAgent: boolean } | { id: null; problem: string | null }
 
-const CreatedThread = record(() => ({ id: orAbsent(someWords), thread: orAbsent(record(() => ({ id: someWords }))) }))
-
 export async function beginConversation(host: Pick<HostApi, 'request'>, beginning: Beginning): Promise<Begun> {
   const { key, folder, here, home = false, preset, executor } = beginning
   const isNamed = executor !== undefined
@@ -44,7 +41,7 @@ export async function beginConversation(host: Pick<HostApi, 'request'>, beginnin
     ...(folder && { workspace: folder }),
   }
   const { response, refusal } = await createThread(host, key, body, exact, { expectedWorkspace: here })
-  const created = readAnswer(CreatedThread, response)
+  const created = bodyOf('POST /v1/threads', response)
   const id = created?.thread?.id ?? created?.id
   if (!id) return { id: null, problem: refusal ? translate(refusal) : explain(response) }
   if (pending) modelChoice.clearPending(pending)

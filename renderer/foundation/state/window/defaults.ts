@@ -1,7 +1,6 @@
 /** What new conversations begin with, as the Engine is set up. */
-import { loadEngineConfig } from '#renderer/foundation/engine/config.ts'
 import { loadProviders } from '#renderer/foundation/engine/providers.ts'
-import type { EngineHost } from '#renderer/foundation/engine/requests.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 
 export interface EngineDefaults {
   /** Null while there is none that could answer. */
@@ -12,7 +11,7 @@ export interface EngineDefaults {
 
 /** Null when the Engine doesn't say. */
 export async function loadEngineDefaults(host: EngineHost): Promise<EngineDefaults | null> {
-  const [config, providers] = await Promise.all([loadEngineConfig(host), loadProviders(host)])
+  const [config, providers] = await Promise.all([look(host, 'GET /v1/config'), loadProviders(host)])
   if (!config) return null
   const current = providers?.providers.find(
     ({ id, model_provider_id }) => providers.current !== null && [model_provider_id, id].includes(providers.current),

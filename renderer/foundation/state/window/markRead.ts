@@ -1,22 +1,17 @@
 /** Telling the Engine how far the person has read. */
 import type { Clock } from '#core/clock.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
+import { isRecord, record } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
-import { askEngine, type EngineHost, getEngine, readAnswer } from '#renderer/foundation/engine/requests.ts'
-import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { ask, type EngineHost, lookAs } from '#renderer/foundation/failure/ask.ts'
 import type { ThreadSession, ThreadState } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
 
-const path = (id: string) => `/v1/threads/${encodePathSegment(id)}`
-
-const ThreadItems = z.looseObject({ items: z.array(z.unknown()).default([]) })
-const ReadAnswer = z.looseObject({ unread: z.boolean().optional() })
+const ThreadItems = record(() => ({ items: z.array(z.unknown()).default([]) }))
 
 const idOf = (item: unknown) => (isRecord(item) && typeof item.id === 'string' ? item.id : '')
 
 /** Reads the whole conversation: only where nobody has done so already. */
 async function readLastItem(host: EngineHost, id: string): Promise<string | null> {
-  const thread = readAnswer(ThreadItems, await getEngine(host, path(id)))
+  const thread = await lookAs(host, ThreadItems, 'GET /v1/threads/{id}', { params: { id } })
   return idOf(thread?.items.findLast(idOf)) || null
 }
 
@@ -51,18 +46,17 @@ export async function markThreadRead(
   id: string,
   session?: ThreadSession | null,
 ): Promise<boolean> {
-  const post = (item: string) => askEngine(host, { method: 'POST', path: `${path(id)}/read`, body: { item_id: item } })
+  const post = (item: string) => ask(host, 'POST /v1/threads/{id}/read', { params: { id }, body: { item_id: item } })
 
   const state = session ? await whenRead(session, clock) : null
   const shown = state && lastShown(state)
   if (shown) {
-    const answer = await post(shown)
-    const isStillUnread = readAnswer(ReadAnswer, answer)?.unread === true
+    const told = await post(shown)
+    const isStillUnread = told.kind === 'done' && told.body?.unread === true
     const hasGoneOn = session?.store.getState().engineSeq !== state.engineSeq
     // Some items are for no transcript. If nothing has happened since, the last one must be such an item.
-    if (!isStillUnread || hasGoneOn) return answer !== null && isDone(answer)
+    if (!isStillUnread || hasGoneOn) return told.kind === 'done'
   }
   const last = await readLastItem(host, id)
-  const answer = last === null ? null : await post(last)
-  return answer !== null && isDone(answer)
+  return last !== null && (await post(last)).kind === 'done'
 }

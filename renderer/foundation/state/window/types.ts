@@ -43,6 +43,8 @@ export interface AppActions {
   open(id: string): void
   /** Shows the page on which conversations begin. Its composer takes the focus, unless the caller has a place for it. */
   startNew(how?: { keepsFocus?: boolean }): void
+  /** Tells later whether the person still waits for what they ask for now. Whoever has opened something else stays there. */
+  waiting(): () => boolean
   /** These answer the new conversation's id, or null when there is none; `onFailure` hears why. */
   create(key?: OperationKey, onFailure?: (message: string) => void, preset?: string): Promise<string | null>
   createIn(folder: string, options?: CreateIn): Promise<string | null>
@@ -52,7 +54,7 @@ export interface AppActions {
   /** A conversation that was just brought back from an older session. */
   openResumed(id: string, title: string | null, options?: { sessionId?: string }): void
   /** A conversation of this computer that others can join from now on. */
-  adopt(id: string): string
+  adopt(id: string, opens?: boolean): string
   /** Reads the lists anew. What was changed before the call is in them. */
   refresh(force?: boolean): Promise<void>
   /**

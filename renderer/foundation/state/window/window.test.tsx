@@ -4,12 +4,14 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { missingSessions, returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { setSessionsPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { createWorld, hostState, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import type { AppState } from './types.ts'
 import { createWindow } from './window.ts'
 
 beforeEach(() => {
@@ -317,6 +319,30 @@ test('conversations begin where and how they were asked for', async () => {
   expect(made[0]).toMatchObject({ operationKey: 'vl-key-1' })
 })
 
+test.each<[string, (app: AppState, say: (state: HostState) => unknown) => unknown, string | null]>([
+  ['waits', () => {}, 'new'],
+  ['has opened another one', (app) => app.open('a'), 'a'],
+  ['has begun a new one', (app) => app.startNew(), null],
+  ['has gone to another folder', (_, say) => say(hostState({ workspace: '/other' })), null],
+])('one that comes late calls nobody away: whoever %s', async (_, goOn, expected) => {
+  for (const begin of ['create', 'openHome'] as const) {
+    localStorage.clear()
+    sessionStorage.clear()
+    const world = threads('a')
+    const { app, say } = await open(world)
+    let create = () => {}
+    const creation = new Promise<void>((done) => (create = done))
+    world.answer = (line) =>
+      line === 'POST /v1/threads' ? creation.then(() => ok({ thread: world.thread('new').listing })) : undefined
+    void app()[begin]()
+    await expect.poll(() => world.fake.asked('POST /v1/threads').length).toBe(1)
+    await goOn(app(), say)
+    create()
+    await world.settle(100)
+    expect([begin, app().activeId]).toEqual([begin, expected])
+  }
+})
+
 test('one that can’t begin says why', async () => {
   const world = threads()
   const { app } = await open(world)
@@ -400,6 +426,17 @@ function Reply() {
   drawn.replies.push(last?.kind === 'reply' ? last.text : '')
   return null
 }
+
+test('what is written while nobody is signed in is there for whoever signs in, one after the other', async () => {
+  const { say } = await open(threads())
+  const words = (person: string | null) => composerStore(draftScope(person, 'shared')).getState().text
+  composerStore(draftScope(null, 'shared')).setState({ text: 'unsent' })
+  for (const person of ['ada', 'ben', null]) {
+    await say(hostState({}, person))
+    await expect.poll(() => words(person)).toBe('unsent')
+  }
+  expect([words('ada'), words('ben')]).toEqual(['', ''])
+})
 
 test('components are drawn with what concerns them, and never with two folders at once', async () => {
   localStorage.setItem(key('/work'), 'a')

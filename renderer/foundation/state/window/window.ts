@@ -9,9 +9,9 @@ import { type Clock, systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
-import { adoptRecords } from '#renderer/foundation/kept/adoptRecords.ts'
+import { adoptRecords, clearRecords } from '#renderer/foundation/kept/adoptRecords.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { clearRecords } from '#renderer/foundation/kept/records.ts'
+import { recordsLost } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
@@ -81,6 +81,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   let pins = readPinned()
   let attentive = false
   let covered = false
+  /** How often the person has gone somewhere. */
+  let moves = 0
   /** The window goes to the folder of this conversation. */
   let carried: string | null = null
   let followed: { id: string; folder: string | null } | null = null
@@ -214,12 +216,18 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (scope !== null) writePref('active', id)
   }
 
+  function waiting(): () => boolean {
+    const [asked, wasCovered] = [moves, covered]
+    return () => moves === asked && (wasCovered || !covered)
+  }
+
   function closeOverlays() {
     closePlace()
     closeVuzezOverlays()
   }
 
   function open(id: string) {
+    moves++
     closeOverlays()
     const isFirst = readPref(viewKeys(scope).active) === null
     remember(id)
@@ -241,6 +249,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   }
 
   function startNew({ keepsFocus = false } = {}) {
+    moves++
     closeOverlays()
     remember(null)
     resident = null
@@ -256,6 +265,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     api,
     lists,
     open,
+    waiting,
     place: () => host.getState().state,
     home: { known: homeId, remember: rememberHome },
   })
@@ -288,17 +298,16 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   }
 
   async function openHome() {
-    const { workspace: folder } = host.getState().state
+    const isAwaited = waiting()
     const id = await ensureHome()
     if (id === null) toasts.add({ title: translate('actions.not_done') })
-    // Whoever has gone to another folder meanwhile isn't called back.
-    else if (host.getState().state.workspace === folder) open(id)
+    else if (isAwaited()) open(id)
   }
 
   /** Lists a conversation that no list has yet. */
-  function enter(listing: Parameters<typeof lists.add>[0]) {
+  function enter(listing: Parameters<typeof lists.add>[0], opens = true) {
     lists.add(listing)
-    open(listing.id)
+    if (opens) open(listing.id)
     // It may have been the open one already.
     lists.sync()
   }
@@ -306,10 +315,14 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   const actions: AppActions = {
     open,
     startNew,
+    waiting,
     create: (key = newOperationKey(), onFailure, preset) =>
-      begin({ key, folder: null, preset, untrusted: mustAsk() }, true, onFailure),
+      begin({ key, folder: null, preset, untrusted: mustAsk() }, waiting(), onFailure),
     createIn: (folder, { open: opens = true, executor } = {}) =>
-      begin({ key: newOperationKey(), folder, ...(executor !== undefined && { executor }) }, opens),
+      begin(
+        { key: newOperationKey(), folder, ...(executor !== undefined && { executor }) },
+        opens ? waiting() : () => false,
+      ),
     ensureHome,
     openHome: () => void openHome(),
     setHome(id) {
@@ -321,8 +334,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       else enter(newListing('thread', id, { title, sessionId: options?.sessionId ?? null }))
       void lists.refresh()
     },
-    adopt(id) {
-      enter(newListing('group', id, { role: 'owner' }))
+    adopt(id, opens) {
+      enter(newListing('group', id, { role: 'owner' }), opens)
       return id
     },
     refresh: lists.refresh,
@@ -365,10 +378,11 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     host.setState({ state })
     const [person, personBefore] = [personOf(state), personOf(before)]
     const isElsewhere = state.workspace !== before.workspace
+    if (isElsewhere) moves++
     if (person !== personBefore) {
       lists.enterPerson()
-      if (personBefore !== null) void clearRecords(personBefore)
-      else if (person !== null) void adoptRecords(person)
+      if (personBefore === null) adoptWords()
+      else void clearRecords(personBefore).then(adoptWords)
     }
     const next = viewScope(state.workspace, person)
     if (next !== scope) {
@@ -398,6 +412,11 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (state.account.signedIn && !before.account.signedIn) roster.wake('group')
     settle()
     presence.republish()
+  }
+
+  function adoptWords() {
+    const person = personOf(host.getState().state)
+    if (person !== null) void adoptRecords(person)
   }
 
   /** What stays open: the conversation whose folder this is, or that somebody was in who signs in for the first time. */
@@ -447,6 +466,9 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       closeVuzezFullView()
       nameVuzez()
       roster.onNotice(notices.show)
+      void recordsLost.then(() => {
+        toasts.add({ title: translate('composer.drafts_lost'), timeout: 0, data: { tone: 'error' } })
+      })
       addEventListener('focus', look)
       const showTerminal = () => openWorkPane(panes.getState().openPane, 'terminal')
       addEventListener(SHOW_TERMINAL_EVENT, showTerminal)

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import type { ThreadListing } from '#core/engine/threads.ts'
 import type { PullRequestSummary } from '#core/records/pullRequests.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { rowStateOf, withSummaryRowState } from '#renderer/foundation/state/summaries/rowState.ts'
-import { readThreadSummaries, type ThreadSummary } from '#renderer/foundation/state/summaries/summaries.ts'
+import { summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
 import { countWorkerRows, filterWorkerRows, sortWorkerRows, summarizeWorkerRows } from './boards.ts'
 import { pullRequestForBranch, type WorkerRepository } from './pullRequests.ts'
 import { buildWorkerRows } from './rows.ts'
@@ -44,8 +45,7 @@ test.each([
 
 const row = (id: string, more: Partial<RosterRow> = {}) =>
   ({ id, title: id, group: false, row: rowStateOf('resting'), computerId: null, needs: null, ...more }) as RosterRow
-const summaries = (...all: object[]) =>
-  new Map(readThreadSummaries(all)!.map((summary): [string, ThreadSummary] => [summary.id, summary]))
+const summaries = (...all: object[]) => new Map((all as ThreadListing[]).map((one) => [one.id, summaryOf(one)]))
 
 const index = summaries(
   { id: 'a', workspace: '/repo/.ridavuz/worktrees/a', branch: 'fix', updated_at: '2026-01-02', model: 'm' },

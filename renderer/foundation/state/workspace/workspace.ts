@@ -1,13 +1,10 @@
 /** What a window knows of its folder: whether the person trusts it, its branch, its changes. */
 import { createStore } from 'zustand/vanilla'
 import { resetCapabilityCaches } from '#renderer/foundation/engine/capabilities.ts'
-import { askEngine, type EngineHost, readAnswer } from '#renderer/foundation/engine/requests.ts'
-import { threadScopedPath } from '#renderer/foundation/engine/threadReads.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
-import { record } from '#renderer/foundation/wire/fields.ts'
-import { z } from '#core/schema.ts'
-import { readChanges, readStatus, type WorkspacePlace } from './changes.ts'
+import { askedOf, readChanges, readStatus, type WorkspacePlace } from './changes.ts'
 import type { WorkspaceChanges, WorkspaceInfo } from './types.ts'
 
 export interface WorkspaceScope extends WorkspacePlace {
@@ -21,7 +18,6 @@ interface WorkspaceState {
 }
 
 const nothing: WorkspaceState = { info: null, changes: null }
-const TrustAnswer = record(() => ({ workspace_trusted: z.boolean() }))
 
 export function createWorkspaceStatus(host: EngineHost) {
   const store = createStore<WorkspaceState>(() => nothing)
@@ -98,18 +94,12 @@ export function createWorkspaceStatus(host: EngineHost) {
       isTrusting = true
       try {
         const isMine = isCurrent
-        const path = await threadScopedPath(host, '/v1/workspace/trust', scope.threadId)
+        const asked = await askedOf(host, scope)
         if (!isMine()) return false
         // Whatever is being read was written before this.
         beginStatus()
-        const answer = await askEngine(host, {
-          method: 'POST',
-          path,
-          body: { trusted },
-          expectedWorkspace: scope.folder,
-        })
+        const { body: now } = await ask(host, 'POST /v1/workspace/trust', { ...asked, body: { trusted } })
         if (!isMine()) return false
-        const now = readAnswer(TrustAnswer, answer)
         ofFolder = null
         const { info } = store.getState()
         if (now && info) store.setState({ info: { ...info, trusted: now.workspace_trusted } })

@@ -1,12 +1,12 @@
 /** The person's answers to the agent: approvals, questions, and taking back what was allowed for longer. */
+import { AnswerBody, ApprovalBody } from '#core/engine/asks.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
+import { bodyOf, requestTo } from '#renderer/foundation/failure/ask.ts'
 import { codeOf } from '#renderer/foundation/failure/failure.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
+import type { PersonRef } from '#core/records/open.ts'
 import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
-import { AnswerBody, ApprovalBody, SearchConsentBody } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame } from './frame.ts'
 import { searchConsentFor, searchProviderChoice } from './searchConsent.ts'
 
@@ -34,7 +34,7 @@ export function createAnswerCommands(frame: Frame) {
     const approval = findApproval(id)
     if (approval && searchConsentFor(store.getState(), approval)) {
       const provider = decision === 'allow' ? searchProviderChoice(searchProvider) : null
-      const body = SearchConsentBody.parse({ decision, ...(provider && { search_provider: provider }), ...own })
+      const body = ApprovalBody.parse({ decision, ...(provider && { search_provider: provider }), ...own })
       return { body, isConsent: true }
     }
     const lasting = decision === 'allow' && (remember === true || rememberScope === 'workspace')
@@ -52,11 +52,10 @@ export function createAnswerCommands(frame: Frame) {
 
       const key = mintKey()
       const { body, isConsent } = approvalBody(approvalId, decision, options)
-      const path = `/v1/approvals/${encodePathSegment(approvalId)}`
       const request = (): RequestEnvelope =>
         isShared
           ? frame.operate({ kind: 'approve', request: { id: approvalId, decision } }, key)
-          : { target: 'engine', method: 'POST', path, body, operationKey: key }
+          : requestTo('POST /v1/approvals/{id}', { params: { id: approvalId }, body, operationKey: key })
 
       async function decide(): Promise<CommandOutcome> {
         store.dispatch({ type: 'approval.sending', approvalId, decision })
@@ -95,12 +94,14 @@ export function createAnswerCommands(frame: Frame) {
     },
 
     async answerQuestion(questionId, answers) {
-      const path = `/v1/user-input/${encodePathSegment(threadId)}/${encodePathSegment(questionId)}`
       const key = mintKey()
       const request = (): RequestEnvelope =>
         isShared
           ? frame.operate({ kind: 'answer', request: { id: questionId, answers: [...answers] } }, key)
-          : { target: 'engine', method: 'POST', path, body: AnswerBody.parse({ answers }) }
+          : requestTo('POST /v1/user-input/{thread}/{input}', {
+              params: { thread: threadId, input: questionId },
+              body: AnswerBody.parse({ answers }),
+            })
       const retry = () =>
         frame.join(`question:${questionId}`, () =>
           frame.carryOut({
@@ -118,21 +119,13 @@ export function createAnswerCommands(frame: Frame) {
     async revokeApprovalGrant(grantId) {
       if (isShared || !grantId) return ending('not_allowed', 'outcome.not_allowed')
       const key = mintKey()
-      const request = (): RequestEnvelope => ({
-        target: 'engine',
-        method: 'DELETE',
-        path: frame.thread('approval-grants', grantId),
-        operationKey: key,
-      })
+      const line = 'DELETE /v1/threads/{id}/approval-grants/{grant}'
       const retry = () =>
         frame.join(`grant:${grantId}`, async () => {
           const outcome = await frame.carryOut({
-            request,
+            request: () => requestTo(line, { params: { id: threadId, grant: grantId }, operationKey: key }),
             retry,
-            done({ body }) {
-              const isIt = isRecord(body) && body.ok === true && body.revoked === true && body.grant_id === grantId
-              return isIt ? ending('revoked') : undefined
-            },
+            done: (answer) => (bodyOf(line, answer)?.grant_id === grantId ? ending('revoked') : undefined),
             refused: ({ status }) => (status === 404 ? ending('gone') : undefined),
           })
           if (outcome.kind === 'revoked' || outcome.kind === 'gone') await frame.reload()

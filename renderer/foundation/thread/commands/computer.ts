@@ -2,7 +2,7 @@
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { type Answer, codeOf, isDone } from '#renderer/foundation/failure/failure.ts'
 import type { KeyOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 import { CloudProvider, RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
 import type { Frame } from './frame.ts'
 

@@ -1,8 +1,8 @@
 /** What all commands of a conversation stand on: the road out, keys that make a repeat harmless, and shared endings. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Clock } from '#core/clock.ts'
+import type { ClientKind } from '#core/engine/turns.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
 import {
   type Answer,
   canTryAgain,
@@ -14,7 +14,6 @@ import { requestWithRetry, type Tries } from '#renderer/foundation/failure/reque
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, OperationKey, OutcomeFields, ThreadStore } from '#renderer/foundation/thread/types.ts'
 import type { RemoteOperation } from '#renderer/foundation/wire/remote.ts'
-import type { ClientKind } from '#renderer/foundation/wire/requests.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { computerOperationRequest } from './computerRequest.ts'
 import type { CloudComputers } from './restore.ts'
@@ -98,9 +97,6 @@ export function createFrame(options: CommandOptions) {
     send,
     reload,
     join,
-    /** The path of the conversation's thread, and of what lies below it. */
-    thread: (...below: string[]) =>
-      ['/v1/threads', encodePathSegment(conversationId ?? threadId), ...below.map(encodePathSegment)].join('/'),
     underWay: (name: string) => running.get(name),
 
     operate: (operation?: RemoteOperation, operationKey?: OperationKey) =>

@@ -1,7 +1,8 @@
 /** Who takes part in a shared conversation. Each change names the people as the page knows them, and is sent once. */
 import type { RequestEnvelope } from '#core/records/requests.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
 import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import { InviteBody, RoleBody } from '#renderer/foundation/wire/platform.ts'
 import { ending, type Frame } from './frame.ts'
 
@@ -29,14 +30,15 @@ export function createPeopleCommands(frame: Frame) {
     })
   }
 
-  const people = (...below: string[]) => frame.thread('people', ...below)
+  const path = (...below: string[]) =>
+    ['/v1/threads', ...[store.getState().conversationId ?? '', ...below].map(encodePathSegment)].join('/')
 
   return {
     invite: async (email, role) =>
-      changePeople({ method: 'POST', path: people(), body: InviteBody.parse({ email, role }) }),
+      changePeople({ method: 'POST', path: path('people'), body: InviteBody.parse({ email, role }) }),
     changeRole: async (personId, role) =>
-      changePeople({ method: 'PATCH', path: people(personId), body: RoleBody.parse({ role }) }),
-    removePerson: (personId) => changePeople({ method: 'DELETE', path: people(personId) }),
-    revokeInvite: (inviteId) => changePeople({ method: 'DELETE', path: frame.thread('invites', inviteId) }),
+      changePeople({ method: 'PATCH', path: path('people', personId), body: RoleBody.parse({ role }) }),
+    removePerson: (personId) => changePeople({ method: 'DELETE', path: path('people', personId) }),
+    revokeInvite: (inviteId) => changePeople({ method: 'DELETE', path: path('invites', inviteId) }),
   } satisfies Partial<ThreadCommands>
 }

@@ -1,7 +1,7 @@
 /** Opening a pull request with what was done in a shared conversation. */
 import { codeOf } from '#renderer/foundation/failure/failure.ts'
 import type { ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 import { pullRequestLink } from '#renderer/foundation/wire/links.ts'
 import { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'

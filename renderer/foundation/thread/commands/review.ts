@@ -1,22 +1,21 @@
 /** Letting a call through that the automatic reviewer stopped. Only conversations of this computer have a reviewer. */
 import type { RequestResult } from '#core/records/requests.ts'
-import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { bodyOf, look, requestTo } from '#renderer/foundation/failure/ask.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { AutoReviewApproved, AutoReviewBlocks, type AutoReviewGrant } from '#renderer/foundation/wire/engine.ts'
-import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
+import { AutoReviewApproveBody, type AutoReviewGrant } from '#core/engine/autoReview.ts'
+import { isRecord } from '#core/records/open.ts'
 import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
-import { AutoReviewApproveBody } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame } from './frame.ts'
+
+const approveLine = 'POST /v1/threads/{id}/vive-dizevi/approve'
 
 export function createReviewCommands(frame: Frame, talk: Pick<ThreadCommands, 'steer' | 'sendMessage'>) {
   const { host, store, isShared, threadId, client = 'desktop' } = frame
 
   async function refreshAutoReviewBlocks() {
     if (isShared || !threadId) return
-    const path = frame.thread('vive-dizevi', 'blocks')
-    const answer = await host.request({ target: 'engine', method: 'GET', path }).catch(() => null)
-    const list = answer && isDone(answer) ? read(AutoReviewBlocks, answer.body) : null
+    const list = await look(host, 'GET /v1/threads/{id}/vive-dizevi/blocks', { params: { id: threadId } })
     if (list) store.dispatch({ type: 'auto_review.blocks', blocks: list.blocks })
   }
 
@@ -60,17 +59,13 @@ export function createReviewCommands(frame: Frame, talk: Pick<ThreadCommands, 's
       const approve = async (): Promise<CommandOutcome> => {
         store.dispatch({ type: 'auto_review.approving', target })
         return frame.carryOut({
-          request: () => ({
-            target: 'engine',
-            method: 'POST',
-            path: frame.thread('vive-dizevi', 'approve'),
-            body: AutoReviewApproveBody.parse({ target, client }),
-          }),
+          request: () =>
+            requestTo(approveLine, { params: { id: threadId }, body: AutoReviewApproveBody.parse({ target, client }) }),
           retry,
           failed: () => approveDone(),
           refused,
-          async done({ body }) {
-            const taken = read(AutoReviewApproved, body)
+          async done(answer) {
+            const taken = bodyOf(approveLine, answer)
             if (!taken?.ok) return undefined
             approveDone({ grant: taken.grant })
             // Whatever becomes of the words, the call may be made.

@@ -1,20 +1,20 @@
 /** Agents that work beside the conversation: starting and stopping them, and reading what they found. */
-import type { RequestEnvelope } from '#core/records/requests.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
-import { codeOf, isDone } from '#renderer/foundation/failure/failure.ts'
+import { MemberStartBody } from '#core/engine/agentRuns.ts'
+import { bodyOf, look, requestTo } from '#renderer/foundation/failure/ask.ts'
+import { codeOf } from '#renderer/foundation/failure/failure.ts'
 import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { AgentRun } from '#renderer/foundation/wire/engine.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 import { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
-import { MemberStartBody, MemberStarted } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame } from './frame.ts'
+
+const cancelLine = 'POST /v1/agent-runs/{run}/cancel'
+const startLine = 'POST /v1/threads/{id}/members'
 
 const longestResult = 64_000
 const longestError = 4000
 
 export function createRunCommands(frame: Frame) {
   const { host, store, isShared, threadId, mintKey, accountId } = frame
-  const runPath = (runId: string) => `/v1/agent-runs/${encodePathSegment(runId)}`
 
   async function outputOfComputer(runId: string) {
     const request = frame.operate({ kind: 'inspect', request: { resource: 'member-result', runId } })
@@ -45,12 +45,12 @@ export function createRunCommands(frame: Frame) {
           request: () =>
             isShared
               ? frame.operate({ kind: 'stop', request: { agentRunId: runId } }, key)
-              : { target: 'engine', method: 'POST', path: `${runPath(runId)}/cancel`, operationKey: key },
+              : requestTo(cancelLine, { params: { run: runId }, operationKey: key }),
           retry,
-          done({ status, body }) {
-            if (isShared || status === 202) return stopping()
-            if (status !== 200) return undefined
-            const run = read(AgentRun, body)
+          done(answer) {
+            if (isShared || answer.status === 202) return stopping()
+            if (answer.status !== 200) return undefined
+            const run = bodyOf(cancelLine, answer)
             store.dispatch(run ? { type: 'agent.run', run } : { type: 'agent.stopping', key: agentKey })
             return ending('stopped')
           },
@@ -74,21 +74,14 @@ export function createRunCommands(frame: Frame) {
         prompt,
         fleet,
       })
-      const request = (): RequestEnvelope => ({
-        target: 'engine',
-        method: 'POST',
-        path: frame.thread('members'),
-        body,
-        operationKey,
-      })
       const start = async (): Promise<CommandOutcome> => {
         store.dispatch({ type: 'agent.starting', operationKey, name: displayName, title })
         return frame.carryOut({
-          request,
+          request: () => requestTo(startLine, { params: { id: threadId }, body, operationKey }),
           retry: start,
-          done({ status, body }) {
-            if (status === 202) return ending('queued')
-            const agentId = status === 200 && read(MemberStarted, body)?.agent_id
+          done(answer) {
+            if (answer.status === 202) return ending('queued')
+            const agentId = answer.status === 200 && bodyOf(startLine, answer)?.agent_id
             if (!agentId) return undefined
             store.dispatch({ type: 'agent.started', operationKey, agentId })
             return { kind: 'started', message: null, agentId }
@@ -106,8 +99,7 @@ export function createRunCommands(frame: Frame) {
 
     async memberOutput(runId) {
       if (isShared) return accountId ? outputOfComputer(runId) : null
-      const answer = await host.request({ target: 'engine', method: 'GET', path: runPath(runId) })
-      const run = isDone(answer) ? read(AgentRun, answer.body) : null
+      const run = await look(host, 'GET /v1/agent-runs/{run}', { params: { run: runId } })
       if (run?.owner_session_id !== threadId || ![run.spec.worker_id, run.spec.run_id].includes(runId)) return null
       const [text, error] = [run.result_summary, run.error].map((value) => (typeof value === 'string' ? value : ''))
       return {

@@ -1,7 +1,7 @@
 /** The question whether another company may carry out the agent's web searches, and which one. */
+import { SearchProviderId } from '#core/engine/asks.ts'
 import type { SearchConsent, SearchProvider, ThreadApproval, ThreadState } from '#renderer/foundation/thread/types.ts'
-import { isRecord, lenient, read, record, wordsOrNone } from '#renderer/foundation/wire/fields.ts'
-import { SearchProviderId } from '#renderer/foundation/wire/requests.ts'
+import { isRecord, lenient, read, record, wordsOrNone } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 
 export const THIRD_PARTY_SEARCH = 'third_party_search'

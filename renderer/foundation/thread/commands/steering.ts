@@ -1,15 +1,15 @@
 /** What a person does to a turn that runs, and to the messages that wait behind it. */
 import type { RequestEnvelope } from '#core/records/requests.ts'
+import { AnsweredTurn, SteerBody } from '#core/engine/turns.ts'
+import { requestTo } from '#renderer/foundation/failure/ask.ts'
 import { explainRefusal, isDone, isStaleMembership } from '#renderer/foundation/failure/failure.ts'
 import type { CommandOutcome, OperationKey, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 import { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
-import { SteerBody } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame, problemEnding } from './frame.ts'
-import { turnOf } from './turns.ts'
 
 export function createSteerCommands(frame: Frame) {
-  const { store, isShared, client = 'desktop', mintKey } = frame
+  const { store, isShared, threadId, client = 'desktop', mintKey } = frame
 
   /** The Engine no longer works on that turn. When the page still shows it as running, it has missed something. */
   function turnIsOver(turnId: string, outcome = ending('no_turn')): CommandOutcome {
@@ -28,22 +28,19 @@ export function createSteerCommands(frame: Frame) {
     const request = (): RequestEnvelope =>
       isShared
         ? frame.operate({ kind: 'steer', request: { turnId, prompt } }, key)
-        : {
-            target: 'engine',
-            method: 'POST',
-            path: frame.thread('turns', turnId, 'steer'),
+        : requestTo('POST /v1/threads/{id}/turns/{turn}/steer', {
+            params: { id: threadId, turn: turnId },
             body: { prompt, client },
             operationKey: key,
-          }
+          })
     const settled = await frame.send(request, { attempts: 1 })
     const { answer } = settled
     if (!answer) {
       if (!doubtful && settled.untouched) return ending('not_sent', 'outcome.not_sent', retry)
-      // Words that may have arrived must not be called "not sent": the person would say them twice.
-      return ending('not_sent', 'composer.unconfirmed', () => sendSteer(turnId, prompt, key, true))
+      return ending('unconfirmed', 'composer.unconfirmed', () => sendSteer(turnId, prompt, key, true))
     }
     if (isDone(answer)) {
-      const turn = turnOf(isShared ? read(RemoteOperationResult, answer.body)?.result : answer.body)
+      const turn = read(AnsweredTurn, isShared ? read(RemoteOperationResult, answer.body)?.result : answer.body)
       store.dispatch({ type: 'steer.sent', key, turnId, itemId: turn?.item_ids?.at(-1) ?? null, text: prompt })
       return ending('delivered')
     }
@@ -92,13 +89,10 @@ export function createSteerCommands(frame: Frame) {
           request: () =>
             isShared
               ? frame.operate({ kind: 'stop', request: { turnId } }, key)
-              : {
-                  target: 'engine',
-                  method: 'POST',
-                  path: frame.thread('turns', turnId, 'interrupt'),
-                  body: {},
+              : requestTo('POST /v1/threads/{id}/turns/{turn}/interrupt', {
+                  params: { id: threadId, turn: turnId },
                   operationKey: key,
-                },
+                }),
           retry,
           done: () => ending('interrupting'),
           refused: ({ status }) => ([404, 409, 422].includes(status) ? turnIsOver(turnId) : undefined),

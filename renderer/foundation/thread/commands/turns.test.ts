@@ -11,7 +11,7 @@ test('one message has one key through all its tries, and every later one', async
   fake.answers = inTurn(lost, refusal(500), 'refused', refusal(429))
   const outcome = await ends(commands.sendMessage('hi', 'high'))
   expect(short(outcome)).toBe(
-    'not_sent | Your message may not have sent. Check the session before sending again. | again',
+    'unconfirmed | Your message may not have sent. Check the session before sending again. | again',
   )
   expect(sent.map(({ at }) => at)).toEqual([0, 400, 1200, 2800])
   fake.answers = inTurn(refusal(500), taken)

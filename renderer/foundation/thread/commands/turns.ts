@@ -1,7 +1,7 @@
 /** Sending a message: once, whatever becomes of the answer. */
 import type { MessageImage } from '#core/records/images.ts'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
+import { bodyOf, requestTo } from '#renderer/foundation/failure/ask.ts'
 import { codeOf, explainRefusal, isDone, isStaleMembership } from '#renderer/foundation/failure/failure.ts'
 import { requestWithRetry, type Road, type Settled } from '#renderer/foundation/failure/requestWithRetry.ts'
 import type {
@@ -11,10 +11,9 @@ import type {
   OperationKey,
   ThreadCommands,
 } from '#renderer/foundation/thread/types.ts'
-import { EngineTurn } from '#renderer/foundation/wire/engine.ts'
-import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
+import { TurnBody } from '#core/engine/turns.ts'
+import { read } from '#core/records/open.ts'
 import { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
-import { TurnBody } from '#renderer/foundation/wire/requests.ts'
 import { ending, type Frame, problemEnding } from './frame.ts'
 import { createRestore } from './restore.ts'
 
@@ -37,18 +36,15 @@ interface Before {
   restored?: boolean
 }
 
-/** The turn of an answer, which holds it as itself or inside. */
-export const turnOf = (body: unknown) => (isRecord(body) && read(EngineTurn, body.turn)) || read(EngineTurn, body)
-
 /**
  * Which turn a message has begun, or gone into, by the key that it was sent with. 'none': it never arrived. 'unknown':
  * nobody could say. For whoever has a message of which it isn't known whether it was sent.
  */
 export async function findSentTurn(road: Road, threadId: string, key: OperationKey) {
-  const path = `/v1/threads/${encodePathSegment(threadId)}/turn-operations/${encodePathSegment(key)}`
-  const { answer } = await requestWithRetry(road, () => ({ target: 'engine', method: 'GET', path }))
+  const line = 'GET /v1/threads/{id}/turn-operations/{key}'
+  const { answer } = await requestWithRetry(road, () => requestTo(line, { params: { id: threadId, key } }))
   if (answer?.status === 404) return 'none'
-  const turn = answer && isDone(answer) ? turnOf(answer.body) : null
+  const turn = bodyOf(line, answer)
   return turn?.thread_id === threadId ? { turnId: turn.id } : 'unknown'
 }
 
@@ -71,7 +67,7 @@ export function createTurnCommands(frame: Frame) {
         ...(images.length > 0 && { images }),
         client,
       })
-      return { target: 'engine', method: 'POST', path: frame.thread('turns'), body, operationKey: key }
+      return requestTo('POST /v1/threads/{id}/turns', { params: { id: threadId }, body, operationKey: key })
     }
     // Only the message that begins the conversation chooses its model.
     const choice = store.getState().membershipRevision ? {} : { ...model, ...reasoning }
@@ -102,7 +98,7 @@ export function createTurnCommands(frame: Frame) {
   async function send(message: Message, before: Before): Promise<CommandOutcome> {
     const { resumed, doubtful, restored } = before
     const retry = () => send(message, { resumed: true, doubtful })
-    const unconfirmed = ending('not_sent', 'composer.unconfirmed', () =>
+    const unconfirmed = ending('unconfirmed', 'composer.unconfirmed', () =>
       send(message, { resumed: true, doubtful: true }),
     )
     const sending = frame.send(() => requestFor(message))
@@ -139,8 +135,8 @@ export function createTurnCommands(frame: Frame) {
     return problemEnding(problem, retry)
   }
 
-  function takenByEngine({ body }: RequestResult): CommandOutcome | null {
-    const turn = isRecord(body) ? read(EngineTurn, body.turn) : null
+  function takenByEngine(answer: RequestResult): CommandOutcome | null {
+    const turn = bodyOf('POST /v1/threads/{id}/turns', answer)?.turn
     return turn?.thread_id === threadId ? { kind: 'sent', message: null, turnId: turn.id } : null
   }
 

@@ -6,7 +6,7 @@
 import type { Clock } from '#core/clock.ts'
 import type { ThreadAction } from '#renderer/foundation/thread/types.ts'
 import type { EngineEvent } from '#renderer/foundation/wire/events.ts'
-import { isRecord, type PersonRef } from '#renderer/foundation/wire/fields.ts'
+import { isRecord, type PersonRef } from '#core/records/open.ts'
 import type { NormalizedPlatformEvent } from '#renderer/foundation/wire/platformEvents.ts'
 
 /** An event that waits for its author, with all that came after it. */

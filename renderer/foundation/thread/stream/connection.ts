@@ -13,7 +13,7 @@ import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { cleanReason, humanErrorText } from '#renderer/foundation/failure/reasons.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { ThreadConnection, ThreadStore, ThreadStream } from '#renderer/foundation/thread/types.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 import type { ConversationCursor } from '#renderer/foundation/wire/platform.ts'
 import type { Network } from './online.ts'
 

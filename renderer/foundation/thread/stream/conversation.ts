@@ -6,9 +6,9 @@ import type { Off } from '#core/signal.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { HydrateAction, ThreadAction } from '#renderer/foundation/thread/types.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
-import { isRecord, read } from '#renderer/foundation/wire/fields.ts'
+import { isRecord, read } from '#core/records/open.ts'
 import {
   ConversationEnvelope,
   type ConversationCursor,

@@ -1,38 +1,28 @@
 /** A thread of this computer: its Engine tells each event with a number, and the number before it. */
-import { isDone } from '#renderer/foundation/failure/failure.ts'
-import {
-  AgentRuns,
-  type AgentRun,
-  type AutoReviewBlock,
-  AutoReviewBlocks,
-  ThreadSnapshot,
-} from '#renderer/foundation/wire/engine.ts'
+import { bodyOf, look, requestTo } from '#renderer/foundation/failure/ask.ts'
 import { EngineEvent, EngineStreamEnd, readPayload } from '#renderer/foundation/wire/events.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { encodePathSegment } from '#core/routes/allowed.ts'
+import { read } from '#core/records/open.ts'
 import { type ConnectionNeeds, type IsCurrent, type Line, refusalOf, type Source } from './connection.ts'
 
 export function followEngineThread(id: string, { host, store }: ConnectionNeeds, line: Line): Source {
   let cursor: number | null = null
-  const thread = `/v1/threads/${encodePathSegment(id)}`
-  const get = (path: string) => host.request({ target: 'engine', method: 'GET', path })
-
-  async function readBlocks(): Promise<AutoReviewBlock[] | undefined> {
-    const answer = await get(`${thread}/vive-dizevi/blocks`).catch(() => null)
-    return answer && isDone(answer) ? read(AutoReviewBlocks, answer.body)?.blocks : undefined
-  }
+  const params = { id }
+  const readBlocks = () => look(host, 'GET /v1/threads/{id}/vive-dizevi/blocks', { params })
 
   async function hydrate(isCurrent: IsCurrent) {
-    const [whole, all, autoReviewBlocks] = await Promise.all([get(thread), get('/v1/agent-runs'), readBlocks()])
+    const [whole, all, reviewed] = await Promise.all([
+      host.request(requestTo('GET /v1/threads/{id}', { params })),
+      look(host, 'GET /v1/agent-runs'),
+      readBlocks(),
+    ])
     if (!isCurrent()) return 'done'
     const refusal = refusalOf(whole)
     if (refusal) return refusal
-    const snapshot = read(ThreadSnapshot, whole.body)
+    const snapshot = bodyOf('GET /v1/threads/{id}', whole)
     if (!snapshot) return 'retry'
-    const everybodys: AgentRun[] = (isDone(all) && read(AgentRuns, all.body)?.runs) || []
-    const runs = everybodys.filter((run) => run.owner_session_id === id)
+    const runs = all?.runs.filter((run) => run.owner_session_id === id) ?? []
     cursor = snapshot.latest_seq
-    store.dispatch({ type: 'hydrate', snapshot, runs, ...(autoReviewBlocks && { autoReviewBlocks }) })
+    store.dispatch({ type: 'hydrate', snapshot, runs, ...(reviewed && { autoReviewBlocks: reviewed.blocks }) })
     return 'done'
   }
 
@@ -47,8 +37,8 @@ export function followEngineThread(id: string, { host, store }: ConnectionNeeds,
     while (wanted?.()) {
       const isStillCurrent: IsCurrent = wanted
       wanted = null
-      const blocks = await readBlocks()
-      if (blocks && isStillCurrent()) store.dispatch({ type: 'auto_review.blocks', blocks })
+      const reviewed = await readBlocks()
+      if (reviewed && isStillCurrent()) store.dispatch({ type: 'auto_review.blocks', blocks: reviewed.blocks })
     }
     isReading = false
   }

@@ -1,6 +1,6 @@
 /** For tests: one conversation, told event by event. */
-import { read } from '#renderer/foundation/wire/fields.ts'
-import { ThreadSnapshot } from '#renderer/foundation/wire/engine.ts'
+import { read } from '#core/records/open.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { PlatformEvent } from '#renderer/foundation/wire/platform.ts'
 import { initialThreadState, type ThreadOptions } from '#renderer/foundation/thread/state.ts'

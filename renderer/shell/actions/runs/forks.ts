@@ -1,8 +1,6 @@
 /** Commands that end in a new conversation, and leave the old one as it is. */
-import { askEngine, type EngineRequest } from '#renderer/foundation/engine/requests.ts'
-import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { type NewThreadRef, readNewThread } from '#renderer/foundation/threadActions/newThreads.ts'
-import { threadPath } from '#renderer/foundation/threadActions/requests.ts'
+import { ask } from '#renderer/foundation/failure/ask.ts'
+import { forkAt, type NewThreadRef, newThreadOf } from '#renderer/foundation/threadActions/newThreads.ts'
 import { turnOfEntry } from '#renderer/shell/actions/facts.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { sayNotDone } from './outcomes.ts'
@@ -18,8 +16,8 @@ export async function openForked(context: CommandContext, making: Promise<NewThr
 }
 
 /** Here the message is in the new conversation already, and mustn't be offered for sending again. */
-async function makeWithoutText({ api }: CommandContext, request: EngineRequest): Promise<NewThreadRef | null> {
-  const made = readNewThread(await askEngine(api, request))
+async function withoutText(making: Promise<NewThreadRef | null>): Promise<NewThreadRef | null> {
+  const made = await making
   return made && { ...made, text: null }
 }
 
@@ -27,10 +25,7 @@ export async function forkAtTurn(context: CommandContext, entryId: string | unde
   const threadId = context.conversation?.state.threadId
   const turnId = turnOfEntry(context, entryId)
   if (!threadId || !turnId) return sayNotDone(context)
-  const operationKey = newOperationKey()
-  const body = { turn_id: turnId, operation_key: operationKey }
-  const path = `${threadPath(threadId)}/fork-at-turn`
-  await openForked(context, makeWithoutText(context, { method: 'POST', path, body, operationKey }))
+  await openForked(context, withoutText(forkAt(context.api, threadId, turnId)))
 }
 
 export async function editMessageFrom(context: CommandContext, entryId: string | undefined): Promise<void> {
@@ -43,6 +38,6 @@ export async function editMessageFrom(context: CommandContext, entryId: string |
 export async function retryLastReply(context: CommandContext): Promise<void> {
   const threadId = context.conversation?.state.threadId
   if (!threadId) return
-  const request = { method: 'POST', path: `${threadPath(threadId)}/retry`, body: { depth: 0 } } as const
-  await openForked(context, makeWithoutText(context, request))
+  const asked = { params: { id: threadId }, body: { depth: 0 } }
+  await openForked(context, withoutText(ask(context.api, 'POST /v1/threads/{id}/retry', asked).then(newThreadOf)))
 }

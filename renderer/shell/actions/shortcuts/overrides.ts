@@ -5,7 +5,7 @@ import { normalizeChord } from '#core/keys/chords.ts'
 import { ShortcutBindings } from '#core/records/preferences.ts'
 import { createSignal, type Off } from '#core/signal.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { isRecord } from '#renderer/foundation/wire/fields.ts'
+import { isRecord } from '#core/records/open.ts'
 
 /** By action. An entry stands in place of all the action's usual keys; an empty one leaves it none. */
 export type ShortcutOverrides = ShortcutBindings

@@ -4,7 +4,7 @@ import { converse } from '#renderer/foundation/thread/commands/testing/converse.
 import { buildReceipt } from '#renderer/foundation/thread/receipts.ts'
 import type { ThreadCommands, ThreadView, ToolRow } from '#renderer/foundation/thread/types.ts'
 import { threadView } from '#renderer/foundation/thread/view.ts'
-import type { EngineItem } from '#renderer/foundation/wire/engine.ts'
+import type { EngineItem } from '#core/engine/conversation.ts'
 import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 

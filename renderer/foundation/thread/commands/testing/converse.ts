@@ -4,7 +4,7 @@ import { createFakeHost, type FakeHost, ok } from '#renderer/foundation/failure/
 import { createThreadStore } from '#renderer/foundation/thread/store.ts'
 import type { CommandOutcome, ThreadAction } from '#renderer/foundation/thread/types.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
-import { read } from '#renderer/foundation/wire/fields.ts'
+import { read } from '#core/records/open.ts'
 import { type CommandOptions, createThreadCommands } from '#renderer/foundation/thread/commands/commands.ts'
 
 export const turn = (id: string, more: object = {}) => ({ id, thread_id: 'thr_1', status: 'in_progress', ...more })
@@ -67,6 +67,7 @@ export const short = ({ kind, message, retry, ...more }: CommandOutcome) =>
 
 export const taken = ok({ turn: turn('t1') })
 
-export const unconfirmed = 'not_sent | Your message may not have sent. Check the session before sending again. | again'
+export const unconfirmed =
+  'unconfirmed | Your message may not have sent. Check the session before sending again. | again'
 export const notSent = 'not_sent | Not sent. Your message is still here.'
 export const busy = 'busy | The vuzez is still working on the last message.'

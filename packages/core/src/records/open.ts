@@ -19,16 +19,28 @@ export const orAbsent = <Schema extends z.ZodType>(schema: Schema) => schema.opt
 
 /** A list that leaves out what is wrong in it. */
 export const lenient = <Schema extends z.ZodType>(schema: Schema) =>
-  z.array(z.unknown()).transform((all) =>
+  z.array(z.unknown() as z.ZodType<unknown, z.input<Schema>>).transform((all) =>
     all.flatMap((one) => {
       const read = schema.safeParse(one)
       return read.success ? [read.data] : []
     }),
   )
 
+/** A list that comes bare, or in a record under its name. */
+export const listUnder = <Name extends string, One extends z.ZodType>(name: Name, one: One) =>
+  late(() =>
+    z.preprocess(
+      (body: z.input<One>[] | { [Key in Name]: z.input<One>[] }) => (isRecord(body) ? body[name] : body),
+      z.array(one),
+    ),
+  )
+
 export const words = z.string()
 export const someWords = z.string().min(1)
 export const wordsOrNone = z.string().nullish()
+export const wordsOrNull = orNull(words)
+export const flagOrNone = z.boolean().nullish()
+export const flagOrNull = orNull(z.boolean())
 export const count = z.int().min(0)
 export const countOrNone = count.nullish()
 export const amount = z.number().min(0)

@@ -1,16 +1,11 @@
 import { expect, test } from 'vitest'
 import { ATTACHMENT_LIMITS } from '#core/records/images.ts'
-import {
-  agentErrorMessage,
-  EngineItem,
-  EngineTurn,
-  costUsd,
-  runtimeImages,
-  ThreadGoal,
-  ThreadSnapshot,
-} from './engine.ts'
+import { ThreadGoal } from '#core/engine/goals.ts'
+import { runtimeImages } from './images.ts'
+import { agentErrorMessage } from '#renderer/foundation/failure/agentErrors.ts'
+import { EngineItem, EngineTurn, costUsd, ThreadSnapshot } from '#core/engine/conversation.ts'
 import { EngineEvent, readPayload } from './events.ts'
-import { read } from './fields.ts'
+import { read } from '#core/records/open.ts'
 
 const item = { id: 'i1', turn_id: 't1', kind: 'agent_message', status: 'completed' }
 const turn = { id: 't1', thread_id: 'thr_1', status: 'completed' }

@@ -1,0 +1,47 @@
+/** What the person answers when the agent asks, and taking back what was allowed for longer. */
+import { text } from '#core/records/fields.ts'
+import { anything, record, words } from '#core/records/open.ts'
+import { late, z } from '#core/schema.ts'
+import type { Lines } from './line.ts'
+import { ClientKind } from './turns.ts'
+
+export const Decision = late(() => z.enum(['allow', 'deny']))
+
+export const SearchProviderId = late(() => z.string().regex(/^[a-z0-9][a-z0-9_.-]{0,63}$/))
+
+export const ApprovalBody = late(() =>
+  z.strictObject({
+    decision: Decision,
+    remember: z.boolean().optional(),
+    remember_scope: z.literal('workspace').optional(),
+    /** Who may carry out a search. Nothing is remembered with it. */
+    search_provider: SearchProviderId.optional(),
+    client: ClientKind.optional(),
+  }),
+)
+
+export const QuestionAnswers = late(() =>
+  z
+    .array(
+      z.strictObject({
+        /** That of the question. */
+        id: text(1, 256),
+        kind: z.enum(['choice', 'custom', 'skipped']),
+        label: text(0, 4096),
+        value: text(0, 16_384),
+      }),
+    )
+    .min(1)
+    .max(1000),
+)
+export type QuestionAnswer = z.infer<typeof QuestionAnswers>[number]
+
+export const AnswerBody = late(() => z.strictObject({ answers: QuestionAnswers }))
+
+export const askLines = {
+  'POST /v1/approvals/{id}': { body: ApprovalBody, answer: anything },
+  'POST /v1/user-input/{thread}/{input}': { body: AnswerBody, answer: anything },
+  'DELETE /v1/threads/{id}/approval-grants/{grant}': {
+    answer: record(() => ({ ok: z.literal(true), revoked: z.literal(true), grant_id: words })),
+  },
+} satisfies Lines

@@ -1,0 +1,57 @@
+/** New conversations that are made of an old one, which stays as it is; and making room in one. */
+import { anything, orAbsent, orNull, record, someWords, words, wordsOrNone, wordsOrNull } from '#core/records/open.ts'
+import { z } from '#core/schema.ts'
+import type { Lines } from './line.ts'
+
+/** Names a conversation that has just been made. */
+export const NewThread = record(() => ({
+  id: orAbsent(someWords),
+  /** Its record, where that comes too. */
+  thread: orNull(record(() => ({ id: someWords }))),
+  /** What the person had written in the turn that was taken back. */
+  original_user_text: wordsOrNull,
+  /** The one that has begun in it. */
+  turn: anything,
+  /** What became of the files that were taken back with it. */
+  patch_result: orNull(record(() => ({ files_restored: z.boolean(), summary: wordsOrNone }))),
+}))
+export type NewThread = z.infer<typeof NewThread>
+
+export const copyLines = {
+  'POST /v1/threads/{id}/fork': { answer: NewThread },
+  /** With all up to that turn, and it. */
+  'POST /v1/threads/{id}/fork-at-turn': {
+    body: record(() => ({ turn_id: words, operation_key: words.optional() })),
+    answer: NewThread,
+  },
+  /** With all that came before that turn. */
+  'POST /v1/threads/{id}/undo': { body: record(() => ({ turn_id: words })), answer: NewThread },
+  /** Says the message again that began a turn. `depth` counts back from the last one. */
+  'POST /v1/threads/{id}/retry': {
+    body: record(() => ({ depth: z.int(), operation_key: words.optional() })),
+    answer: NewThread,
+  },
+  /** Has what was said so far condensed, so that the model has room for more. */
+  'POST /v1/threads/{id}/compact': { body: record(() => ({ reason: words.optional() })), answer: anything },
+} satisfies Lines
+
+export const FileRewindPreview = record(() => ({
+  /** The first is the turn that the rewind goes back to. */
+  turn_ids: z.array(someWords).min(1),
+  paths: z.array(someWords),
+  summary: words.nullable().default(null),
+}))
+export type FileRewindPreview = z.infer<typeof FileRewindPreview>
+
+/** For Engines that can also take back what was done to the files. Ours can't. */
+export const fileRewindLines = {
+  'GET /v1/threads/{id}/patch-undo': { query: { turn_id: words }, answer: FileRewindPreview },
+  'POST /v1/threads/{id}/patch-undo': {
+    body: record(() => ({
+      turn_id: words,
+      expected_turn_ids: z.array(words),
+      expected_paths: z.array(words),
+    })),
+    answer: NewThread,
+  },
+} satisfies Lines

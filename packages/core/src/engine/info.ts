@@ -1,0 +1,29 @@
+/** Which Engine this is, and what it can. */
+import { anything, record, words } from '#core/records/open.ts'
+import { z } from '#core/schema.ts'
+import type { Lines } from './line.ts'
+
+/** What not every Engine can. */
+export type Capability =
+  'thread_scoped_reads' | 'search_consent' | 'exact_route_thread_create' | 'thread_patch_undo_turn_id'
+
+/** As hosts demand it before they give an Engine any work. */
+export const RuntimeInfo = record(() => ({
+  service: words,
+  runtime_api_version: words,
+  ridavuz_version: words,
+  ridavuz_commit: words.optional(),
+  version: anything,
+  auth_required: z.boolean(),
+  bind_host: words,
+  port: z.int(),
+  sandbox: anything,
+  capabilities: record(() => ({
+    threads: z.boolean(),
+    turns: z.boolean(),
+    event_replay: z.boolean(),
+    turn_operation_idempotency: z.boolean(),
+  })),
+}))
+
+export const infoLines = { 'GET /v1/runtime/info': { answer: RuntimeInfo, often: true } } satisfies Lines
