@@ -55,7 +55,7 @@ export interface AppServer {
 /** Answers once the Engine listens. Rejects when it can't: the token is for this port and no other. */
 export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> {
   const { clock, provider, log, host, port } = needs
-  const store = await openStore({ folder: needs.runtime, clock })
+  const store = await openStore({ folder: needs.runtime, clock, replaced: () => process.exit(1) })
   const runner = createRunner({ store, clock, provider, log, lookAtFolder: needs.lookAtFolder })
   const takeover = createTakeover({ store, clock, log })
   const settings = createSettings(join(needs.runtime, 'settings'), clock)

@@ -24,11 +24,13 @@ interface ChangesNeeds {
   log: string
   sql: Sql
   clock: Clock
+  /** Throws when the store is no longer the one that everybody uses. */
+  check(): void
 }
 
 /** `tell`: this Engine wrote something there. */
-export function createChanges({ log, sql, clock }: ChangesNeeds): Changes & { tell(thread: string): void } {
-  const followers = new Map<string, { group: Set<() => void>; last: number }>()
+export function createChanges({ log, sql, clock, check }: ChangesNeeds): Changes & { tell(thread: string): void } {
+  const followers = new Map<string, { group: Set<() => void>; last: number | undefined }>()
   let watcher: FSWatcher | null = null
   /** By how the store counts what other connections have written. */
   let seen = -1
@@ -53,8 +55,13 @@ export function createChanges({ log, sql, clock }: ChangesNeeds): Changes & { te
     }
   }
 
+  /** 0 before the first event, and undefined when the conversation is gone. */
   const lastEvent = (thread: string) =>
-    sql.get<{ seq: number | null }>('select max(seq) as seq from events where thread = ?', thread)?.seq ?? 0
+    sql.get<{ seq: number }>(
+      'select ifnull((select max(seq) from events where thread = ?), 0) as seq from threads where id = ?',
+      thread,
+      thread,
+    )?.seq
 
   function look() {
     planned = null
@@ -62,6 +69,7 @@ export function createChanges({ log, sql, clock }: ChangesNeeds): Changes & { te
     // Before reading: what is written from here on is heard of.
     startWatch()
     try {
+      check()
       const now = sql.get<{ data_version: number }>('pragma data_version')?.data_version ?? 0
       if (now === seen) return
       seen = now

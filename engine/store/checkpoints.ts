@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import { Worker } from 'node:worker_threads'
 import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
+import { existing } from './sql.ts'
 
 const megabyte = 1024 * 1024
 const worthMoving = 4 * megabyte
@@ -34,7 +35,7 @@ export function createCheckpoints({ store, clock }: { store: string; clock: Cloc
 
   function start() {
     const library = createRequire(import.meta.url).resolve('libsql')
-    const started = new Worker(helper, { eval: true, workerData: { library, store, working } })
+    const started = new Worker(helper, { eval: true, workerData: { library, store: existing(store), working } })
     started.unref()
     started.on('error', () => {
       worker = null

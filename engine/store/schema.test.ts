@@ -65,7 +65,7 @@ it('gets new tables and columns once, from Engines that start together, while an
 
   let written = 0
   let over = false
-  const { write } = createWriter({ sql: older, clock: systemClock, tell: () => {} })
+  const { write } = createWriter({ sql: older, clock: systemClock, check: () => {}, tell: () => {} })
   async function work() {
     while (!over) {
       await write((sql) => {

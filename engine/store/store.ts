@@ -1,11 +1,12 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
-import { type Alive, createAlive, makePrivateFile } from './alive.ts'
+import { type Alive, createAlive } from './alive.ts'
 import { type Changes, createChanges } from './changes.ts'
 import { createCheckpoints } from './checkpoints.ts'
+import { copyFirstPage, createRescue, type Rescue } from './rescue.ts'
 import { prepareTables } from './schema.ts'
-import { isBusy, openSql, type Sql } from './sql.ts'
+import { existing, isBusy, isDamaged, openSql, type Sql } from './sql.ts'
 import { createWriter, type Writer } from './writer.ts'
 
 /**
@@ -23,25 +24,39 @@ export interface Store extends Writer {
   stop(): void
 }
 
-export async function openStore({ folder, clock }: { folder: string; clock: Clock }): Promise<Store> {
+export interface StoreNeeds {
+  folder: string
+  clock: Clock
+  /** The store was damaged, and another takes its place. This one is of no more use, and neither is who works with it. */
+  replaced?(): void
+}
+
+export async function openStore({ folder, clock, replaced = () => {} }: StoreNeeds): Promise<Store> {
   const path = join(folder, 'store.db')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  makePrivateFile(path)
-  const sql = openSql(path, 5)
-  await patiently(clock, () => {
-    sql.exec('pragma journal_mode = wal')
-    sql.exec('pragma synchronous = normal')
-    sql.exec('pragma wal_autocheckpoint = 0')
-    prepareTables(sql)
-  })
-  const changes = createChanges({ log: `${path}-wal`, sql, clock })
+  const rescue = createRescue(path, clock)
+  const { sql, isInPlace } = await openSound(path, rescue, clock)
+
+  function check() {
+    if (isInPlace()) return
+    replaced()
+    throw new Error('The store was damaged, and another Engine has replaced it.')
+  }
+
+  /** Damage that shows only now. The next Engine that starts takes over what can be read. */
+  function judge(error: unknown) {
+    if (isDamaged(error)) void rescue.moveAside(isInPlace).then(replaced)
+    return error
+  }
+
+  const changes = createChanges({ log: `${path}-wal`, sql, clock, check })
   const checkpoints = createCheckpoints({ store: path, clock })
-  const writer = createWriter({ sql, clock, tell: changes.tell })
+  const writer = createWriter({ sql, clock, check, tell: changes.tell })
 
   return {
     write(change) {
       checkpoints.written()
-      return writer.write(change)
+      return writer.write(change).catch((error) => Promise.reject(judge(error)))
     },
     alive: createAlive(join(folder, 'engines')),
     changes,
@@ -52,17 +67,47 @@ export async function openStore({ folder, clock }: { folder: string; clock: Cloc
           return look(sql)
         } catch (error) {
           // After an Engine was killed while it wrote, the next one tidies up and has the file for itself meanwhile.
-          if (!isBusy(error) || tries > 100) throw error
+          if (!isBusy(error) || tries > 100) throw judge(error)
         } finally {
           if (sql.inTransaction()) sql.exec('rollback')
         }
       }
     },
     stop() {
-      // The connection stays open: closing the last one would remove the log, and a start on a full disk needs it.
       changes.stop()
       checkpoints.stop()
+      // The last Engine leaves an empty log, so that damage there costs nothing. The connection stays open: closing it
+      // would remove the file, and a start on a full disk needs that.
+      try {
+        sql.exec('pragma wal_checkpoint(truncate)')
+      } catch (error) {
+        console.error(`The store's log could not be emptied: ${String(error)}`)
+      }
     },
+  }
+}
+
+async function openSound(path: string, rescue: Rescue, clock: Clock) {
+  const fileAt = () => statSync(path, { bigint: true, throwIfNoEntry: false })?.ino
+  for (let tries = 0; ; tries++) {
+    if (!existsSync(path)) await rescue.make()
+    const file = fileAt()
+    const isInPlace = () => fileAt() === file
+    try {
+      const sql = openSql(existing(path), 5)
+      await patiently(clock, () => {
+        sql.exec('pragma journal_mode = wal')
+        sql.exec('pragma synchronous = normal')
+        sql.exec('pragma wal_autocheckpoint = 0')
+        prepareTables(sql)
+      })
+      copyFirstPage(sql, path)
+      if (isInPlace()) return { sql, isInPlace }
+    } catch (error) {
+      // Another Engine may have moved it aside meanwhile.
+      if (isInPlace() && (!isDamaged(error) || tries > 2)) throw error
+      if (isInPlace()) await rescue.moveAside(isInPlace)
+    }
   }
 }
 

@@ -17,7 +17,7 @@ it('tells of a change between its commit and its answer, and never of one that w
     const words = other.all<{ word: string }>('select word from words').map(({ word }) => word)
     heard.push(`${thread}: ${words}`)
   }
-  const { write } = createWriter({ sql, clock: systemClock, tell })
+  const { write } = createWriter({ sql, clock: systemClock, check: () => {}, tell })
   const say = (thread: string, word: string, fail = false) =>
     write((writing) => {
       for (const _ of [1, 2]) writing.changed(thread)

@@ -19,6 +19,8 @@ export interface Writer {
 interface WriterNeeds {
   sql: Sql
   clock: Clock
+  /** Throws when the store is no longer the one that everybody uses. */
+  check(): void
   tell(thread: string): void
 }
 
@@ -28,7 +30,7 @@ interface Job {
   failed(error: unknown): void
 }
 
-export function createWriter({ sql, clock, tell }: WriterNeeds): Writer {
+export function createWriter({ sql, clock, check, tell }: WriterNeeds): Writer {
   const waiting: Job[] = []
   const changed = new Set<string>()
   const writing: Writing = { ...sql, changed: (thread) => void changed.add(thread) }
@@ -51,9 +53,12 @@ export function createWriter({ sql, clock, tell }: WriterNeeds): Writer {
       }
       waiting.shift()
       try {
+        check()
         changed.clear()
         const result = job.change(writing)
         sql.exec('commit')
+        // Once more: whoever replaces it may have read it before the commit.
+        check()
         for (const thread of changed) tell(thread)
         job.done(result)
       } catch (error) {

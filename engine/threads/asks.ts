@@ -1,4 +1,6 @@
+import { PendingApproval } from '#core/engine/conversation.ts'
 import type { Answer, ApprovalRecord, QuestionSetRecord } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 
 /** Something that waits for the person. */
@@ -26,13 +28,13 @@ interface Row {
   answer: string | null
 }
 
-const read = (row: Row): Ask => ({
-  ...JSON.parse(row.json),
-  thread: row.thread,
-  turn: row.turn,
-  kind: row.kind,
-  answer: row.answer ? JSON.parse(row.answer) : null,
-})
+/** None when it is damaged: nobody can answer what they can't be shown. */
+function read({ json, answer, ...row }: Row): Ask[] {
+  const kept = readKept<Pick<Ask, 'record'>>(json)
+  const given = answer === null ? null : readKept<Ask['answer']>(answer)
+  const isWhole = given !== undefined && (row.kind === 'question' || PendingApproval.safeParse(kept?.record).success)
+  return kept && isWhole ? [{ ...kept, ...row, answer: given } as Ask] : []
+}
 
 export function saveAsk(sql: Sql, ask: Ask) {
   const { thread, turn, kind, answer, ...rest } = ask
@@ -50,7 +52,7 @@ export function saveAsk(sql: Sql, ask: Ask) {
 
 export function loadAsk(sql: Sql, id: string): Ask | null {
   const row = sql.get<Row>('select thread, turn, kind, json, answer from asks where id = ?', id)
-  return row ? read(row) : null
+  return (row && read(row)[0]) ?? null
 }
 
 /** In the order in which they were asked. */
@@ -60,7 +62,7 @@ export const openAsks = (sql: Sql, thread: string): Ask[] =>
       'select thread, turn, kind, json, answer from asks where thread = ? and answer is null order by rowid',
       thread,
     )
-    .map(read)
+    .flatMap(read)
 
 /** How long a turn has waited for the person, in milliseconds. Of questions at the same time, each moment counts once. */
 export function waitedFor(sql: Sql, thread: string, turn: string): number {
@@ -70,7 +72,7 @@ export function waitedFor(sql: Sql, thread: string, turn: string): number {
       thread,
       turn,
     )
-    .map(read)
+    .flatMap(read)
   let waited = 0
   let until = 0
   for (const { asked_at = '', answered_at = '' } of asks) {

@@ -17,7 +17,7 @@ export function sinceCompaction(items: ItemRecord[]): ItemRecord[] {
 
 export function lastDigest(sql: Sql, thread: string): ItemRecord | undefined {
   const row = sql.get<ItemRow>(
-    `select id, thread, first_seq, json, null as metadata, detail from items
+    `select n, first_seq, json, null as metadata, detail from items
      where thread = ? and kind = 'context_compaction' order by n desc limit 1`,
     thread,
   )
@@ -49,7 +49,7 @@ function lineOf({ kind, detail = '' }: ItemRecord): string {
 export function compact(sql: Writing, thread: string, turn: string, reason: string, at: string) {
   const said = sql
     .all<ItemRow>(
-      `select id, thread, first_seq, json, null as metadata, detail from items
+      `select n, first_seq, json, null as metadata, detail from items
        where thread = ? and kind in ('user_message', 'agent_message', 'context_compaction') and status != 'canceled'
        order by n`,
       thread,

@@ -24,7 +24,8 @@ export interface Ending {
 export function endTurn(sql: Writing, threadId: string, turnId: string, { status, error, folder, at }: Ending) {
   const thread = loadThread(sql, threadId)
   const turn = loadTurn(sql, threadId, turnId)
-  if (!thread || !turn) return
+  // Its name was damaged on the disk: nobody works on it all the same.
+  if (!thread || !turn) return void setRunning(sql, threadId, null)
   const events: NewEvent[] = [
     ...cancelAsks(sql, threadId, at),
     ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, status, at)),

@@ -1,4 +1,5 @@
 import type { GrantRecord, StandingRule } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { addEvents } from './events.ts'
@@ -40,30 +41,38 @@ function tellHolders(sql: Writing, { thread, workspace, record }: Grant, event: 
     workspace === null
       ? [thread]
       : sql
-          .all<{ id: string }>("select id from threads where json_extract(json, '$.workspace') = ?", workspace)
+          .all<{ id: string }>(
+            "select id from threads where iif(json_valid(json), json_extract(json, '$.workspace'), null) = ?",
+            workspace,
+          )
           .map(({ id }) => id)
   for (const id of holders) addEvents(sql, id, [{ event, payload: { grant: record } }], at)
 }
 
 interface Row {
+  id: string
   thread: string
   workspace: string | null
   key: string
   json: string
 }
 
-const read = ({ json, ...grant }: Row): Grant => ({ ...grant, record: JSON.parse(json) })
+/** None when it is damaged: the person is asked again. */
+function read({ id, json, ...grant }: Row): Grant[] {
+  const record = readKept<GrantRecord>(json)
+  return record ? [{ ...grant, record: { ...record, grant_id: id } }] : []
+}
 
 /** All that hold in a conversation. */
 export const grantsFor = (sql: Sql, thread: string): Grant[] =>
   sql
     .all<Row>(
-      `select thread, workspace, key, json from grants
+      `select id, thread, workspace, key, json from grants
        where (thread = ? and workspace is null) or workspace = ? order by rowid`,
       thread,
       loadThread(sql, thread)?.workspace ?? null,
     )
-    .map(read)
+    .flatMap(read)
 
 export const isGranted = (sql: Sql, thread: string, key: string) =>
   grantsFor(sql, thread).some((one) => one.key === key)
@@ -71,8 +80,8 @@ export const isGranted = (sql: Sql, thread: string, key: string) =>
 /** Those that hold for all conversations of a folder. */
 export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
   sql
-    .all<Row>('select thread, workspace, key, json from grants where workspace = ? order by rowid', workspace)
-    .map(read)
+    .all<Row>('select id, thread, workspace, key, json from grants where workspace = ? order by rowid', workspace)
+    .flatMap(read)
 
 /** What a grant allows, as people are shown it. Its key is a verb, and behind that what it is limited to. */
 export function ruleOf(tool: string, key: string): StandingRule {

@@ -1,16 +1,16 @@
 import type { EngineEvent, ItemMetadata, ItemRecord } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 
 export interface ItemRow {
-  id: string
-  thread: string
+  n: number
   first_seq: number | null
   json: string
   metadata: string | null
   detail: string | null
 }
 
-const columns = 'id, thread, first_seq, json, metadata, detail'
+const columns = 'n, first_seq, json, metadata, detail'
 
 /** `firstSeq`: the item is a text that is still being written, and from this event on its text is in the deltas. */
 export function saveItem(sql: Sql, thread: string, item: ItemRecord, firstSeq: number | null = null) {
@@ -37,24 +37,34 @@ export function saveItem(sql: Sql, thread: string, item: ItemRecord, firstSeq: n
 
 /** The item with all of its text, also while that is being written. */
 export function readItem(sql: Sql, row: ItemRow): ItemRecord {
-  const item: ItemRecord = JSON.parse(row.json)
-  const written = row.first_seq === null ? '' : textSince(sql, row.thread, row.id, row.first_seq)
+  const kept = readKept<ItemRecord>(row.json)
+  const isWhole = kept?.id && kept.turn_id && kept.kind && kept.status
+  const item = isWhole ? kept : { summary: '', ...kept, ...placeOf(sql, row.n) }
+  const written = row.first_seq === null ? '' : textSince(sql, row.n, item.id, row.first_seq)
   if (row.detail !== null || written) item.detail = (row.detail ?? '') + written
-  if (row.metadata !== null) item.metadata = JSON.parse(row.metadata) as ItemMetadata
+  const metadata = row.metadata === null ? undefined : readKept<ItemMetadata>(row.metadata)
+  if (metadata) item.metadata = metadata
   return item
 }
 
-function textSince(sql: Sql, thread: string, item: string, seq: number) {
+/** What the store knows of an item beside its record. */
+const placeOf = (sql: Sql, n: number) =>
+  sql.all<Pick<ItemRecord, 'id' | 'turn_id' | 'kind' | 'status'>>(
+    'select id, turn as turn_id, kind, status from items where n = ?',
+    n,
+  )[0]!
+
+function textSince(sql: Sql, n: number, item: string, seq: number) {
   const rows = sql.all<{ json: string }>(
-    'select json from events where thread = ? and seq >= ? order by seq',
-    thread,
+    'select json from events where thread = (select thread from items where n = ?) and seq >= ? order by seq',
+    n,
     seq,
   )
   let text = ''
   for (const { json } of rows) {
     if (!json.startsWith('{"event":"item.delta"')) continue
-    const event: EngineEvent = JSON.parse(json)
-    if (event.item_id === item) text += event.payload.delta
+    const event = readKept<EngineEvent>(json)
+    if (event?.item_id === item) text += event.payload?.delta ?? ''
   }
   return text
 }

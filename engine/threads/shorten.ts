@@ -1,4 +1,5 @@
 import type { ItemMetadata, ItemRecord } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import { cut } from './cut.ts'
 
 /** What an item takes in an answer, in bytes. Words and pictures go out whole or not at all; what tools said can be cut. */
@@ -111,7 +112,7 @@ const shortenMetadata = (metadata: ItemMetadata, limit: number): ItemMetadata =>
 
 function shortenInput(json: string, limit: number) {
   if (json.length <= limit) return json
-  const short = Object.entries(JSON.parse(json) as Record<string, unknown>).flatMap(([name, value]) => {
+  const short = Object.entries(readKept<Record<string, unknown>>(json) ?? {}).flatMap(([name, value]) => {
     if (typeof value === 'string') return [[name, cut(value, limit / 2)]]
     return JSON.stringify(value).length > limit / 4 ? [] : [[name, value]]
   })

@@ -77,6 +77,13 @@ it('cuts what old tools said and were given before any word of a conversation', 
   expect(JSON.parse(String(old?.tool_input))).toMatchObject({ path: 'a' })
 })
 
+it('keeps what comes after a zero byte', async () => {
+  const texts = ['find . -print0\0; ls', './a\0./ä\0', '\0']
+  const kinds = ['user_message', 'command_execution', 'agent_message'] as const
+  const { snapshot } = await snapshotOf(kinds.map((kind, n) => item(kind, kind, texts[n]!)))
+  expect(snapshot.items.map(({ detail }) => detail)).toEqual(texts)
+})
+
 const pictured = (id: string, size: number, detail = id): ItemRecord => ({
   ...item(id, 'user_message', detail),
   metadata: { runtime_image_content: [{ image_url: { url: `data:image/png;base64,${'A'.repeat(size)}` } }] },
@@ -95,6 +102,7 @@ it('shows all pictures that a host can hand on, whatever that takes from old too
   expect(items.filter(isGap)).toEqual([])
   expect([items[8]?.detail?.length, items.at(-1)?.detail?.length]).toEqual([30_005, 30_005])
   expect(size).toBeGreaterThan(25 * mega)
+  expect(items[0]?.detail).toMatch(/^漢+$/)
   // The oldest are cut first.
   expect(items[0]?.detail?.length).toBeLessThan(items[7]?.detail?.length ?? 0)
 })
@@ -133,7 +141,7 @@ it('lists the newest, and finds by title, first words and folder', async () => {
     saveThread(sql, thread('gone', { title: 'Fix 100 %', archived: true, updated_at: '2026-01-03T00:00:00.000Z' }))
   })
   const ids = (query: Partial<Parameters<typeof listThreads>[1]>) =>
-    store.read((sql) => listThreads(sql, { limit: 10, ...query })).map((one) => one.id)
+    store.read((sql) => listThreads(sql, { limit: 10, ...query }, '2026-02-01')).map((one) => one.id)
   expect(ids({})).toEqual(['new', 'old'])
   expect(ids({ limit: 1 })).toEqual(['new'])
   expect(ids({ archived: true })).toEqual(['new', 'gone', 'old'])
@@ -142,4 +150,22 @@ it('lists the newest, and finds by title, first words and folder', async () => {
   expect(ids({ search: 'fix', archived: true })).toEqual(['new', 'gone'])
   expect(ids({ search: '%' })).toEqual([])
   expect(ids({ ids: ['gone', 'nobody'] })).toEqual(['gone'])
+})
+
+it('lists a conversation from a time when the clock was ahead before those that went on since', async () => {
+  const at = (year: number, second = 0) => new Date(Date.UTC(year, 0, 1, 0, 0, second)).toISOString()
+  const happens = (id: string, time: string) =>
+    store.write((sql) => {
+      saveThread(sql, thread(id, { updated_at: time, last_prompt_at: time }))
+      saveItem(sql, id, { ...item(`${id} ${time}`, 'user_message', id), started_at: time })
+    })
+  const listed = (limit: number, now: string) =>
+    store.read((sql) => listThreads(sql, { limit }, now)).map(({ id, updated_at }) => `${id} ${updated_at}`)
+  await happens('before', at(2026, 1))
+  await happens('ahead', at(2030))
+  expect(listed(9, at(2026, 5))).toEqual([`ahead ${at(2026, 5)}`, `before ${at(2026, 1)}`])
+  await happens('since', at(2026, 7))
+  expect(listed(1, at(2026, 9))).toEqual([`since ${at(2026, 7)}`])
+  await happens('before', at(2026, 8))
+  expect(listed(9, at(2026, 9)).map((line) => line.split(' ')[0])).toEqual(['before', 'since', 'ahead'])
 })

@@ -32,6 +32,11 @@ export function readSnapshot(sql: Sql, id: string): ThreadSnapshot | null {
 
 const isWords = "kind in ('user_message', 'agent_message', 'agent_reasoning')"
 
+/** The most that SQLite keeps in one value. */
+const longest = 1_000_000_000
+/** A text is read as bytes, since letters end at a zero byte. Enough of them that the cut in the middle of a letter is never seen. */
+const bytesFor = (letters: number) => Math.min(letters * 3, longest)
+
 /** `from` is the first item from which on nothing is missing, if something is. */
 function readItems(sql: Sql, thread: string): { items: ItemRecord[]; from?: string } {
   const all = sql.get<{ size: number | null; count: number }>(
@@ -40,16 +45,16 @@ function readItems(sql: Sql, thread: string): { items: ItemRecord[]; from?: stri
   )
   const plan = fits(all?.size ?? 0, all?.count ?? 0, usual) ? everything : planFor(sizesOf(sql, thread), usual, most)
   // What makes the metadata of a message long are its pictures.
-  const rows = sql.all<ItemRow & { n: number; size: number; words: 0 | 1 }>(
-    `select n, size, ${isWords} as words, id, thread, first_seq, json,
+  const rows = sql.all<ItemRow & { size: number; words: 0 | 1 }>(
+    `select n, size, ${isWords} as words, first_seq, json,
      case when kind = 'user_message' and n < ? and octet_length(metadata) > 10000 then '{"truncated":true}' else metadata end as metadata,
-     substr(detail, 1, case when ${isWords} or first_seq is not null or n >= ? then 1000000000 when n < ? then ? else ? end) as detail
+     substr(cast(detail as blob), 1, case when ${isWords} or first_seq is not null or n >= ? then ${longest} when n < ? then ? else ? end) as detail
      from items where thread = ? and n >= case when ${isWords} then ? else ? end order by n`,
     plan.pictures,
     plan.recent,
     plan.oldUntil,
-    plan.old,
-    plan.newer,
+    bytesFor(plan.old),
+    bytesFor(plan.newer),
     thread,
     plan.words,
     plan.tools,
@@ -62,7 +67,7 @@ function readItems(sql: Sql, thread: string): { items: ItemRecord[]; from?: stri
   })
   const wholeFrom = Math.max(plan.words, plan.tools, plan.pictures)
   // The last item stays the last: pages say by its name how far the person has read.
-  return { items, from: wholeFrom ? (rows.find(({ n }) => n >= wholeFrom) ?? rows.at(-1))?.id : undefined }
+  return { items, from: wholeFrom ? items.at(rows.findIndex(({ n }) => n >= wholeFrom))?.id : undefined }
 }
 
 /** Looks up lengths alone: there may be much more than can be read in good time. */

@@ -1,10 +1,32 @@
 import type { ThreadSummary } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
 
+interface Row {
+  id: string
+  json: string
+  words: string
+  updated_at: string
+}
+
+const columns = 'id, json, words, updated_at'
+
+/** Without its record a conversation still has its messages, and is found by what a search finds it by. */
+const read = ({ id, json, words, updated_at }: Row): ThreadSummary => ({
+  archived: false,
+  pending_attention_count: 0,
+  unread: false,
+  dirty: false,
+  created_at: updated_at,
+  updated_at,
+  ...(readKept<ThreadSummary>(json) ?? { preview: words.split('\n', 1)[0] }),
+  id,
+})
+
 export const loadThread = (sql: Sql, id: string): ThreadSummary | null => {
-  const row = sql.get<{ json: string }>('select json from threads where id = ?', id)
-  return row ? JSON.parse(row.json) : null
+  const row = sql.get<Row>(`select ${columns} from threads where id = ?`, id)
+  return row ? read(row) : null
 }
 
 /** What a search looks through. */
@@ -33,21 +55,44 @@ export interface Listing {
 }
 
 /** Newest first. Answered from an index: no conversation is opened for a list. */
-export function listThreads(sql: Sql, { limit, archived = false, ids, search }: Listing): ThreadSummary[] {
+export function listThreads(sql: Sql, { limit, archived = false, ids, search }: Listing, now: string): ThreadSummary[] {
   const words = search?.toLowerCase().split(/\s+/).filter(Boolean) ?? []
   const tests = [
     ...(archived || ids ? [] : ['archived = 0']),
     ...(ids ? [`id in (${ids.map(() => '?').join(', ')})`] : []),
     ...words.map(() => 'instr(words, ?) > 0'),
   ]
-  const rows = sql.all<{ json: string }>(
-    `select json from threads ${tests.length ? `where ${tests.join(' and ')}` : ''}
-     order by updated_at desc, rowid desc limit ?`,
-    ...(ids ?? []),
-    ...words,
-    limit,
+  const find = (when: string) => {
+    const rows = sql.all<Row>(
+      `select ${columns} from threads where ${[...tests, `updated_at ${when} ?`].join(' and ')}
+       order by updated_at desc, rowid desc limit ?`,
+      ...(ids ?? []),
+      ...words,
+      now,
+      limit,
+    )
+    return rows.map(read)
+  }
+  const [known, ahead] = [find('<='), find('>')]
+  if (!ahead.length) return known
+  const all = [...known, ...ahead.map((thread) => backFromFuture(sql, thread, now))]
+  return all.toSorted((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at)).slice(0, limit)
+}
+
+/**
+ * After the computer's clock was ahead, a time may still lie in the future. It counts as now, or as just before the next
+ * thing that happened in any conversation by a clock that was right again.
+ */
+function backFromFuture(sql: Sql, thread: ThreadSummary, now: string): ThreadSummary {
+  const next = sql.get<{ at: string }>(
+    `select iif(json_valid(json), json_extract(json, '$.started_at'), null) as at from items
+     where n > (select max(n) from items where thread = ?) and at <= ? order by n limit 1`,
+    thread.id,
+    now,
   )
-  return rows.map((row) => JSON.parse(row.json))
+  const at = next ? new Date(Date.parse(next.at) - 1).toISOString() : now
+  const { last_prompt_at: asked } = thread
+  return { ...thread, updated_at: at, ...(asked && asked > at && { last_prompt_at: at }) }
 }
 
 export interface Running {

@@ -1,4 +1,5 @@
-import type { TurnRecord } from '#engine/records.ts'
+import type { TurnRecord, TurnStatus } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { itemIdsOf } from './items.ts'
 
@@ -15,11 +16,26 @@ export function saveTurn(sql: Sql, turn: TurnRecord) {
   )
 }
 
-const read = (json: string, items: string[]): TurnRecord => ({ ...JSON.parse(json), item_ids: items })
+interface Row {
+  thread: string
+  id: string
+  status: TurnStatus
+  json: string
+}
+
+const read = ({ thread, id, status, json }: Row, items: string[]): TurnRecord => ({
+  input_summary: '',
+  created_at: '',
+  ...readKept<TurnRecord>(json),
+  id,
+  thread_id: thread,
+  status,
+  item_ids: items,
+})
 
 export function loadTurn(sql: Sql, thread: string, id: string): TurnRecord | null {
-  const row = sql.get<{ json: string }>('select json from turns where id = ? and thread = ?', id, thread)
-  return row ? read(row.json, itemIdsOf(sql, id)) : null
+  const row = sql.get<Row>('select thread, id, status, json from turns where id = ? and thread = ?', id, thread)
+  return row ? read(row, itemIdsOf(sql, id)) : null
 }
 
 /** Oldest first, with the ids of those `items` that are theirs. */
@@ -31,6 +47,6 @@ export function turnsOf(sql: Sql, thread: string, items: { id: string; turn_id: 
     else ids.set(turn_id, [id])
   }
   return sql
-    .all<{ id: string; json: string }>('select id, json from turns where thread = ? order by n', thread)
-    .map((row) => read(row.json, ids.get(row.id) ?? []))
+    .all<Row>('select thread, id, status, json from turns where thread = ? order by n', thread)
+    .map((row) => read(row, ids.get(row.id) ?? []))
 }

@@ -296,6 +296,17 @@ describe('conversations that can’t be read', () => {
   })
 })
 
+test('what the person may not miss is said as soon as there is a page', async () => {
+  const { diagnostics, shell, open } = createTestDiagnostics()
+  const said = () => shell.seen.dialogs.map(({ options }) => options.message)
+  diagnostics.tellPerson(() => ({ message: 'early' }))
+  expect(said()).toEqual([])
+  await open(null)
+  await expect.poll(said).toEqual(['early'])
+  diagnostics.tellPerson(() => ({ message: 'late' }))
+  await expect.poll(said).toEqual(['early', 'late'])
+})
+
 describe('a window whose page has crashed', () => {
   async function crash() {
     const world = createTestDiagnostics()

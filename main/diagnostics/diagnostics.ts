@@ -142,6 +142,7 @@ export function createDiagnostics(needs: DiagnosticsNeeds) {
     copyDiagnosticsText: dialogs.copyDiagnosticsText,
     copyDiagnosticsMenuItem: dialogs.copyDiagnosticsMenuItem,
     showDiagnosticsDialog: dialogs.showDiagnosticsDialog,
+    tellPerson: dialogs.tellPerson,
     handleAppError: dialogs.handleAppError,
     initDiagnostics,
     handlers: {

@@ -36,6 +36,29 @@ export function createDiagnosticsDialogs(needs: DiagnosticsDialogsNeeds) {
     return shell.dialogs.message(window?.closed ? null : window, { title: 'Ridavuz', ...box() })
   }
 
+  /** Says something that the person may not miss, as soon as there is a page to say it on. */
+  function tellPerson(text: () => Pick<MessageBox, 'message' | 'detail'>) {
+    const show = () =>
+      showDiagnosticsDialog(null, () => ({
+        kind: 'warning',
+        ...text(),
+        buttons: [hostTranslate('action.close')],
+      })).catch((error) => logError('message', error))
+    const showOn = ({ page }: ShellWindow) => {
+      if (!page.loading) return void show()
+      const off = page.onLoaded(() => {
+        off()
+        void show()
+      })
+    }
+    const open = windowInSight(shell.windows) ?? shell.windows.all()[0]
+    if (open) return showOn(open)
+    const off = shell.windows.onOpened((window) => {
+      off()
+      showOn(window)
+    })
+  }
+
   async function copyDiagnosticsText(window: ShellWindow | null): Promise<boolean> {
     const text = await needs.wholeText()
     const answer = await showDiagnosticsDialog(window, () => ({
@@ -176,6 +199,7 @@ export function createDiagnosticsDialogs(needs: DiagnosticsDialogsNeeds) {
 
   return {
     showDiagnosticsDialog,
+    tellPerson,
     copyDiagnosticsText,
     copyDiagnosticsMenuItem,
     showWindowGoneDialog,

@@ -15,7 +15,7 @@ import {
   loopbackEngineUrl,
 } from './handshake.ts'
 import type { EngineNeeds } from './needs.ts'
-import { EngineStoppedError, settingsFileError } from './startFailure.ts'
+import { EngineStoppedError, isMending, settingsFileError } from './startFailure.ts'
 import { StderrTail, stderrSuffix } from './stderrTail.ts'
 import { sleep } from './wait.ts'
 
@@ -57,6 +57,7 @@ export interface LaunchedEngine extends StartedEngine {
 
 const attempts = 3
 const patienceMs = 12_000
+const mendingPatienceMs = 600_000
 const detailLimit = 4608
 
 /** Throws errors whose message is for the person. */
@@ -157,7 +158,7 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
         if (unsupported && (await probes.probeEngineToken(endpoint, token)) === 'accepted') throw error
       }
       const waited = clock.now() - startedAt
-      if (waited >= patienceMs) {
+      if (waited >= (isMending(output.firstErrors()) ? mendingPatienceMs : patienceMs)) {
         const listener = output.listenerMs() === null ? 'not observed' : `${output.listenerMs()} ms`
         const detail = `pid ${program.pid ?? 'unknown'} after ${waited} ms; stdout listener ${listener}; Runtime info ${describeFailure(failure)}`
         services.reportProblem('engine', 'Engine startup timed out', detail, detailLimit)

@@ -32,6 +32,8 @@ export interface EngineServices {
   noteProblem(kind: string, detail: string): void
   reportProblem(source: 'engine', kind: string, detail: string, limit: number): void
   logError(context: string, error: unknown): void
+  /** Says something that the person may not miss; the text is made when its language is known. */
+  tellPerson(text: () => { message: string; detail: string }): void
   /** Looks through a runtime folder for conversations that can't be read any more. */
   scanUnreadableSessions(runtimeFolder: string): void
   /** Variables for the Engine, each service's in its turn: a later one wins. */
@@ -58,6 +60,7 @@ export const noEngineServices: EngineServices = {
   noteProblem: () => {},
   reportProblem: () => {},
   logError: (context, error) => console.error(`[ridavuz] ${context}: ${describeFailure(error)}`),
+  tellPerson: () => {},
   scanUnreadableSessions: () => {},
   engineEnvironment: [],
   loadBrowserIdentity: () => null,

@@ -15,7 +15,7 @@ import {
   writeEngineRecord,
 } from './records.ts'
 import { engineRuntimeDir } from './runtimeFolder.ts'
-import { EngineStoppedError } from './startFailure.ts'
+import { EngineStoppedError, storeDamage } from './startFailure.ts'
 import { stderrSuffix } from './stderrTail.ts'
 import type { EngineConnection } from './view.ts'
 import { sleep } from './wait.ts'
@@ -50,6 +50,8 @@ export async function serveEngine(folder: string, desk: Desk): Promise<'stopped'
     message: desk.readyMessage(),
   })
   if (launched && runtimeFolder) needs.services.scanUnreadableSessions(runtimeFolder)
+  const damage = launched && storeDamage(launched.stderr.text(), needs)
+  if (damage) needs.services.tellPerson(damage)
 
   const watch: HealthWatch = {
     clock: needs.clock,

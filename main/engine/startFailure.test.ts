@@ -10,6 +10,7 @@ test.each([
   ['daemon socket path /x has 120 bytes; this platform allows at most 108', 'local_connection_path_too_long'],
   ['failed to inspect config path /x: Not a directory (os error 20)', 'settings_path_not_directory'],
   ['failed to inspect config path /x: Permission denied', 'the_operating_system_blocked_ridavuz_from_o'],
+  ['The Engine could not start: database or disk is full', 'disk_full'],
   ['failed to parse config at "relative.toml" (line 3)', 'ridavuz_exited_during_startup_check_its_con'],
   ['', 'ridavuz_exited_during_startup_check_its_con'],
 ])('“%s” means %s', (output, key) => {

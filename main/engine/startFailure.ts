@@ -1,4 +1,4 @@
-/** Why an Engine didn't start, from what it wrote before it ended, in the person's words. */
+/** Why an Engine didn't start, or what it had to mend first, from what it wrote, in the person's words. */
 import { isAbsolute } from 'node:path'
 import type { HostTextKey } from '#main/texts/texts.ts'
 import type { EngineNeeds } from './needs.ts'
@@ -37,6 +37,7 @@ const reasons: [key: HostTextKey, fits: (text: string) => boolean][] = [
       (text.includes('failed to inspect config path ') || text.includes('failed to resolve config directory ')) &&
       (text.includes('not a directory') || text.includes(notAFolder)),
   ],
+  ['engine.disk_full', (text) => text.includes('disk is full') || text.includes('no space left')],
   [
     'engine.the_operating_system_blocked_ridavuz_from_o',
     (text) => text.includes('operation not permitted') || text.includes('permission denied'),
@@ -47,6 +48,21 @@ export function engineStartError(output: string, { texts }: Pick<EngineNeeds, 't
   const text = output.toLowerCase()
   const reason = reasons.find(([, fits]) => fits(text))?.[0] ?? 'engine.ridavuz_exited_during_startup_check_its_con'
   return new EngineStartError(texts.hostTranslate(reason), null, reason === folderTaken)
+}
+
+/** An Engine takes over what it can read of a damaged store, which can take its time, before it listens. */
+export const isMending = (output: string) => output.includes('The store is damaged')
+
+/** What became of a damaged store; null when there was none. */
+export function storeDamage(output: string, { texts, secrets }: Pick<EngineNeeds, 'texts' | 'secrets'>) {
+  const [, count, path] =
+    /The store was damaged\. Conversations saved: (\d+)\. The damaged one: (.+)/.exec(output) ?? []
+  if (!count || !path) return null
+  const shown = { count, path: secrets.shortenHomePath(path) }
+  return () => ({
+    message: texts.hostTranslate('engine.store_damaged'),
+    detail: texts.hostTranslate('engine.store_damaged_detail', shown),
+  })
 }
 
 export function settingsFileError(output: string, needs: Pick<EngineNeeds, 'texts' | 'secrets'>) {

@@ -194,6 +194,21 @@ test('silence is forgiven until it has lasted ten seconds and four questions', a
   await engine.stop()
 })
 
+test('an Engine that has to mend its store first gets the time for it, and the person hears what was saved', async () => {
+  const { engine, needs, world, elapse, programs, home } = prepareStill(undefined, true)
+  const told: string[] = []
+  needs.services.tellPerson = (text) => told.push(Object.values(text()).join(' '))
+  await elapse(1000)
+  programs[0]!.says('The store is damaged. What can be read of it is taken over.')
+  await elapse(60_000, 500)
+  programs[0]!.says(`The store was damaged. Conversations saved: 7. The damaged one: ${home}/store`)
+  world.silent = false
+  await elapse(1000)
+  expect([engine.view.state, programs.length]).toEqual(['ready', 1])
+  expect(told).toEqual([expect.stringMatching(/was damaged.* saved: 7\..*~\/store$/s)])
+  await engine.stop()
+})
+
 test('an Engine that a killed host left at work is forgiven as much silence before it is taken over', async () => {
   const { engine, world, elapse, programs, left } = prepareStill(undefined, true, true)
   await elapse(9000)

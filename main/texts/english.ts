@@ -56,6 +56,7 @@ export const HOST_CATALOG = {
     'Another Ridavuz session is already working in this folder, maybe in a terminal. Close it, or open a different folder.',
   'engine.browser_recovery':
     'After your current work finishes, quit and reopen Ridavuz to reconnect its browser tools.',
+  'engine.disk_full': 'There is no room left on the disk. Free some space, then try again.',
   'engine.local_connection_path_too_long': 'Ridavuz couldn’t open its local connection. Try again.',
   'engine.no_local_port_is_available': 'Ridavuz can’t open a connection on this computer.',
   'engine.ridavuz_could_not_start': 'Ridavuz could not start.',
@@ -70,6 +71,9 @@ export const HOST_CATALOG = {
     'Your settings file has a mistake on line {line}: {path}. Fix or remove it, then try again.',
   'engine.settings_path_not_directory':
     'Ridavuz can’t open its settings folder because a file is in the way. Copy diagnostics for help.',
+  'engine.store_damaged': 'The file with your conversations was damaged.',
+  'engine.store_damaged_detail':
+    'Ridavuz saved all that it could still read. Conversations saved: {count}. Some messages may be missing.\n\nThe damaged file is kept in this folder:\n{path}',
   'engine.the_operating_system_blocked_ridavuz_from_o':
     'The operating system blocked access to the app’s files. Check the app’s folder access, then try again.',
   'engine.this_build_needs_an_authenticated_ridavuz_e':

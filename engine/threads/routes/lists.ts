@@ -4,7 +4,7 @@ import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import { isId } from '#engine/threads/ids.ts'
 import { type Listing, listThreads } from '#engine/threads/threads.ts'
-import type { ThreadNeeds } from './needs.ts'
+import { now, type ThreadNeeds } from './needs.ts'
 
 const most = 500
 
@@ -21,11 +21,11 @@ export function readListing(query: Query): Listing | null {
   }
 }
 
-export function listRoutes({ store }: ThreadNeeds): Route[] {
+export function listRoutes({ store, clock }: ThreadNeeds): Route[] {
   const list = ({ query }: { query: Query }): Answer<ThreadSummary[]> => {
     const listing = readListing(query)
     if (!listing) return problem(400, 'invalid_query', 'The list was asked for in a way that the Engine does not know.')
-    return ok(store.read((sql) => listThreads(sql, listing)))
+    return ok(store.read((sql) => listThreads(sql, listing, now(clock))))
   }
   return answers(threadListLines, {
     'GET /v1/threads': list,

@@ -49,6 +49,8 @@ export function createRealWorld(executable: string, more: Partial<EngineNeeds> =
 export const deadOwner = { owner: 2 ** 22 + 1 }
 
 export interface FakeProgram extends Program {
+  /** Writes a line as an error. */
+  says(line: string): void
   ends(exit: Partial<Exit>): void
 }
 
@@ -149,6 +151,7 @@ function createFakeProgram(pid: number): FakeProgram {
   let close = () => {}
   const closed = new Promise<void>((done) => (close = done))
   const never = createSignal<never>().on
+  const errors = createSignal<[Uint8Array]>()
   return {
     pid,
     failure: null,
@@ -156,7 +159,8 @@ function createFakeProgram(pid: number): FakeProgram {
       return exit
     },
     onOutput: never,
-    onErrorOutput: never,
+    onErrorOutput: errors.on,
+    says: (line) => errors.tell(Buffer.from(`${line}\n`)),
     onFailed: never,
     onExit: exited.on,
     closed,

@@ -56,6 +56,8 @@ describe('A receipt says', () => {
     const times = { started_at: '2026-01-01T00:00:00.000Z', ended_at: '2026-01-01T00:00:00.200Z' }
     expect(buildReceipt(itemOf('agent_reasoning -', undefined, times)).label).toBe('Thought for 1 s')
     expect(buildReceipt(itemOf('agent_reasoning - in_progress', undefined, times)).label).toBe('Thinking')
+    const ahead = { ...times, started_at: '2030-01-01T00:00:00.000Z' }
+    expect(buildReceipt(itemOf('agent_reasoning -', undefined, ahead)).label).toBe('Thought for 1 s')
   })
 })
 

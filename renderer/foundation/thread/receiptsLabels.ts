@@ -75,12 +75,12 @@ function labelOfKind(item: EngineItem, input: ToolInput | undefined): string {
   }
 }
 
-/** One that was cut off has an end too. */
+/** One that was cut off has an end too, and one that the clock says began after it took no time. */
 function thoughtLabel({ status, started_at, ended_at }: EngineItem): string {
   const took = status === 'in_progress' ? Number.NaN : Date.parse(ended_at ?? '') - Date.parse(started_at ?? '')
-  return took >= 0
-    ? translate('receipts.thought_for', { duration: formatDuration(Math.max(1000, took)) })
-    : translate('presence.thinking')
+  return Number.isNaN(took)
+    ? translate('presence.thinking')
+    : translate('receipts.thought_for', { duration: formatDuration(Math.max(1000, took)) })
 }
 
 const verbPath = (verb: string, path: string) => translate('receipts.verb_path', { verb, path })

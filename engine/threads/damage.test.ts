@@ -1,0 +1,141 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { systemClock } from '#core/clock.ts'
+import { ThreadSnapshot } from '#core/engine/conversation.ts'
+import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { openStore } from '#engine/store/store.ts'
+import type { Writing } from '#engine/store/writer.ts'
+import { loadAsk, saveAsk } from './asks.ts'
+import { beginTurn } from './begin.ts'
+import { addEvents, eventsAfter } from './events.ts'
+import { addGrant } from './grants.ts'
+import { saveItem } from './items.ts'
+import { once } from './operations.ts'
+import { readSnapshot } from './snapshot.ts'
+import { endTurnsOf } from './takeover.ts'
+import { listThreads, loadThread, runningIn, saveThread } from './threads.ts'
+
+const at = '2026-01-01T00:00:00.000Z'
+
+/** A conversation at work, with something in every table. */
+function fill(sql: Writing, id: string) {
+  const thread: ThreadSummary = {
+    id,
+    title: 'Plans',
+    workspace: `/${id}`,
+    archived: false,
+    pending_attention_count: 0,
+    unread: false,
+    dirty: false,
+    created_at: at,
+    updated_at: at,
+  }
+  saveThread(sql, thread)
+  sql.run('insert into engines (id, pid, since) values (?, 1, ?)', `eng_${id}`, at)
+  const turn = beginTurn(sql, id, `eng_${id}`, { prompt: 'Größe?', images: [] }, at)!.id
+  const item = (name: string, more: Partial<ItemRecord>): ItemRecord => ({
+    id: `${id}_${name}`,
+    turn_id: turn,
+    kind: 'tool_call',
+    status: 'in_progress',
+    summary: name,
+    ...more,
+  })
+  saveItem(sql, id, item('tool', { metadata: { tool_name: 'todo_write', tool_input: '{"todos":[]}' }, detail: 'ran' }))
+  const last = addEvents(sql, id, [], at)
+  saveItem(sql, id, item('reply', { kind: 'agent_message' }), last + 1)
+  const delta = { event: 'item.delta', item_id: `${id}_reply`, payload: { delta: 'written so far' } }
+  addEvents(sql, id, [delta], at)
+  const ask = { id: `${id}_ask`, turn_id: turn, tool_name: 'exec', tool_call_id: 'x', summary: 'ls', description: '' }
+  saveAsk(sql, { kind: 'approval', thread: id, turn, record: { ...ask, input: {} }, grantKey: 'run ls', answer: null })
+  const question = { id: `${id}_question`, input_id: `${id}_question`, turn_id: turn, request: { questions: [] } }
+  saveAsk(sql, { kind: 'question', thread: id, turn, record: question, answer: { answers: [] } })
+  for (const workspace of [null, `/${id}`]) {
+    const scope = workspace ? 'workspace' : 'conversation'
+    const record = { grant_id: `${id}_${scope}`, tool_name: 'exec', scope, summary: 'ls', granted_at: at } as const
+    addGrant(sql, { thread: id, workspace, key: 'run ls', record }, at)
+  }
+  once(sql, 'turn', `key of ${id}`, id, () => ({ status: 200, body: {} }))
+}
+
+/** All that is known of the other conversation, and whether this one can still be used. */
+function look(sql: Writing) {
+  const whole = {
+    listed: listThreads(sql, { limit: 9 }, at).find(({ id }) => id === 'b'),
+    snapshot: readSnapshot(sql, 'b'),
+    events: eventsAfter(sql, 'b', 0),
+  }
+  loadAsk(sql, 'a_question')
+  const damaged = readSnapshot(sql, 'a')
+  if (damaged) ThreadSnapshot.parse(damaged)
+  for (const { runner } of sql.all<{ runner: string }>('select runner from threads')) {
+    if (runner !== 'eng_b') endTurnsOf(sql, runner, at)
+  }
+  if (loadThread(sql, 'a')) expect(runningIn(sql, 'a')).toBeNull()
+  const record = { grant_id: 'new', tool_name: 'exec', scope: 'workspace', summary: 'ls', granted_at: at } as const
+  addGrant(sql, { thread: 'b', workspace: '/b', key: 'run ls', record }, at)
+  return whole
+}
+
+const quote = 34
+
+/** Each quote becomes something else, and the first letter of each word no letter at all. */
+function* damagesOf(text: Buffer) {
+  for (const [at, byte] of text.entries()) {
+    if (at > 0 && byte !== quote && text[at - 1] !== quote) continue
+    yield Buffer.from(text)
+      .fill(byte === quote ? 33 : 255, at, at + 1)
+      .toString('hex')
+  }
+}
+
+const textColumns = (sql: Sql) =>
+  sql.all<{ table: string; column: string }>(`
+    select tables.name as "table", columns.name as "column"
+    from sqlite_schema as tables, pragma_table_info(tables.name) as columns
+    where tables.type = 'table' and columns.type = 'TEXT'`)
+
+it('loses nothing but a record when a letter or a quote of it is damaged', { timeout: 60_000 }, async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ridavuz-damage-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const store = await openStore({ folder, clock: systemClock })
+  onTestFinished(store.stop)
+  const undone = new Error('undone')
+  const attempt = async <Result>(change: (sql: Writing) => Result) => {
+    let result!: Result
+    const trial = store.write((sql) => {
+      result = change(sql)
+      throw undone
+    })
+    await expect(trial).rejects.toBe(undone)
+    return result
+  }
+  await store.write((sql) => {
+    for (const id of ['a', 'b']) fill(sql, id)
+  })
+  const before = await attempt(look)
+  expect(before.snapshot?.items).toHaveLength(3)
+
+  for (const { table, column } of store.read(textColumns)) {
+    const isOfA = ['threads', 'engines'].includes(table) ? "id in ('a', 'eng_a')" : "thread = 'a'"
+    const texts = store.read((sql) =>
+      sql.all<{ hex: string }>(
+        `select distinct hex(${column}) as hex from ${table} where ${isOfA} and ${column} is not null`,
+      ),
+    )
+    expect(texts.length, `${table}.${column} is never written here`).toBeGreaterThan(0)
+    for (const { hex } of texts) {
+      for (const damaged of damagesOf(Buffer.from(hex, 'hex'))) {
+        const change = `update ${table} set ${column} = cast(x'${damaged}' as text) where ${isOfA} and hex(${column}) = '${hex}'`
+        const after = await attempt((sql) => {
+          sql.run(change)
+          return look(sql)
+        })
+        expect(after, change).toEqual(before)
+      }
+    }
+  }
+})
