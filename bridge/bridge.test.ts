@@ -71,12 +71,12 @@ test('every channel that a page speaks on has its function, which sends what the
 
 test('a page can change none of it', () => {
   install(start().port)
-  const { ridavuz } = globalThis as unknown as { ridavuz: { state: unknown; terminal: { open: unknown } } }
+  const { ridavuz } = globalThis as unknown as { ridavuz: { state: unknown; appPrefs: { get: unknown } } }
   expect(() => {
     ridavuz.state = null
   }).toThrow()
   expect(() => {
-    ridavuz.terminal.open = null
+    ridavuz.appPrefs.get = null
   }).toThrow()
 })
 

@@ -6,8 +6,24 @@ import type { RequestEnvelope } from '#core/records/requests.ts'
 import { frameRouter } from './frameRouter.ts'
 import { createWire } from './wire.ts'
 
+/** What no service answers yet, or nobody does anything with. Whoever builds it takes it out of here. */
+const unbuilt = [
+  'browser',
+  'computerUse',
+  'liveVoiceSettings',
+  'openIn',
+  'ports',
+  'simulators',
+  'terminal',
+  'usageReporting',
+  'voiceCall',
+  'worktrees',
+] as const
+
 export function install(port: HostPort) {
-  for (const [name, value] of Object.entries(createGlobals(port))) {
+  const globals = createGlobals(port)
+  for (const part of unbuilt) delete globals.ridavuz[part]
+  for (const [name, value] of Object.entries(globals)) {
     Object.defineProperty(globalThis, name, { value: frozen(value) })
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
@@ -65,7 +65,10 @@ test('the dial shows and changes the rights of the open conversation, and lists 
   await window.send('run touch asked')
   await allow('Always allow in this repo')
   await window.talk('run touch asked')
+  const written = () => readFileSync(join(scratch, '.ridavuz/permissions.toml'), 'utf8')
+  await expect.poll(written).toContain('command = "touch asked"')
   await takeBack('touch asked')
+  await expect.poll(written).not.toContain('touch asked')
   await window.send('run touch asked')
   await window.approval.waitFor()
 })

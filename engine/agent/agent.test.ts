@@ -122,6 +122,21 @@ it('runs a command and tells how it ended', async () => {
   expect(existsSync(join(at.folder, 'never'))).toBe(false)
 })
 
+it('runs the tests that the folder has, and says what it can’t do about them', async () => {
+  const wish = 'Run tests and fix failures'
+  const withTest = (test: string) => at.write('package.json', JSON.stringify({ scripts: { test } }))
+  withTest('echo "Error: no test specified" && exit 1')
+  const none = await ask(wish)
+  expect([none.rows, none.said]).toEqual([[], expect.stringMatching(/^I find no tests .* takes a language model/)])
+  withTest('exit 3')
+  const failing = await ask(wish)
+  expect(failing.rows[0]).toMatchObject({
+    call: { input: { command: 'npm test' } },
+    end: { metadata: { exit_code: 3 } },
+  })
+  expect(failing.said).toMatch(/exit code 3[\s\S]*takes a language model/)
+})
+
 it('stays in the folder, and says what is missing', async () => {
   writeFileSync(join(at.home, 'secret'), 'secret')
   const outside = await ask('read ../secret')

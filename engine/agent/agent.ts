@@ -5,10 +5,10 @@
 import type { Clock } from '#core/clock.ts'
 import type { Inside } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
-import { commandFor, lookAround } from './facts.ts'
-import { code } from './markdown.ts'
+import { lookAround } from './facts.ts'
+import { code, many } from './markdown.ts'
 import type { Provider, Turn } from './provider.ts'
-import { readRequest } from './request.ts'
+import { type OwnRequest, readRequest } from './request.ts'
 import { createTalk, type Talk } from './talk.ts'
 import { findText, listFolder, lookInto, readFile, runCommand, type Task, takeUp, writeFile } from './tools.ts'
 import { tour } from './tour.ts'
@@ -37,7 +37,9 @@ export function createLocalAgent({ workspaces, clock }: LocalAgentNeeds): Provid
       case 'write':
         return writeFile(task, request.path, request.content)
       case 'run':
-        return runCommand(task, (await commandFor(request.command, workspaces, inside, turn.signal)) ?? request.command)
+        return runCommand(task, request.command)
+      case 'own':
+        return runOwn(task, request)
       case 'ask':
         return getAcquainted(task)
       case 'tour':
@@ -70,6 +72,17 @@ const isFolder = async (inside: Inside, path: string) =>
       () => false,
     )
 
+const missing = { test: 'no tests', start: 'nothing to start', build: 'nothing to build' }
+
+async function runOwn(task: Task, { what, fixes }: OwnRequest) {
+  const { turn, talk, workspaces, inside } = task
+  const { commands } = await lookAround(workspaces, inside, turn.signal)
+  const command = commands.find(({ does }) => does === what)?.line
+  const limit = fixes ? 'Fixing things takes a language model, and I work without one.' : ''
+  if (command) return runCommand(task, command, limit)
+  await talk.say(`I find ${missing[what]} in this folder. ${limit}`.trim())
+}
+
 async function showAround(task: Task) {
   const { turn, talk, workspaces, inside } = task
   const [facts] = await Promise.all([lookAround(workspaces, inside, turn.signal), lookInto(task, '.')])
@@ -99,7 +112,7 @@ async function getAcquainted(task: Task) {
             id: 'places',
             header: 'Places',
             question: 'Which parts interest you?',
-            options: places.map(({ path, files }) => ({ label: path, description: `${files} files` })),
+            options: places.map(({ path, files }) => ({ label: path, description: many(files, 'file') })),
             multi_select: true,
           },
         ]

@@ -168,7 +168,10 @@ async function project(names: string[], read: (path: string) => Promise<string |
           ? 'bun'
           : 'npm'
     const json = parse(await read('package.json'))
-    const scripts = Object.keys((json.scripts as object | undefined) ?? {})
+    // npm begins each project with a test that only says that there is none.
+    const scripts = Object.entries((json.scripts as object | undefined) ?? {}).flatMap(([name, line]) =>
+      /no test specified/.test(String(line)) ? [] : name,
+    )
     if (typeof json.name === 'string') own.name = json.name
     if (typeof json.description === 'string' && json.description.trim()) own.about = plain(json.description)
     add('install', `${manager} install`)
@@ -263,13 +266,4 @@ function plain(text: string): string {
   const start = words.slice(0, 220)
   const sentence = start.search(/[.!?] [^.!?]*$/)
   return sentence > 60 ? start.slice(0, sentence + 1) : `${start.slice(0, start.lastIndexOf(' '))}…`
-}
-
-/** "the tests", "the app": what the folder itself calls that; null when those are no such words. */
-export async function commandFor(words: string, workspaces: Workspaces, inside: Inside, signal: AbortSignal) {
-  const does = /^(?:the|all|my|its)\s+(?:the\s+)?(?:(tests?)|(app|program|project|server|site)|(build))$/i.exec(words)
-  if (!does) return null
-  const { commands } = await lookAround(workspaces, inside, signal)
-  const wanted = does[1] ? 'test' : does[2] ? 'start' : 'build'
-  return commands.find((command) => command.does === wanted)?.line ?? null
 }

@@ -6,6 +6,7 @@ const read = (path: string) => ({ do: 'read', path })
 const find = (text: string, path = '') => ({ do: 'find', text, path })
 const write = (path: string, content: string) => ({ do: 'write', path, content })
 const run = (command: string) => ({ do: 'run', command })
+const own = (what: string, fixes = false) => ({ do: 'own', what, fixes })
 const tour = { do: 'tour' }
 
 it.each([
@@ -46,6 +47,12 @@ it.each([
   ["run 'my tool' --now", run("'my tool' --now")],
   ['$ echo hi; ls', run('echo hi; ls')],
   ['run:\n```sh\ncd src\nls\n```', run('cd src\nls')],
+  ['run the tests', own('test')],
+  ['Run tests and fix failures', own('test', true)],
+  ['Run the test suite in this repository and fix any failing tests or type errors.', own('test', true)],
+  ['run my app', own('start')],
+  ['run tests.sh', run('tests.sh')],
+  ['$ tests', run('tests')],
   ['ask me something', { do: 'ask' }],
   ['Ask me a question, please', { do: 'ask' }],
   ['stop', { do: 'stop' }],

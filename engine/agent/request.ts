@@ -5,9 +5,18 @@ export type Request =
   | { do: 'find'; text: string; path: string }
   | { do: 'write'; path: string; content: string }
   | { do: 'run'; command: string }
+  | OwnRequest
   | { do: 'ask' }
   | { do: 'stop' }
   | { do: 'tour' }
+
+/** To run what each folder has a command of its own for. */
+export interface OwnRequest {
+  do: 'own'
+  what: 'test' | 'start' | 'build'
+  /** And to put right what fails. */
+  fixes: boolean
+}
 
 /** Words around a request that change nothing about it. */
 const polite =
@@ -47,7 +56,10 @@ export function readRequest(prompt: string): Request {
     case 'execute':
     case '$':
     case '>': {
-      const command = withoutFence(gap.includes(':') || verb.length === 1 ? rest : short)
+      const isLiteral = gap.includes(':') || verb.length === 1
+      const what = isLiteral ? undefined : ownThing(short)
+      if (what) return { do: 'own', what, fixes: /\b(?:fix|mend|repair|debug)\b/i.test(short) }
+      const command = withoutFence(isLiteral ? rest : short)
       return command ? { do: 'run', command } : { do: 'tour' }
     }
     case 'ask':
@@ -56,6 +68,15 @@ export function readRequest(prompt: string): Request {
       return { do: 'tour' }
   }
 }
+
+const ownThings = {
+  test: /^(?:(?:the|all|my|its|whole|entire|unit)\s+)*(?:tests|test suite)(?=[.,;!?]*(?:\s|$))|^the test[.!]?$/i,
+  start: /^(?:the|my|its)\s+(?:app|program|project|server|site)[.!]?$/i,
+  build: /^(?:the|my|its)\s+build[.!]?$/i,
+}
+
+/** "the tests", "the test suite and fix what fails", "my app": words for a command, and none themselves. */
+const ownThing = (text: string) => (['test', 'start', 'build'] as const).find((what) => ownThings[what].test(text))
 
 /** "all files in the folder src", "src/", "" */
 function folderIn(text: string): string {

@@ -192,7 +192,8 @@ export async function writeFile(task: Task, path: string, content: string) {
 const givesCommands = (path: string) =>
   /(^|[\\/])\.ridavuz[\\/](agents[\\/]|(hooks|permissions|sandbox)\.toml$)/i.test(path)
 
-export async function runCommand(task: Task, command: string) {
+/** `ifItFails`: what there is to say besides. */
+export async function runCommand(task: Task, command: string, ifItFails = '') {
   const { inside, workspaces, turn, talk } = task
   const call: ToolStart = {
     kind: 'command_execution',
@@ -233,7 +234,9 @@ export async function runCommand(task: Task, command: string) {
     })
     return ended
   })
-  if (ended) await talk.say(ended === 'refused' ? 'All right, I haven’t run it.' : outcome(command, ended))
+  if (!ended) return
+  if (ended === 'refused') return talk.say('All right, I haven’t run it.')
+  await talk.say([outcome(command, ended), ended.exitCode && ifItFails].filter(Boolean).join('\n\n'))
 }
 
 function outcome(command: string, { how, exitCode, text, durationMs }: CommandEnded): string {

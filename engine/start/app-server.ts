@@ -10,9 +10,11 @@ import { emptyLists } from '#engine/http/lists.ts'
 import { modelRoutes } from '#engine/http/models.ts'
 import type { Route } from '#engine/http/route.ts'
 import { createEngineServer } from '#engine/http/server.ts'
+import type { StandingRule } from '#engine/records.ts'
 import { configRoutes } from '#engine/settings/routes.ts'
 import { createSettings } from '#engine/settings/settings.ts'
 import { openStore } from '#engine/store/store.ts'
+import { folderGrants, ruleOf } from '#engine/threads/grants.ts'
 import { threadRoutes } from '#engine/threads/routes.ts'
 import { createRunner, type FolderState } from '#engine/threads/runner.ts'
 import { createTakeover } from '#engine/threads/takeover.ts'
@@ -33,6 +35,8 @@ export interface AppServerNeeds {
   abilities: InfoNeeds['abilities']
   /** How a folder stands when a turn has ended in it; lists show that. */
   lookAtFolder(folder: string): Promise<FolderState>
+  /** Writes down in a folder, for people, what is always allowed there. */
+  showRules(folder: string, rules: readonly StandingRule[]): Promise<void>
   /** What others offer beside conversations. */
   routes(find: Find): Route[]
   log(line: string): void
@@ -66,6 +70,13 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     const thread = store.read((sql) => loadThread(sql, id))
     return thread ? (thread.workspace ?? null) : undefined
   }
+  async function showRules(folder: string) {
+    // After the write that is under way.
+    await null
+    const grants = store.read((sql) => folderGrants(sql, folder))
+    const rules = grants.map(({ key, record }) => ruleOf(record.tool_name, key))
+    await needs.showRules(folder, rules)
+  }
   const address = () => ({ host, port: (server.address() as AddressInfo).port })
   const server: Server = createEngineServer({
     token: needs.token,
@@ -85,6 +96,10 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
         settings,
         workspace: needs.workspace,
         closing: closing.signal,
+        rulesChanged(folder) {
+          if (folder === null) return
+          showRules(folder).catch((error) => log(`The rules of ${folder} aren’t written down there: ${String(error)}`))
+        },
       }),
       ...needs.routes({ threadFolder }),
     ],

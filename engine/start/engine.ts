@@ -2,6 +2,7 @@ import { systemClock } from '#core/clock.ts'
 import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
+import { createRuleFile } from '#engine/workspace/ruleFile.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
 
@@ -17,6 +18,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       if (status.kind !== 'known') return { dirty: false }
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
+    showRules: createRuleFile(workspaces),
     routes: ({ threadFolder }) => [
       ...workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
       ...accountRoutes({ environment: process.env, keys, runtime, run: workspaces.run, log }),

@@ -8,7 +8,7 @@ import { readArguments } from './arguments.ts'
 import { endWhenForgotten, isForgotten } from './forgotten.ts'
 
 /** What a process of ours is made of beside the part that all have in common. */
-export type Parts = Pick<AppServerNeeds, 'provider' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'routes'>
+export type Parts = Pick<AppServerNeeds, 'provider' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'showRules' | 'routes'>
 
 export interface Surroundings {
   /** What was taken out of the environment, by name. No child may get any of it. */

@@ -14,5 +14,6 @@ await runEngine(() => ({
   sandbox: async () => 'none',
   abilities: [],
   lookAtFolder: async () => ({ branch: 'main', dirty: true }),
+  showRules: async () => {},
   routes: () => [],
 }))

@@ -1,6 +1,6 @@
 /**
  * Services of the host that aren't there yet, as the others see them: off, empty, "unavailable". A service that comes
- * takes its lines out of here and is joined in `host.ts`.
+ * takes its lines out of here and is joined in `host.ts`; pages see it once `bridge/bridge.ts` no longer leaves it out.
  */
 import type { Handlers, WindowInvocation } from '#core/channels/types.ts'
 import type { AppInfo, UpdateCommand } from '#core/records/application.ts'

@@ -19,7 +19,7 @@ const answered = () => problem(409, 'already_answered', 'This has already been a
 const over = () => problem(409, 'ask_over', 'This ended before it was answered.')
 
 /** Answers of the person. The first one counts; the same one again is no mistake, since callers repeat themselves. */
-export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
+export function askRoutes({ store, clock, rulesChanged }: ThreadNeeds): Route[] {
   const settle = (sql: Writing, ask: Ask, events: NewEvent[]) => {
     saveAsk(sql, { ...ask, answered_at: now(clock) })
     const thread = loadThread(sql, ask.thread)
@@ -51,7 +51,10 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
             ...(grant?.record.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
           }
           settle(sql, { ...ask, answer: decision }, [{ event: 'approval.decided', turn_id: ask.turn, payload }])
-          if (grant) addGrant(sql, grant, now(clock))
+          if (grant) {
+            addGrant(sql, grant, now(clock))
+            rulesChanged(grant.workspace)
+          }
           return ok({})
         })
       },
@@ -75,6 +78,7 @@ export function askRoutes({ store, clock }: ThreadNeeds): Route[] {
             const grant = grantsFor(sql, id).find(({ record }) => record.grant_id === name)
             if (!grant) return problem(404, 'grant_not_found', 'This permission is no longer given.')
             removeGrant(sql, grant, now(clock))
+            rulesChanged(grant.workspace)
             return ok({ ok: true, revoked: true, grant_id: name })
           }),
         ),

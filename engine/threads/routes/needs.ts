@@ -15,6 +15,8 @@ export interface ThreadNeeds {
   settings: Settings
   /** Where conversations work that name no folder. */
   workspace: string
+  /** To be called in the write that changes what is always allowed in a folder. Null stands for none. */
+  rulesChanged(folder: string | null): void
   /** Ends when the Engine shuts down. */
   closing: AbortSignal
 }

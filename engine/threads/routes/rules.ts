@@ -15,10 +15,10 @@ const listed = ({ key, record }: Grant) => ({
 
 /**
  * What the person has always allowed in this folder, or in that of the conversation that is named: it may work in another
- * one. It is kept in the store and never in the folder itself, so a folder that comes from a stranger brings no rights
+ * one. What counts is in the store and never in the folder itself, so a folder that comes from a stranger brings no rights
  * along.
  */
-export function ruleRoutes({ store, clock, workspace }: ThreadNeeds): Route[] {
+export function ruleRoutes({ store, clock, workspace, rulesChanged }: ThreadNeeds): Route[] {
   function grantsFor(sql: Sql, query: Query<'thread_id'>): Grant[] {
     const thread = query.get('thread_id')
     const folder = thread === null ? workspace : loadThread(sql, thread)?.workspace
@@ -35,6 +35,7 @@ export function ruleRoutes({ store, clock, workspace }: ThreadNeeds): Route[] {
         const grant = grantsFor(sql, query).find(({ record }) => record.grant_id === token)
         if (!grant) return problem(404, 'rule_not_found', 'This permission is no longer given.')
         removeGrant(sql, grant, now(clock))
+        rulesChanged(grant.workspace)
         return ok({ ok: true })
       }),
   })

@@ -37,7 +37,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   useLocale()
   const root = useRef<HTMLDivElement>(null)
   const [box, facts] = useBox(props)
-  const { api, person, folder, cloud, held, attach, disabled, running, stopping, steer, onStop } = facts
+  const { api, person, folder, cloud, held, attach, disabled, running, stopping, steer, onStop, onEscape } = facts
   const sending = useStore(box.draft, ({ sending }) => sending)
   const isReading = useStore(box.draft, ({ preparing }) => preparing !== null)
   const { dropping, boxEvents } = useDrops(box, root)
@@ -104,6 +104,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             queueScope={conversationId !== undefined && !cloud ? box.scope : undefined}
             canSteer={Boolean(steer)}
             canStop={Boolean(onStop)}
+            escapeStops={!onEscape}
           />
         </div>
       </div>

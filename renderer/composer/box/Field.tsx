@@ -15,7 +15,7 @@ import styles from './composer.module.css'
 import { startAutomation, writeDraft } from './edits.ts'
 import { type FieldKey, takeFieldKey } from './fieldKeys.ts'
 import { readRecentPrompts } from './recentPrompts.ts'
-import { useSteadyCaret } from './useSteadyCaret.ts'
+import { useFieldText } from './useFieldText.ts'
 
 interface FieldProps {
   box: Box
@@ -34,7 +34,7 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
   const sending = useStore(box.draft, ({ sending }) => sending)
   const earlierPrompts = useEarlierPrompts(box)
   const { field } = box
-  useSteadyCaret(box, draft)
+  useFieldText(box, draft)
   useFocusReturn(field, disabled)
   useEmptiedEvent(box, draft === '')
 
@@ -65,7 +65,6 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
         // A message on its way stays in sight, and out of the way of the next one.
         placeholder={leaving || placeholder}
         data-leaving={leaving ? '' : undefined}
-        value={draft}
         disabled={disabled && !writable}
         onChange={({ target }) => {
           box.cursor = null

@@ -30,15 +30,18 @@ interface SendControlsProps {
   stopping: boolean
   canSteer: boolean
   canStop: boolean
+  /** Else that key leads elsewhere now. */
+  escapeStops: boolean
 }
 
 export const SendControls = memo(function SendControls(props: SendControlsProps) {
-  const { box, queueScope, cloud, disabled, held, running, stopping, canSteer, canStop } = props
+  const { box, queueScope, cloud, disabled, held, running, stopping, canSteer, canStop, escapeStops } = props
   useLocale()
   const isAutomation = useStore(box.automation)
   const hasContent = useStore(box.draft, (draft) => isAutomation || !isEmptyDraft(inSight(draft)))
   const fits = useStore(box.draft, (draft) => fitsIntoTurn(inSight(draft).items, cloud))
-  const isBusy = useStore(box.draft, ({ sending, preparing }) => sending || preparing !== null)
+  const isWaiting = useStore(box.leaves, Boolean)
+  const isBusy = useStore(box.draft, ({ sending, preparing }) => sending || preparing !== null) || isWaiting
   const isMessage = useStore(
     box.draft,
     (draft) => hasWords(inSight(draft), isAutomation) && !isBareSign(inSight(draft)),
@@ -80,7 +83,7 @@ export const SendControls = memo(function SendControls(props: SendControlsProps)
         queueScope && <Queued scope={queueScope} />
       )}
       {running && canStop ? (
-        <StopButton box={box} stopping={stopping} />
+        <StopButton box={box} stopping={stopping} keys={escapeStops ? 'esc' : undefined} />
       ) : (
         <SendButton box={box} canSend={canSend} isBusy={isBusy} held={held} keys={primary} />
       )}
@@ -135,7 +138,7 @@ function SendButton({ box, canSend, isBusy, held, keys }: SendButtonProps) {
   )
 }
 
-function StopButton({ box, stopping }: { box: Box; stopping: boolean }) {
+function StopButton({ box, stopping, keys }: { box: Box; stopping: boolean; keys: string | undefined }) {
   // It goes with the turn. This runs while it is still in the page, and so still has the focus.
   useLayoutEffect(
     () => () => {
@@ -147,7 +150,7 @@ function StopButton({ box, stopping }: { box: Box; stopping: boolean }) {
     <RoundButton
       data-stop=""
       label={translate('action.stop')}
-      keys="esc"
+      keys={keys}
       waits={stopping}
       aria-disabled={stopping || undefined}
       aria-busy={stopping || undefined}
@@ -162,7 +165,7 @@ interface RoundButtonProps extends ComponentProps<'button'> {
   label: string
   /** Why it can't be pressed. */
   reason?: string | undefined
-  keys: string
+  keys: string | undefined
   waits: boolean
 }
 

@@ -19,7 +19,8 @@ import type { HistoryCursor } from './history.ts'
 import type { ComposerProps } from './types.ts'
 
 /** How things stand around the composer. */
-export interface BoxFacts extends Pick<ComposerProps, 'send' | 'steer' | 'onEmptyEnter' | 'onStop'> {
+export interface BoxFacts
+  extends Pick<ComposerProps, 'send' | 'steer' | 'onEmptyEnter' | 'onStop' | 'onEscape' | 'objection'> {
   api: HostApi
   person: string | null
   folder: string | null
@@ -55,6 +56,8 @@ export interface Box {
   draft: DraftStore
   /** The chip that makes the message a request for an automation. */
   automation: StoreApi<boolean>
+  /** The person has asked for the draft to leave as soon as it can. Whoever writes on takes that back. */
+  leaves: StoreApi<'send' | 'steer' | null>
   cursor: HistoryCursor | null
   field: RefObject<HTMLTextAreaElement | null>
   menus: RefObject<FieldMenus | null>
@@ -66,6 +69,7 @@ export const createBox = (scope: string | undefined, facts: BoxFacts): Box => ({
   scope,
   draft: composerStore(scope),
   automation: createStore(() => false),
+  leaves: createStore(() => null),
   cursor: null,
   field: { current: null },
   menus: { current: null },
@@ -81,7 +85,8 @@ export const isLeaving = ({ sending, next }: DraftState): boolean => sending && 
 export const inSight = (state: DraftState): Draft => (isLeaving(state) ? state : written(state))
 
 /** `problem`: what is wrong with the change. */
-export function editDraft({ draft }: Box, change: Partial<Draft>, problem: string | null = null): void {
+export function editDraft({ draft, leaves }: Box, change: Partial<Draft>, problem: string | null = null): void {
+  if (change.text !== undefined) leaves.setState(null, true)
   draft.setState((state) => ({
     ...rewritten(state, change),
     ...(problem !== null && { problem: { kind: 'error', message: problem } }),
@@ -105,6 +110,10 @@ export const beginner = createStore<Box | null>(() => null)
 /** A message is leaving this box, or about to move into it. */
 export const isSending = ({ draft, facts }: Box): boolean =>
   draft.getState().sending || (!facts.isHome && facts.isBlank && beginner.getState() !== null)
+
+/** Nothing can leave at this moment. */
+export const mustWait = (box: Box): boolean =>
+  isSending(box) || box.draft.getState().preparing !== null || box.facts.disabled
 
 /** Whether words and files can be added to the draft. */
 export const isWritable = ({ facts }: Box): boolean => facts.writable || !facts.disabled

@@ -9,10 +9,14 @@ import { setCurrentModel } from '#renderer/foundation/permissions/currentModel.t
 import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld, hostState, message } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { setMidTurnEnter, setSendKey } from './preferences.ts'
 import { readRecentPrompts, rememberRecentPrompt } from './recentPrompts.ts'
 import { stashWithAttachments } from './slots.ts'
 import { later, one, picture, problemText, showComposer, transferOf } from './testing/composer.tsx'
+
+// With it, messages can ask for automations.
+fill(RoutinesSlot, () => null)
 
 const ok: ComposerResult = { kind: 'ok' }
 const refused = { kind: 'error', message: 'Refused' } as const
@@ -109,6 +113,40 @@ describe('sending', () => {
     expect(field().value).toBe(left)
   })
 
+  it.each([
+    ['is still on its way here', 'hi{Enter}', ['hi'], ''],
+    ['and the person writes on', 'hi{Enter}you', [], 'hi\nyou'],
+  ])('sends as soon as it can what was finished while the place %s', async (_, keys, sent, left) => {
+    const early = { disabled: true, allowDraftWhileDisabled: true }
+    const { type, send, field, redraw, rest } = showComposer(early)
+    await type(keys)
+    expect(send).not.toHaveBeenCalled()
+    redraw({ disabled: false })
+    await expect.poll(() => field().value).toBe(left)
+    await rest()
+    expect([send.mock.calls.map(([text]) => text), problemText()]).toEqual([sent, null])
+  })
+
+  it.each([
+    ['/work/notes.txt', 1, ''],
+    [null, 0, 'look\n'],
+  ])('sends with the file that is still being read, and never without: %j', async (path, sent, left) => {
+    const found = later<string | null>()
+    const { type, send, paste, rest, field } = showComposer({}, { host: { pathForFile: () => found.promise } })
+    paste([new File(['x'], 'notes.txt')])
+    await type('look{Enter}')
+    found.give(path)
+    await expect.poll(() => [field().value, problemText() === null]).toEqual([left, path !== null])
+    await rest()
+    expect(send.mock.calls.map(([text]) => text.includes('notes.txt'))).toEqual(Array(sent).fill(true))
+  })
+
+  it('says why nothing can leave', async () => {
+    const { type, field } = showComposer({ disabled: true, allowDraftWhileDisabled: true, objection: 'No Engine' })
+    await type('hi{Enter}')
+    expect([problemText(), field().value]).toEqual(['No Engine', 'hi'])
+  })
+
   it('tries a failed message again without what was written since', async () => {
     const { type, send, field, rest } = showComposer()
     const answer = later<ComposerResult>()
@@ -146,26 +184,27 @@ describe('sending', () => {
   ])('sends the first message before what gets into its conversation earlier: %s', async (_, keys) => {
     const state = inOwnFolder()
     rememberRecentPrompt(null, state.workspace, 'earlier')
-    const { type, send, scope, redraw, field, draft } = showComposer({}, { state })
+    const { type, send, scope, redraw } = showComposer({}, { state })
     const conversationId = crypto.randomUUID()
     const thread = composerStore(draftScope(null, conversationId))
     const created = later<void>()
-    const deliver = vi.fn(async () => ok)
-    const early = vi.fn(() => ok)
+    const heard: string[] = []
+    const hear = (what: string) => {
+      heard.push(what)
+      return ok
+    }
     send.mockImplementation(async (_text, _images, prepared) => {
       await created.promise
-      return firstTurn(scope, draftScope(null, conversationId), prepared, deliver)
+      return firstTurn(scope, draftScope(null, conversationId), prepared, async () => hear('first'))
     })
     await type(keys)
     await expect.poll(() => send.mock.calls.length).toBe(1)
-    redraw({ conversationId, send: early })
+    redraw({ conversationId, send: (text, images) => hear(`${text} with ${images.length} picture`) })
     await type('{ArrowUp}x{Enter}')
     document.body.dispatchEvent(new DragEvent('drop', { dataTransfer: transferOf([await picture()]), bubbles: true }))
     await thread.getState().preparing
     created.give()
-    await expect.poll(() => draft.getState().sending).toBe(false)
-    expect([deliver.mock.calls.length, early.mock.calls.length, field().value]).toEqual([1, 0, 'x\n'])
-    expect(thread.getState().items.length).toBe(1)
+    await expect.poll(() => heard).toEqual(['first', 'x with 1 picture'])
   })
 
   it('sends the bare words, and not the failed request again, once the automation chip is taken away', async () => {
@@ -406,6 +445,13 @@ it('keeps the caret with its words when others come before them', async () => {
   await expect.poll(() => field().value).toBe('stored\nsee here')
   await type('it ')
   expect(field().value).toBe('stored\nsee it here')
+})
+
+it('takes back at once what was typed in one go', async () => {
+  const { type, field } = showComposer()
+  await type('two words')
+  await type('{Control>}z{/Control}')
+  expect(field().value).toBe('')
 })
 
 it('puts a message that comes back before the draft, with its images even beyond the limit', async () => {

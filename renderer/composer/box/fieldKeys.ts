@@ -4,12 +4,12 @@ import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { actionMatchesEvent } from '#renderer/shell/actions/shortcuts/bindings.ts'
-import { type Box, isSending, removeAutomation, wordsIn } from './box.ts'
+import { type Box, isSending, mustWait, removeAutomation, wordsIn } from './box.ts'
 import { canStash, stashDraft, writeDraft } from './edits.ts'
 import { asksToSteer, enterKeyAction } from './enterKey.ts'
 import { stepHistory } from './history.ts'
 import { readMidTurnEnter, readSendKey } from './preferences.ts'
-import { sendDraft } from './send.ts'
+import { leaveIfPossible, sendDraft } from './send.ts'
 import { stashWithAttachments } from './slots.ts'
 
 export type FieldKey = KeyboardEvent<HTMLTextAreaElement>
@@ -24,7 +24,7 @@ export function stopTurn({ facts: { stopping, onStop } }: Box): void {
 /** Answers whether the key was taken. `earlier` is what the arrow keys bring back. */
 export function takeFieldKey(box: Box, event: FieldKey, earlier: () => readonly string[]): boolean {
   const { key, currentTarget: field } = event
-  const { running, onStop, stopping } = box.facts
+  const { running, onStop, stopping, onEscape } = box.facts
   const canStop = running && Boolean(onStop)
 
   if (canStop && actionMatchesEvent('app.stop', event.nativeEvent, isMac)) {
@@ -40,6 +40,10 @@ export function takeFieldKey(box: Box, event: FieldKey, earlier: () => readonly 
     return true
   }
   if (key === 'ArrowUp' || key === 'ArrowDown') return takeArrow(box, event, earlier)
+  if (key === 'Escape' && onEscape && field.value === '') {
+    onEscape()
+    return true
+  }
   if (key === 'Escape' && canStop && !stopping && field.value === '') {
     stopTurn(box)
     return true
@@ -71,20 +75,18 @@ function takeEnter(box: Box, { key, shiftKey, altKey, metaKey, ctrlKey, repeat }
   if (repeat) return true
   const steers = running && asksToSteer(action, readMidTurnEnter())
   const isEmpty = isEmptyDraft(wordsIn(box))
-  const mustWait = isSending(box) || box.facts.disabled || box.draft.getState().preparing !== null
-  if (mustWait) {
+  if (mustWait(box)) {
     if (!isEmpty) sendLater(box, steers)
   } else if (!isEmpty || box.automation.getState() || !onEmptyEnter?.(action === 'send')) void sendDraft(box, steers)
   return true
 }
 
-/**
- * Nothing can leave now. Whoever writes on has begun a new line with the key; who doesn't, and only waits for another message
- * to leave, has this one follow it.
- */
+/** Whoever writes on has begun a new line with the key; who doesn't has the message leave as soon as it can. */
 function sendLater(box: Box, steers: boolean) {
+  const leaves = steers ? 'steer' : 'send'
   const { text } = wordsIn(box)
-  if (text.trim()) writeDraft(box, `${text.trimEnd()}\n`)
-  if (!box.draft.getState().sending) return
-  box.draft.setState(({ next }) => ({ next: { ...next, leaves: steers ? 'steer' : 'send' } }))
+  if (text.trim() && !box.facts.objection) writeDraft(box, `${text.trimEnd()}\n`)
+  if (box.draft.getState().sending) return box.draft.setState(({ next }) => ({ next: { ...next, leaves } }))
+  box.leaves.setState(leaves, true)
+  leaveIfPossible(box)
 }

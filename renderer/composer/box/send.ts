@@ -22,7 +22,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isOffline } from '#renderer/foundation/thread/stream/online.ts'
 import { closeFocusRequest } from '#renderer/composer/focus/focusReturn.ts'
 import { parseSlash } from '#renderer/composer/slash/matching.ts'
-import { beginner, type Box, type BoxFacts, editDraft, isSending, showProblem, wordsIn } from './box.ts'
+import { beginner, type Box, type BoxFacts, editDraft, mustWait, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal } from './caret.ts'
 import { fitsIntoTurn, hasWords, isBareSign, typedPart } from './message.ts'
 import { rememberRecentPrompt } from './recentPrompts.ts'
@@ -34,7 +34,7 @@ export async function sendDraft(box: Box, steers = false): Promise<void> {
   const { facts, scope } = box
   const { text, items } = wordsIn(box)
   const isAutomation = box.automation.getState()
-  if (isSending(box) || box.draft.getState().preparing || facts.disabled) return
+  if (mustWait(box)) return
   if (!hasWords({ text, items }, isAutomation)) {
     if (items.length > 0) showProblem(box, translate('composer.images_need_text'))
     return
@@ -79,6 +79,16 @@ export function followUp(box: Box): Off {
     isShown = false
     if (!box.draft.getState().sending) end()
   }
+}
+
+/** Sends what was finished before it could leave, or says why it can't. */
+export function leaveIfPossible(box: Box): void {
+  const { leaves, facts, draft } = box
+  const how = leaves.getState()
+  if (!how || (mustWait(box) && !facts.objection)) return
+  leaves.setState(null, true)
+  if (facts.objection) showProblem(box, facts.objection)
+  else if (!draft.getState().problem) void sendDraft(box, how === 'steer')
 }
 
 function hindranceOf({ model, cloud, held }: BoxFacts, { items }: Draft): string | null {

@@ -25,11 +25,15 @@ export interface ComposerProps {
   running?: boolean
   onStop?: (() => void) | null
   stopping?: boolean
+  /** Something else waits for a key than the turn that runs: Escape on an empty draft leads there, and stops nothing. */
+  onEscape?: (() => void) | null
   /** What the model chip shows. */
   model?: EngineDefaults | null
   showModel?: boolean
   agents?: boolean
   disabled?: boolean
+  /** Why it is disabled. Null: that only takes a moment. */
+  objection?: string | null
   allowDraftWhileDisabled?: boolean
   /** Files and images may be added. */
   attach?: boolean

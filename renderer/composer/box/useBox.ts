@@ -5,14 +5,14 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { type Box, type BoxFacts, createBox } from './box.ts'
 import { loadRecentPrompts } from './recentPrompts.ts'
-import { followUp } from './send.ts'
+import { followUp, leaveIfPossible } from './send.ts'
 import type { ComposerProps } from './types.ts'
 
 /** The box of the draft that the props name, and the facts as this drawing has them. */
 export function useBox(props: ComposerProps): [Box, BoxFacts] {
-  const { conversationId, draftKey, cloudTarget = false, send, steer, onEmptyEnter, onStop } = props
+  const { conversationId, draftKey, cloudTarget = false, send, steer, onEmptyEnter, onStop, onEscape } = props
   const { attach = false, disabled = false, running = false, stopping = false } = props
-  const { allowDraftWhileDisabled: writable = false } = props
+  const { allowDraftWhileDisabled: writable = false, objection = null } = props
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const folder = useHost(({ state }) => state.workspace)
@@ -29,8 +29,8 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   const held = isUpdating && !running
   const facts: BoxFacts = {
     ...{ api, person, folder, workFolder, model, isHome, isBlank, cloud, held },
-    ...{ attach, disabled, writable, running, stopping },
-    ...{ send, steer, onEmptyEnter, onStop },
+    ...{ attach, disabled, objection: disabled ? objection : null, writable, running, stopping },
+    ...{ send, steer, onEmptyEnter, onStop, onEscape },
   }
 
   const key = conversationId ?? draftKey
@@ -50,6 +50,8 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
     return arriveAt(box, isHome && isOther)
   }, [box, isHome])
   useEffect(() => followUp(box), [box])
+  // Whatever held a message back shows as another drawing.
+  useEffect(() => leaveIfPossible(box))
   return [box, facts]
 }
 

@@ -15,7 +15,7 @@ import { BlockedActions } from './BlockedActions.tsx'
 import { RecentFolderChips } from './RecentFolderChips.tsx'
 import styles from './home.module.css'
 import { EnvironmentsButton, ProjectComposer } from './ProjectComposer.tsx'
-import { homeHeading, isFolderToBlame, isPlaceGone } from './pageState.ts'
+import { homeHeading, homeObjection, isFolderToBlame, isPlaceGone } from './pageState.ts'
 import { RecentSessions } from './RecentSessions.tsx'
 import { useRunsInRow } from './runsIn.tsx'
 import { StarterTasks } from './StarterTaskList.tsx'
@@ -94,6 +94,7 @@ function Home({ page, row, composerRef }: HomeProps) {
           placeholder={translate('composer.placeholder_new')}
           send={page.send}
           disabled={isAway || isPlaceGone(facts.start)}
+          objection={homeObjection(state, facts)}
           allowDraftWhileDisabled
           model={facts.config}
           showModel={!isAway}

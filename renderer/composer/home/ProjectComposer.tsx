@@ -6,6 +6,7 @@ import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from './home.module.css'
+import { homeObjection } from './pageState.ts'
 import { type HomeProject, openEnvironmentsSheet, useCloudLaunchClosed } from './slots.ts'
 import type { HomePage } from './useHomePage.ts'
 
@@ -29,6 +30,7 @@ export function ProjectComposer({ page, project, row, composerRef, children }: P
         placeholder={translate('projects.composer.placeholder', { name: project.name })}
         send={page.send}
         disabled={!isReady}
+        objection={homeObjection(page.state, page.facts) ?? translate('web.choose_computer')}
         allowDraftWhileDisabled
         cloudTarget
         showModel={isReady}

@@ -28,21 +28,21 @@ function remarkOn(wanted: boolean, answer: UsageReportingState | null): TextKey 
 
 /** Tells a newcomer that usage is reported, with the switch to end it. */
 export function UsageCard() {
-  const api = useHost(({ api }) => api)
+  const usage = useHost(({ api }) => api.usageReporting)
   const toasts = useToastManager()
   const [seen, setSeen] = usePref<Seen>('usage-card', isSeen, 'new')
   const [reporting, setReporting] = useState<UsageReportingState | null>(null)
   const [isSaving, setSaving] = useState(false)
   const lineId = useId()
-  const isWanted = HOST_CAN.desktop && seen !== 'closed'
+  const isWanted = HOST_CAN.desktop && usage !== undefined && seen !== 'closed'
 
   const read = useCallback(async () => {
     try {
-      setReporting(await api.usageReporting.get())
+      if (usage) setReporting(await usage.get())
     } catch {
       // What was known stays; without anything there is no card.
     }
-  }, [api])
+  }, [usage])
   useEffect(() => {
     if (isWanted) void read()
   }, [isWanted, read])
@@ -50,7 +50,7 @@ export function UsageCard() {
   async function change(on: boolean) {
     setSeen('changed')
     setSaving(true)
-    const answer = await api.usageReporting.set(on).catch(() => null)
+    const answer = (await usage?.set(on).catch(() => null)) ?? null
     if (answer) setReporting(answer)
     else await read()
     setSaving(false)

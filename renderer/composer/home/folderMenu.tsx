@@ -37,6 +37,7 @@ function FolderMenuItems({ folders, current, scratch }: ItemsProps) {
   const isCurrent = (path: string) => current !== null && folderKey(path) === folderKey(current)
   const choice = (path: string) => ({
     'data-folder-choice': path,
+    title: plainPath(path),
     'aria-current': isCurrent(path) || undefined,
     onClick() {
       setSearch('')
@@ -55,7 +56,6 @@ function FolderMenuItems({ folders, current, scratch }: ItemsProps) {
             {...choice(path)}
             label={<bdi>{name}</bdi>}
             detail={parent && <bdi dir="ltr">{parent}</bdi>}
-            title={plainPath(path)}
             icon={isCurrent(path) ? <CheckIcon /> : <FolderIcon />}
           />
         )
@@ -105,7 +105,7 @@ export function FolderMenu({ size = 'default', branch, showsBranch = false }: Fo
 
   const label = folderLabel(folder, scratch) || translate('action.choose_folder')
   const onBranch = branch ? pair(translate('review.git.branch_label'), plainPath(branch)) : null
-  const tooltip = pair(folder && folder !== scratch ? plainPath(folder) : label, onBranch)
+  const tooltip = pair(folder ? plainPath(folder) : label, onBranch)
 
   if (!items) {
     return (

@@ -386,6 +386,7 @@ describe('the folder menu', () => {
     await expect.element(page.getByRole('menuitem', { name: translate('palette.no_match') })).toBeVisible()
     await userEvent.keyboard('{Escape}SRC')
     expect(listed()).toEqual(['app~/src', translate('workspace.no_folder')])
+    await expect.element(page.getByTitle('/scratch')).toHaveTextContent(translate('workspace.no_folder'))
     await userEvent.keyboard('{ArrowDown}{Enter}')
     await expect.poll(() => home.world.folder).toBe('/home/a/src/app')
   })

@@ -1,10 +1,12 @@
 /** One list of everything that a slash can begin: the Engine's commands, the window's actions, and skills. */
 import type { EngineCommand } from '#core/engine/commands.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { actionAvailability, findAction, isActionOffered } from '#renderer/shell/actions/registry.ts'
 import { allSlashNames, canonicalSlashName, hostSlashNames, lookupSlashName } from '#renderer/shell/actions/slash.ts'
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
+import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { commandSourceLabel, skillSourceLabel } from './labels.ts'
 import type { PluginRow, SkillRow } from './slots.ts'
 import type { SkillsAndPlugins } from './sources.ts'
@@ -64,7 +66,7 @@ export function slashRows(
     // What hides a command may well have its name.
     return slashRowFor(context, name, same.find(({ shadowed_by }) => !shadowed_by) ?? same[0] ?? null, plugins) ?? []
   })
-  if (cloud) return rows
+  if (cloud || !isFilled(RoutinesSlot)) return rows
   const text = translate('composer.automation_command')
   const automation = plainRow('automation', { text, discover: true, compose: 'automation' })
   return [automation, ...rows.filter(({ name }) => name !== automation.name)]

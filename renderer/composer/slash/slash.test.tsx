@@ -5,6 +5,7 @@ import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { namesRepositories } from './run.ts'
 import { listSkills } from './slots.ts'
 
@@ -42,7 +43,7 @@ async function showMenu({ inConversation = false, answer = ok({ commands }) } = 
 
 it('lists what can be found without typing, and ranks the rest by name', async () => {
   const { type, field } = await showMenu()
-  expect(listed().slice(0, 4)).toEqual(['automation', 'new', 'deploy', 'explain'])
+  expect(listed().slice(0, 3)).toEqual(['new', 'deploy', 'explain'])
   expect(one('[data-slash=deploy]')?.textContent).toBe(
     `Ship it · From Ship tools · ${translate('slash.no_conversation')}/deploy`,
   )
@@ -101,6 +102,7 @@ it('says what pinning would do to this conversation now', async () => {
 })
 
 it('makes a request for an automation of the words after its chip, until the chip is taken away', async () => {
+  fill(RoutinesSlot, () => null)
   const { type, field, send, rest } = await showMenu()
   await type('automation every Monday{Enter}{Enter}')
   await rest()

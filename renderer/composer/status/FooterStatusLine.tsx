@@ -9,6 +9,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { parseTime } from '#renderer/foundation/thread/agentView.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { useShortcutLabel } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { useThreadResourceKey, useThreadTodo, useThreadUsage } from '#renderer/shell/stores/threadResources.ts'
@@ -39,6 +40,7 @@ const toldStates = ['reconnecting', 'offline', 'blocked', 'stopping', 'stopped']
 const standingOf = ({ view, state }: ConversationHandle) => ({
   stats: view.stats && toldStates.includes(view.stats.state) ? view.stats : null,
   need: needsYouSummary(view, state),
+  hasApproval: Boolean(view.needsYou?.approvalId),
   activity: turnCaption(view, state.activeTurnId),
   agentTask: view.agents.find((agent) => agent.state === 'running')?.title,
   startedAt: parseTime(state.turns.get(state.activeTurnId ?? '')?.startedAt),
@@ -48,11 +50,12 @@ const standingOf = ({ view, state }: ConversationHandle) => ({
 const flag = (isSet: boolean) => (isSet ? '' : undefined)
 
 export function FooterStatusLine({ facts, showsState, onMakeRoom }: FooterStatusLineProps): ReactNode {
-  const { id, shared, running, activeTurnId } = facts
+  const { id, shared, running, activeTurnId, questionId } = facts
   useLocale()
   const standing = useConversationFacts(standingOf, id)
   const { context } = useThreadInfo()
-  const { need = null, startedAt = null, readyAt = null } = standing ?? {}
+  const { need = null, startedAt = null, readyAt = null, hasApproval = false } = standing ?? {}
+  const answerKey = useShortcutLabel('app.answer')
   const isWorking = running && !need && standing?.stats?.state !== 'stopping'
 
   const now = Date.now()
@@ -88,6 +91,7 @@ export function FooterStatusLine({ facts, showsState, onMakeRoom }: FooterStatus
           <MarkStatusLine mark="lantern" word={needText(need.what)} />
         </span>
       )}
+      {need && answerKey && (hasApproval || questionId !== null) && <kbd className="key">{answerKey}</kbd>}
       {state && (
         <span className={styles.state}>
           <MarkStatusLine mark={state.mark} word={state.text} />

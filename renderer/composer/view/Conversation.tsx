@@ -37,7 +37,7 @@ export function Conversation(view: ViewProps): ReactNode {
   const actions = useThreadActions(facts)
   const reconnect = useReconnect(facts)
   const bandApprovalId = useBandApproval(facts, inBand)
-  const focus = useNeedFocus(id, { transcript, band, bandApprovalId })
+  const focus = useNeedFocus(facts, { transcript, band, bandApprovalId })
 
   useEffect(
     () => outbox.show({ follow: () => transcript.current?.follow(), restore: composer.restore }),

@@ -19,6 +19,7 @@ import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { revealNeed } from '#renderer/shell/stores/reveal.ts'
 import { type Facts, factsOf, useConversationFacts } from './facts.ts'
 import { TranscriptSkeleton } from './TranscriptSkeleton.tsx'
 import { useComposerHandle } from './useComposerHandle.ts'
@@ -78,7 +79,7 @@ const ConversationComposer = memo(function ConversationComposer(props: Conversat
       />
     )
   }
-  const { shared, solo, running, canSteer, canControlTurn } = facts
+  const { shared, solo, running, canSteer, canControlTurn, questionId } = facts
   return (
     <Composer
       {...{ apiRef, model, running }}
@@ -89,6 +90,7 @@ const ConversationComposer = memo(function ConversationComposer(props: Conversat
       onEmptyEnter={hasQueue ? outbox.steerWaiting : null}
       onStop={canControlTurn ? outbox.stop : null}
       stopping={running && stoppingTurn === facts.activeTurnId}
+      onEscape={questionId === null ? null : () => revealNeed({ id, questionId, skips: true })}
       showModel={!shared || solo}
       cloudTarget={shared}
       disabled={!facts.canSend}

@@ -6,6 +6,7 @@ import type { Outbox } from '#renderer/composer/sending/outbox.ts'
 import { isAgentConversation, rightsOf } from '#renderer/composer/sending/rights.ts'
 import { type ConversationHandle, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
+import { pendingQuestion } from '#renderer/foundation/thread/questions.ts'
 
 /** `useConversationPart` for a record of plain values: it is the same object for as long as it says the same. */
 export function useConversationFacts<Told extends object>(
@@ -26,6 +27,8 @@ export function factsOf({ id, state, meta, commands }: ConversationHandle) {
     /** An agent from outside is steered by stopping it, which takes a turn on this computer. */
     canSteer: rights.canControlTurn && (!isAgent || (running && !rights.shared)),
     awaitsAnswer: awaitsAnswer(state),
+    /** The question that waits for this person. */
+    questionId: rights.canAnswer ? (pendingQuestion(state)?.questionId ?? null) : null,
   }
 }
 

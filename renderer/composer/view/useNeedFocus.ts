@@ -5,6 +5,7 @@ import { registerActionHandler } from '#renderer/shell/actions/handlers.ts'
 import { clearReveal, pendingReveal, useRevealNonce } from '#renderer/shell/stores/reveal.ts'
 import type { DecisionBandHandle } from '#renderer/transcript/approvals/DecisionBand.tsx'
 import type { TranscriptHandle } from '#renderer/transcript/list/types.ts'
+import type { Facts } from './facts.ts'
 
 interface Places {
   transcript: RefObject<TranscriptHandle | null>
@@ -14,19 +15,18 @@ interface Places {
 
 export interface NeedFocus {
   approval(id: string): void
-  question(id: string): void
+  question(id: string, skips?: boolean): void
 }
 
-export function useNeedFocus(id: string, { transcript, band, bandApprovalId }: Places): NeedFocus {
+export function useNeedFocus({ id, questionId }: Facts, { transcript, band, bandApprovalId }: Places): NeedFocus {
   const approvals = useConversationPart(({ view }) => view.approvals, id)
-  const questionId = useConversationPart(({ view }) => view.needsYou?.questionId ?? null, id)
   const nonce = useRevealNonce()
 
   const focus: NeedFocus = {
     approval(approval) {
       if (approval !== bandApprovalId || !band.current?.focus()) transcript.current?.focusApproval(approval)
     },
-    question: (question) => transcript.current?.focusQuestion(question),
+    question: (question, skips) => transcript.current?.focusQuestion(question, skips),
   }
 
   const reveal = useEffectEvent(() => {
@@ -37,7 +37,7 @@ export function useNeedFocus(id: string, { transcript, band, bandApprovalId }: P
     if (!approval && !isQuestion) return
     clearReveal()
     if (approval) focus.approval(approval.id)
-    else if (questionId) focus.question(questionId)
+    else if (questionId) focus.question(questionId, asked?.skips)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: each is a reason to look again
   useEffect(() => reveal(), [approvals, questionId, nonce])

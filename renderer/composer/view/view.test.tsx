@@ -141,6 +141,18 @@ describe('what waits for the person', () => {
     expect(document.activeElement?.textContent).toBe('Deny')
   })
 
+  it('is where Escape leads from the empty message box, and stops nothing', async () => {
+    const { start, say, world } = await showView()
+    start()
+    const request = { questions: [{ id: 'colour', question: 'Which colour?', options: ['Red', 'Blue'] }] }
+    say('user_input.required', { input_id: 'q', request })
+    await expect.poll(() => textOf('[data-status-line] kbd')).toBe('Shift+Ctrl+A')
+    field().focus()
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(() => document.activeElement?.matches('[data-skip]')).toBe(true)
+    expect([textOf('[data-question] h3'), world.fake.asked('interrupt')]).toEqual(['Which colour?', []])
+  })
+
   it('is spoken without its secrets, and so is the end of the turn', async () => {
     const { start, end, say, askApproval } = await showView()
     start()

@@ -10,6 +10,8 @@ export interface Need {
   id: string
   approvalId?: string | null
   questionId?: string | null
+  /** To the button that skips the question. */
+  skips?: boolean
 }
 
 export interface RevealRequest extends Need {

@@ -6,8 +6,9 @@ import { CLOUD_ENVIRONMENT, LOCAL_ENVIRONMENT } from '#renderer/foundation/state
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { MenuCheckboxItem, MenuDivider, MenuItem, MenuSection, Submenu } from '#renderer/kit/menu/Menu.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { useShortcutLabel } from '#renderer/shell/actions/shortcuts/bindings.ts'
+import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { useSessionActions } from '#renderer/sidebar/actions/useSessionActions.ts'
-import { useShortcutLabel } from '#renderer/sidebar/actions/useShortcutLabel.ts'
 import { readLocalProjects, useCloudEnvironments } from '#renderer/sidebar/slots.ts'
 import { environmentLabel } from './sections.ts'
 import type { ListView } from './useListView.ts'
@@ -105,6 +106,8 @@ function Filters({ list }: { list: ListView }) {
   const { view, setFilter } = list.preferences
   const cloud = useCloudEnvironments()
   const chosen = view.filter.environments
+  const all = [...list.listed, ...list.archived]
+  const hasCloud = isFilled(useCloudEnvironments) || all.some(({ environment }) => environment !== LOCAL_ENVIRONMENT)
   const flag = (name: 'recent' | 'automations' | 'plugins', label: TextKey) => (
     <MenuCheckboxItem
       label={translate(label)}
@@ -118,19 +121,23 @@ function Filters({ list }: { list: ListView }) {
   return (
     <>
       {flag('recent', 'sessions.filter_recent')}
-      {flag('automations', 'nav.routines')}
-      {[...list.listed, ...list.archived].some(({ origin }) => origin) && flag('plugins', 'customize.plugins')}
-      <MenuDivider />
-      <MenuSection label={translate('copy.environment')}>
-        {[LOCAL_ENVIRONMENT, CLOUD_ENVIRONMENT, ...cloud.map(({ id }) => id)].map((key) => (
-          <MenuCheckboxItem
-            key={key}
-            label={environmentLabel(key, cloud)}
-            checked={chosen.includes(key)}
-            onCheckedChange={(on) => choose(key, on)}
-          />
-        ))}
-      </MenuSection>
+      {isFilled(RoutinesSlot) && flag('automations', 'nav.routines')}
+      {all.some(({ origin }) => origin === 'plugin') && flag('plugins', 'customize.plugins')}
+      {hasCloud && (
+        <>
+          <MenuDivider />
+          <MenuSection label={translate('copy.environment')}>
+            {[LOCAL_ENVIRONMENT, CLOUD_ENVIRONMENT, ...cloud.map(({ id }) => id)].map((key) => (
+              <MenuCheckboxItem
+                key={key}
+                label={environmentLabel(key, cloud)}
+                checked={chosen.includes(key)}
+                onCheckedChange={(on) => choose(key, on)}
+              />
+            ))}
+          </MenuSection>
+        </>
+      )}
       {list.hidden.length > 0 && <MenuDivider />}
       <HiddenToggle list={list} />
     </>

@@ -1,5 +1,6 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { hostState, message } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -68,6 +69,15 @@ it('filters by words; Escape first clears them, then closes the bar', async () =
   await expect.element(button('Filter sessions')).toHaveFocus()
 })
 
+it('offers to filter only by what there is', async () => {
+  await showSidebar({ world: worldOf({ fork: { origin: { kind: 'user' } } }) })
+  await button('Organize sessions').click()
+  await choose('Filter')
+  const items = page.getByRole('menu').last().getByRole('menuitemcheckbox')
+  await expect.element(items.first()).toBeVisible()
+  expect(items.elements().map(({ textContent }) => textContent)).toEqual(['Recent only'])
+})
+
 it('resets a filter that an earlier version has left', async () => {
   writePref('sessions.source', 'local')
   await showSidebar({ world: worldOf({ a: {}, far: { environment: { id: 'x', provider_kind: 'cloud' } } }) })
@@ -104,6 +114,19 @@ it('marks all as read', async () => {
   await choose('Mark all as read')
   await expect.poll(() => world.fake.asked('/read').map(({ path }) => path)).toEqual(['/v1/threads/b/read'])
   expect(row('b').dataset.fresh).toBeUndefined()
+})
+
+it('shows as read what is open before the person’s eyes, though the Engine doesn’t know yet', async () => {
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  onTestFinished(() => focus.mockRestore())
+  const world = worldOf({})
+  for (const id of ['b', 'a']) world.thread(id, { unread: true }, [message('item', 'Hello')])
+  world.answer = (line) => (line.endsWith('/read') ? refusal(409) : undefined)
+  await showSidebar({ world })
+  await userEvent.click(row('b'))
+  await expect.poll(() => world.settle().then(() => world.fake.asked('/read').length)).toBeGreaterThan(0)
+  await world.settle()
+  expect([...'ab'].map((id) => row(id).dataset.fresh)).toEqual(['', undefined])
 })
 
 it('waits for the Engine before it says that there is nothing, and offers folders where none is open', async () => {

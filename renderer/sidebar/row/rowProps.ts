@@ -69,6 +69,7 @@ export function useRowProps({ listed, hidden, depths, now, preferences }: ListVi
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
   const activeId = useApp(({ activeId }) => activeId)
+  const inView = useApp(({ inView }) => inView)
   const notices = useCloudFailureNotices(person)
   const repositories = usePullRequestRepositories()
   const { sessionDensity } = useAppearance()
@@ -88,6 +89,7 @@ export function useRowProps({ listed, hidden, depths, now, preferences }: ListVi
       exiting: marks.exiting.has(id),
       depth: depths.get(id) ?? 0,
       unread: marks.marking.has(id) ? 0 : (row?.unread ?? 0),
+      inView: id === inView,
       unreachable: row?.unreachable ?? false,
       hiddenFromSidebar: mayHide ? hidden.includes(session) : undefined,
       acknowledged: row ? notices.acknowledged(row) : false,

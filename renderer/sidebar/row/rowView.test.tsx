@@ -30,6 +30,8 @@ it.each<[Partial<RowLooks>, boolean, string | undefined]>([
   [{ state: rowStateOf('needs_you') }, true, 'marked'],
   [{ failed: true, unread: 1 }, true, 'failed'],
   [{ unread: 1 }, false, 'fresh'],
+  [{ state: rowStateOf('ready') }, false, 'fresh'],
+  [{ state: rowStateOf('ready'), unread: 1, inView: true }, false, undefined],
   [{ state: rowStateOf('needs_you'), failed: true, archived: true }, true, undefined],
 ])('shows one status for %j, command running: %s', (looks, runsCommand, status) => {
   expect(draw(looks, runsCommand).status).toBe(status)

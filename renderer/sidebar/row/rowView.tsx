@@ -28,6 +28,8 @@ export interface RowLooks {
   acknowledged: boolean
   unreachable: boolean
   unread: number
+  /** The person looks at it, and so has read what is there, though the Engine may hear of that later. */
+  inView?: boolean
   seat: ExecutorInfo
   modelLabel: string | null
   place: string | null
@@ -58,13 +60,13 @@ const urgentStates = ['needs_you', 'reconnecting', 'offline']
 
 type Status = 'terminal' | 'live' | 'marked' | 'failed' | 'fresh' | null
 
-function statusOf({ archived, state, acknowledged, failed, unread }: RowLooks, runsCommand: boolean) {
+function statusOf({ archived, state, acknowledged, failed, unread, inView }: RowLooks, runsCommand: boolean) {
   if (archived) return { status: null, fresh: false }
   const name = state?.state ?? 'resting'
   const live = !acknowledged && (name === 'running' || name === 'stopping')
   const marked = markedStates.includes(name) && !(name === 'stopping' && runsCommand)
   const showsFailure = failed && !marked && !live
-  const fresh = !live && !marked && !showsFailure && (unread > 0 || name === 'ready')
+  const fresh = !inView && !live && !marked && !showsFailure && (unread > 0 || name === 'ready')
   const terminal = runsCommand && !showsFailure && !urgentStates.includes(name)
   const byRank = Object.entries({ terminal, live, marked, failed: showsFailure, fresh })
   return { status: (byRank.find(([, applies]) => applies)?.[0] ?? null) as Status, fresh }
@@ -153,7 +155,7 @@ export function buildSessionRowView(looks: RowLooks, runsCommand = false): Sessi
     place,
     branch && translate('integrate.branch', { branch }),
     pull,
-    unread > 0 && translatePlural('nav.unread', unread),
+    unread > 0 && !looks.inView && translatePlural('nav.unread', unread),
     unreachable,
     // The list's clock ticks seldom: what has just happened would lie in its future.
     formatRelativeTime(updatedAt, Math.max(now, timeOf(updatedAt))),

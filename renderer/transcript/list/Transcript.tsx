@@ -73,12 +73,12 @@ function CellList(props: TranscriptProps): ReactNode {
   useKeptFocus(root, scroller)
   const [found, setFound] = useState(nothingFound)
 
-  // Tab stops at one message: the one where the focus was last, or the lowest.
+  // Tab stops at one message: the one that had the focus last, or the lowest. The focus on a button inside one doesn't
+  // count: the stop would move behind whoever comes down with Tab.
   const [visitedId, visit] = useState<string | null>(null)
   const messageIds = items.flatMap(({ index }) => (isMessageCell(cells[index]!) ? cells[index]!.id : []))
   const tabStop = messageIds.find((id) => id === visitedId) ?? messageIds.at(-1)
-  const hearFocus = ({ target }: FocusEvent) =>
-    visit(target.closest(MESSAGE)?.getAttribute('data-message-id') ?? visitedId)
+  const hearFocus = ({ target }: FocusEvent) => target.matches(MESSAGE) && visit(target.getAttribute('data-message-id'))
 
   return (
     <div ref={root} className={styles.transcript}>

@@ -260,6 +260,17 @@ test('the arrows go from message to message, and End leads down from wherever it
   await expect.poll(() => [distance(), pill()]).toEqual([0, null])
 })
 
+test('Tab comes to a message also from a link in one above it', async () => {
+  const { item, play } = await open(0)
+  play('start')
+  item('reply', { detail: '<https://a.example/>' })
+  play('reply end')
+  await rest()
+  one('[data-cell-id="reply1"] a')!.focus()
+  await userEvent.tab()
+  expect(focused()).toBe('reply2')
+})
+
 test('a card that waits far away is fetched and takes the focus', async () => {
   const { play, handle } = await open(5)
   play(`start running ask ${'you reply '.repeat(30)}`)

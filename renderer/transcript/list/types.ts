@@ -12,7 +12,8 @@ import type { StopMark } from '#renderer/transcript/cells/model.ts'
 export interface TranscriptHandle {
   /** Brings its card into the middle, and gives it the focus once it is ready. */
   focusApproval(approvalId: string): void
-  focusQuestion(anchor: string): void
+  /** `skips`: the button that skips it. */
+  focusQuestion(anchor: string, skips?: boolean): void
   /** To the bottom, at once. */
   follow(): void
 }

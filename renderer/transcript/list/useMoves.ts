@@ -107,8 +107,10 @@ function createMoves(
       const card = `[data-approval="${CSS.escape(id)}"][data-approval-ready="true"]`
       focusCard((cell) => cell.kind === 'approval' && cell.row.approval.id === id, card)
     },
-    focusQuestion(anchor: string) {
-      focusCard((cell) => cell.kind === 'question' && cell.anchor === anchor, `[data-question="${CSS.escape(anchor)}"]`)
+    focusQuestion(anchor: string, skips = false) {
+      const card = `[data-question="${CSS.escape(anchor)}"]`
+      const isIt = (cell: TranscriptCell) => cell.kind === 'question' && cell.anchor === anchor
+      focusCard(isIt, skips ? `${card} [data-next] [data-skip]` : card)
     },
     stop() {
       cancelAnimationFrame(frame)

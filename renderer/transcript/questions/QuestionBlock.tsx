@@ -9,7 +9,7 @@ import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { chosenTexts } from './answerTexts.ts'
 import { QuestionDetail } from './QuestionDetail.tsx'
-import { digitOf } from './questionKeys.ts'
+import { digitOf, nextQuestion } from './questionKeys.ts'
 import styles from './questions.module.css'
 import type { QuestionForm } from './useQuestionForm.ts'
 
@@ -27,7 +27,7 @@ export function QuestionBlock({ question, form, onSkip }: BlockProps & { onSkip(
   const { skipped } = form.pickOf(question)
   const group = { role: roleOf(question, form) === 'radio' ? 'radiogroup' : 'group', 'aria-labelledby': headingId }
   return (
-    <div className={styles.ask} data-ask={question.id}>
+    <div className={styles.ask} data-ask={question.id} data-next={question === nextQuestion(form) ? '' : undefined}>
       <div className={styles.head}>
         <h3 id={headingId} dir="auto">
           {questionTitle(question)}
@@ -41,8 +41,8 @@ export function QuestionBlock({ question, form, onSkip }: BlockProps & { onSkip(
             onClick={onSkip}
             render={<Button variant="ghost" data-size="compact" className={styles.skip} />}
           >
-            {translate(skipped ? 'question.skipped' : 'question.skip')}
             <KeyCap>esc</KeyCap>
+            {translate(skipped ? 'question.skipped' : 'question.skip')}
           </PreferredStopButton>
         )}
       </div>

@@ -13,15 +13,16 @@ export const digitOf = (place: number): string | undefined => DIGITS[place]
 
 const controls = { first: '[data-option], [data-other] input', own: '[data-other] input', skip: '[data-skip]' }
 
-function focusIn(card: Element, question: UserQuestion, control: keyof typeof controls) {
-  card
-    .querySelector(`[data-ask="${CSS.escape(question.id)}"]`)
-    ?.querySelector<HTMLElement>(controls[control])
-    ?.focus()
-}
+const blockOf = (card: Element, { id }: UserQuestion) => card.querySelector(`[data-ask="${CSS.escape(id)}"]`)
+
+const focusIn = (card: Element, question: UserQuestion, control: keyof typeof controls) =>
+  blockOf(card, question)?.querySelector<HTMLElement>(controls[control])?.focus()
 
 const unanswered = ({ questions, pickOf }: QuestionForm) =>
   questions.filter((question) => !isDraftAnswered(question, pickOf(question)))
+
+/** The one that the keys answer while the focus is in none. */
+export const nextQuestion = (form: QuestionForm): UserQuestion | undefined => unanswered(form)[0] ?? form.questions[0]
 
 /** To the next question that has no answer yet, also one further up; after the last, to the button that sends. */
 function moveOn(card: Element, form: QuestionForm, from: UserQuestion) {
@@ -30,6 +31,13 @@ function moveOn(card: Element, form: QuestionForm, from: UserQuestion) {
   const next = open.find((question) => form.questions.indexOf(question) > place) ?? open[0]
   if (next) focusIn(card, next, 'first')
   else card.querySelector<HTMLElement>('[data-submit]')?.focus()
+}
+
+/** With several choices the person goes on choosing, else the question is done with. */
+function chooseByKey(card: Element, form: QuestionForm, question: UserQuestion, place: number) {
+  form.choose(question, question.options[place]!.label)
+  if (question.multi) blockOf(card, question)?.querySelectorAll<HTMLElement>('[data-option]')[place]?.focus()
+  else if (!form.isSingle) moveOn(card, form, question)
 }
 
 export function skipQuestion(card: Element, form: QuestionForm, question: UserQuestion): void {
@@ -49,7 +57,7 @@ export function questionKeyAction(event: KeyboardEvent, card: Element, form: Que
 
   const target = event.target as Element
   const holder = target.closest('[data-ask]')?.getAttribute('data-ask')
-  const question = form.questions.find(({ id }) => id === holder) ?? unanswered(form)[0] ?? form.questions[0]
+  const question = form.questions.find(({ id }) => id === holder) ?? nextQuestion(form)
   if (!question) return undefined
 
   if (target.closest('[data-other]')) {
@@ -69,7 +77,6 @@ export function questionKeyAction(event: KeyboardEvent, card: Element, form: Que
   }
 
   const place = DIGITS.findIndex((digit) => keyMatches(event, digit))
-  const option = question.options[place]
-  if (option) return () => form.choose(question, option.label)
+  if (question.options[place]) return () => chooseByKey(card, form, question, place)
   return question.other && place === question.options.length ? () => focusIn(card, question, 'own') : undefined
 }

@@ -124,7 +124,7 @@ test.each([
 test('skipping the only question takes two presses of Escape, not one that is held', async () => {
   const { answers } = await ask([colour])
   await userEvent.keyboard('{Escape>3/}')
-  expect([answers(), focused().textContent]).toEqual([[], 'Skipesc'])
+  expect([answers(), focused().textContent]).toEqual([[], 'escSkip'])
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => card().textContent).toBe('Skipped · 10:42')
   expect(answers()).toEqual(['skipped'])
@@ -139,6 +139,24 @@ test('several questions go together, once all have an answer', async () => {
   await expect.element(page.getByRole('radiogroup', { name: 'Which colour?' })).toBeVisible()
   await userEvent.keyboard('{Control>}{Enter}{/Control}')
   expect(answers()).toEqual(['skipped,S,XL'])
+})
+
+test('digits answer the question that shows them, and lead on to the next', async () => {
+  const { answers } = await ask([colour, sizes])
+  const shown = () =>
+    [...document.querySelectorAll('kbd')]
+      .filter((key) => key.checkVisibility({ visibilityProperty: true }))
+      .map((key) => `${key.closest<HTMLElement>('[data-ask]')!.dataset.ask} ${key.textContent}`)
+  expect(shown()).toEqual(['colour esc', 'colour 1', 'colour 2', 'colour 3'])
+  await userEvent.keyboard('2')
+  expect([focused().dataset.option, shown()[0]]).toEqual(['S', 'sizes esc'])
+  await userEvent.keyboard('2')
+  expect(focused().dataset.option).toBe('M')
+  one('textarea')!.focus()
+  expect(shown()).toEqual([])
+  card().focus()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(answers()).toEqual(['Blue,M'])
 })
 
 test.each([

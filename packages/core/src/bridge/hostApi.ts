@@ -16,7 +16,10 @@ export interface PageGlobals {
   ridavuzNotify: NotifyApi
 }
 
-/** A call rejects only when the host refuses it, with the host's message. Failures of the work are answers. */
+/**
+ * A call rejects only when the host refuses it, with the host's message. Failures of the work are answers. What isn't built
+ * yet is missing, and pages offer nothing of it.
+ */
 export interface HostApi {
   state: Ask<'vl:state'>
   /** Hears every state as it is pushed. Answers can come later than newer pushes: compare `stateRevision`. */
@@ -57,7 +60,7 @@ export interface HostApi {
   onAskConnect: Hear<'vl:ask-connect'>
   onAskKey: Hear<'vl:ask-key'>
 
-  liveVoiceSettings: Ask<'vl:live-voice-settings'>
+  liveVoiceSettings?: Ask<'vl:live-voice-settings'>
   startVoice: Ask<'vl:voice-start'>
   stopVoice: Ask<'vl:voice-stop'>
 
@@ -83,7 +86,7 @@ export interface HostApi {
     requestRoute: Ask<'vl:plugin-ui-route'>
     onRetired: Hear<'vl:plugin-ui-retired'>
   }
-  computerUse: {
+  computerUse?: {
     get: Ask<'vl:computer-use-state'>
     onChange: Hear<'vl:computer-use-changed'>
     setEnabled: Ask<'vl:computer-use-set-enabled'>
@@ -92,12 +95,12 @@ export interface HostApi {
     openPermission: Ask<'vl:computer-use-open-permission'>
     refresh: Ask<'vl:computer-use-refresh'>
   }
-  simulators: {
+  simulators?: {
     list: Ask<'vl:simulators-list'>
     frame: Ask<'vl:simulator-frame'>
     tap: Ask<'vl:simulator-tap'>
   }
-  openIn: {
+  openIn?: {
     list: Ask<'vl:open-in-list'>
     open: Ask<'vl:open-in-open'>
   }
@@ -133,11 +136,11 @@ export interface HostApi {
     /** Without one, the usual shortcut. */
     setShortcut: Ask<'vl:floating-prefs-shortcut'>
   }
-  usageReporting: {
+  usageReporting?: {
     get: Ask<'vl:usage-reporting-get'>
     set: Ask<'vl:usage-reporting-set'>
   }
-  voiceCall: {
+  voiceCall?: {
     start: Ask<'vl:voice-call-start'>
     send: Ask<'vl:voice-call-send'>
     mute: Ask<'vl:voice-call-mute'>
@@ -145,7 +148,7 @@ export interface HostApi {
     end: Ask<'vl:voice-call-end'>
     onFrame: Hear<'vl:voice-call-frame'>
   }
-  worktrees: {
+  worktrees?: {
     inspect: Ask<'vl:worktrees-inspect'>
     fetch: Ask<'vl:worktrees-fetch'>
     prune: Ask<'vl:worktrees-prune'>
@@ -157,7 +160,7 @@ export interface HostApi {
     listRepoPullRequests: Ask<'vl:worktrees-pulls-repo'>
     readPullRequestDetail: Ask<'vl:worktrees-pull-detail'>
   }
-  terminal: {
+  terminal?: {
     open: Ask<'vl:terminal-open'>
     profiles: Ask<'vl:terminal-profiles'>
     list: Ask<'vl:terminal-list'>
@@ -169,10 +172,10 @@ export interface HostApi {
     close: Ask<'vl:terminal-close'>
     onEvent: Hear<'vl:terminal-event'>
   }
-  ports: {
+  ports?: {
     list: Ask<'vl:ports-list'>
   }
-  browser: {
+  browser?: {
     command: Ask<'vl:browser'>
     onState: Hear<'vl:browser-state'>
     onShow: Hear<'vl:browser-show'>

@@ -493,7 +493,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         }),
         api.onAskKey((provider) => openConnect({ provider, ask: true })),
         api.onAskConnect(askConnect),
-        api.browser.onShow(() => {
+        api.browser?.onShow(() => {
           panes.getState().setBrowserMode('mine')
           panes.getState().openPane('browser')
         }),
@@ -503,7 +503,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       return () => {
         removeEventListener('focus', look)
         removeEventListener(SHOW_TERMINAL_EVENT, showTerminal)
-        for (const end of ends) end()
+        for (const end of ends) end?.()
         askedFor = ''
         lists.dispose()
         roster.onNotice(null)

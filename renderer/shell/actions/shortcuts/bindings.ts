@@ -1,6 +1,6 @@
 /** The keys that an action has now: the person's own, else its usual ones. */
 import { useMemo } from 'react'
-import { chordBinding, type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
+import { chordBinding, formatKeyBinding, type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
 import { type KeyPress, keyEventMatches } from '#core/keys/press.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import type { ActionId, SoughtId } from '#renderer/shell/actions/order.ts'
@@ -19,6 +19,12 @@ export function actionBindings(id: string, overrides = getShortcutOverrides()): 
 export function useActionBindings<Text extends string>(id: SoughtId<Text>): KeyBinding[] {
   const overrides = useShortcutOverrides()
   return useMemo(() => actionBindings(id, overrides), [id, overrides])
+}
+
+/** The keys that an action has now, as a menu writes them. */
+export function useShortcutLabel(id: string): string | undefined {
+  const [binding] = useActionBindings(id)
+  return binding && formatKeyBinding(binding, isMac)
 }
 
 export const actionMatchesEvent = (id: ActionId, event: KeyPress, mac = isMac): boolean =>
