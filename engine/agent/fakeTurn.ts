@@ -23,6 +23,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
   const pieces: string[] = []
   const questions: Question[] = []
   const steers: string[] = []
+  const memory: unknown[] = []
   const alive = () => over.signal.throwIfAborted()
 
   const turn: Turn = {
@@ -33,6 +34,12 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     images: [],
     model: null,
     effort: null,
+    provider: { kind: null, routeId: null },
+    memory: {
+      read: () => memory,
+      add: async (messages) => void memory.push(...messages),
+      renew: async (messages) => void memory.splice(0, memory.length, ...messages),
+    },
     history: () => [],
     signal: over.signal,
     posture: () => 'ask',

@@ -26,6 +26,9 @@ export interface Turn {
   readonly images: readonly { mime: string; dataBase64: string }[]
   readonly model: string | null
   readonly effort: string | null
+  /** Whose model the conversation wants; what is null is as the person has it set. */
+  readonly provider: { kind: string | null; routeId: string | null }
+  readonly memory: Memory
   /** What was said and done before this turn, oldest first. */
   history(): ItemRecord[]
   /** Ends when the person stops the turn or another Engine took it. Every wait below then rejects with its reason. */
@@ -48,6 +51,18 @@ export interface Turn {
   usage(usage: Usage): Promise<void>
 }
 
+/**
+ * What a model was sent and has answered, message by message, exactly as it went out: so a restart, a fork and the
+ * provider's cache all hold. What the messages look like is for whoever thinks to know.
+ */
+export interface Memory {
+  read(): unknown[]
+  /** Kept once it answers. */
+  add(messages: readonly unknown[]): Promise<void>
+  /** From here on only these count, as after a summary. */
+  renew(messages: readonly unknown[]): Promise<void>
+}
+
 export interface TextItem {
   write(text: string): Promise<void>
   end(): Promise<void>
@@ -59,6 +74,8 @@ export interface ToolStart {
   input: Record<string, unknown>
   /** One line: what it does, in words. */
   summary: string
+  /** The model's own name for the call. */
+  callId?: string
 }
 
 export interface ToolItem {

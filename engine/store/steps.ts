@@ -11,6 +11,7 @@
  * events      numbered by conversation without holes. Old ones go, from the front.
  * operations  what a key of a caller has led to, so that a repeat does nothing twice.
  * asks        approvals and questions. The first answer counts.
+ * memory      what a model was sent and has answered, as it went out. `fresh` begins it anew: what lies before counts no more.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -40,5 +41,11 @@ create index asks_of_thread on asks (thread);
 create table grants (id text primary key, thread text not null, workspace text, key text not null, json text not null);
 create index grants_of_thread on grants (thread);
 create table engines (id text primary key, pid integer not null, since text not null);
+`,
+  `
+create table memory (
+  n integer primary key, thread text not null, turn text not null, fresh integer not null default 0, json text not null
+);
+create index memory_of_thread on memory (thread, n);
 `,
 ]

@@ -52,6 +52,11 @@ function copyTurn(sql: Sql, from: string, turnId: string, to: string, at: string
     if (!item || isUnheard) continue
     saveItem(sql, to, { ...item, id: newId('item'), turn_id: turn.id, ...(isOpen(item) && ending) })
   }
+  sql.run(
+    `insert into memory (thread, turn, fresh, json)
+     select ?, ?, fresh, json from memory where thread = ? and turn = ? order by n`,
+    ...[to, turn.id, from, turnId],
+  )
   return turn
 }
 

@@ -13,6 +13,7 @@ import { beginTurn } from './begin.ts'
 import { addEvents, eventsAfter } from './events.ts'
 import { addGrant } from './grants.ts'
 import { saveItem } from './items.ts'
+import { addMemory, memoryOf } from './memory.ts'
 import { once } from './operations.ts'
 import { readSnapshot } from './snapshot.ts'
 import { endTurnsOf } from './takeover.ts'
@@ -58,6 +59,7 @@ function fill(sql: Writing, id: string) {
     const record = { grant_id: `${id}_${scope}`, tool_name: 'exec', scope, summary: 'ls', granted_at: at } as const
     addGrant(sql, { thread: id, workspace, key: 'run ls', record }, at)
   }
+  addMemory(sql, { thread: id, turn, messages: [{ role: 'user' }, { role: 'assistant' }] })
   once(sql, 'turn', `key of ${id}`, id, () => ({ status: 200, body: {} }))
 }
 
@@ -67,7 +69,9 @@ function look(sql: Writing) {
     listed: listThreads(sql, { limit: 9 }, at).find(({ id }) => id === 'b'),
     snapshot: readSnapshot(sql, 'b'),
     events: eventsAfter(sql, 'b', 0),
+    memory: memoryOf(sql, 'b'),
   }
+  memoryOf(sql, 'a')
   loadAsk(sql, 'a_question')
   const damaged = readSnapshot(sql, 'a')
   if (damaged) ThreadSnapshot.parse(damaged)

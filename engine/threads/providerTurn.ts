@@ -4,6 +4,7 @@ import { sinceCompaction } from './compaction.ts'
 import { cut } from './cut.ts'
 import { newId } from './ids.ts'
 import { itemsBefore, saveItem } from './items.ts'
+import { createMemory } from './memory.ts'
 import { askPerson } from './question.ts'
 import { about, createText } from './text.ts'
 import { beginTool } from './tool.ts'
@@ -34,6 +35,11 @@ export function turnFor(work: Work, start: Start): Turn {
     get effort() {
       return start.effort ?? work.thread().reasoning_effort ?? null
     },
+    get provider() {
+      const { model_provider: kind = null, model_provider_id: routeId = null } = work.thread()
+      return { kind, routeId }
+    },
+    memory: createMemory(work),
     history: () => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId))),
     posture: () => work.thread().permission_posture ?? 'ask',
     hasSteers: work.hasSteers,

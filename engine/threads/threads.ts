@@ -122,7 +122,7 @@ export const setRunning = (sql: Sql, thread: string, running: Running | null) =>
 
 /** The conversation and all that belongs to it. */
 export function removeThread(sql: Writing, id: string) {
-  for (const table of ['turns', 'items', 'events', 'asks', 'operations']) {
+  for (const table of ['turns', 'items', 'events', 'asks', 'operations', 'memory']) {
     sql.run(`delete from ${table} where thread = ?`, id)
   }
   // What was allowed for a folder outlives the conversation in which it was allowed.

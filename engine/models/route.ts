@@ -1,0 +1,66 @@
+/** One way to a model, as a turn goes it: whom to ask, in which language, and what the model can do. */
+
+/** How a service wants to be spoken to. */
+export type Format = 'responses' | 'messages' | 'chat' | 'google'
+
+export interface ModelRoute {
+  /** The provider's kind, and the very entry of it: several can have the same kind. */
+  readonly provider: string
+  readonly routeId: string
+  readonly format: Format
+  /** Where the format's paths begin. A key goes to this address and no other. */
+  readonly address: string
+  /** Null where none is needed. Read whenever it counts, because it can be replaced at any time. */
+  key(): Promise<string | null>
+  readonly model: string
+  readonly facts: ModelFacts
+  /** A server of the person's own: it costs nothing, and may be silent for longer. */
+  readonly own: boolean
+}
+
+/** What isn't known is missing, and is never guessed. */
+export interface ModelFacts {
+  name?: string
+  /** All that fits into one request with its answer, in tokens. */
+  contextTokens?: number
+  outputTokens?: number
+  /** How hard it can be told to think, weakest first; empty where it can't be told. */
+  efforts: readonly string[]
+  readsImages?: boolean
+  callsTools?: boolean
+  /** In US dollars for a million tokens. */
+  price?: Price
+}
+
+export interface Price {
+  input: number
+  output: number
+  cacheRead?: number
+  cacheWrite?: number
+  /** 'bundled': from the list that came with this program, so it may be out of date. */
+  source: 'provider' | 'bundled' | 'settings'
+}
+
+/** What a conversation asks for. What it leaves open is as the person has it set. */
+export interface Wanted {
+  provider?: string | null
+  routeId?: string | null
+  model?: string | null
+}
+
+/** Why there is no way, in words for the person. */
+export interface NoRoute {
+  readonly refusal: string
+}
+
+/** All providers as they are now, read anew whenever somebody asks. */
+export interface Catalog {
+  /** 'guide' is the plain agent of this program, 'program' an agent from outside: neither is asked by `routeTo`. */
+  mindFor(wanted: Wanted): Promise<'model' | 'guide' | 'program' | 'none'>
+  routeTo(wanted: Wanted): Promise<ModelRoute | NoRoute>
+  /** The provider has refused the key, or taken it again: lists show that, and the person is asked for another one. */
+  noteCheck(
+    route: Pick<ModelRoute, 'provider' | 'routeId'>,
+    failure: { category: string; message: string } | null,
+  ): void
+}
