@@ -44,6 +44,8 @@ const host = {
   platform: { may: ['core', 'platform'], node: true },
 }
 const page = {
+  // A folder that isn't named below has no place in the house yet.
+  'renderer/*': { may: ['core'] },
   bridge: { may: ['core', 'bridge'] },
   'desktop/chromium/page': { may: ['core'] },
   'desktop/chromium/drawn/page': { may: ['core'] },

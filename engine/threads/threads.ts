@@ -120,11 +120,15 @@ export const setRunning = (sql: Sql, thread: string, running: Running | null) =>
     thread,
   )
 
+/** All tables that have rows of conversations, also those of newer Engines. */
+const tablesOfThreads = (sql: Sql) =>
+  sql.all<{ name: string }>(`
+    select tables.name as name from sqlite_schema as tables, pragma_table_info(tables.name) as columns
+    where tables.type = 'table' and columns.name = 'thread' and tables.name <> 'grants'`)
+
 /** The conversation and all that belongs to it. */
 export function removeThread(sql: Writing, id: string) {
-  for (const table of ['turns', 'items', 'events', 'asks', 'operations', 'memory']) {
-    sql.run(`delete from ${table} where thread = ?`, id)
-  }
+  for (const { name } of tablesOfThreads(sql)) sql.run(`delete from "${name}" where thread = ?`, id)
   // What was allowed for a folder outlives the conversation in which it was allowed.
   sql.run('delete from grants where thread = ? and workspace is null', id)
   sql.run('delete from threads where id = ?', id)

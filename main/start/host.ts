@@ -2,6 +2,7 @@
  * Makes the services of the host and gives each one what it needs. Nothing happens here yet; `startup.ts` has the order
  * in which they begin. Who needs a service that is made further down asks for it in a function.
  */
+import type { Handlers } from '#core/channels/types.ts'
 import { randomUUID } from 'node:crypto'
 import { release } from 'node:os'
 import { join } from 'node:path'
@@ -280,6 +281,6 @@ export function createHost(ground: Ground) {
       notices.handlers,
       board.handlers,
       floating.handlers,
-    ),
+    ) satisfies Handlers<WindowContext>,
   }
 }

@@ -46,10 +46,5 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
         })
       },
     }),
-    {
-      method: 'GET',
-      path: '/v1/threads/{id}/jobs',
-      handle: () => ok({ jobs: [] }),
-    },
   ]
 }

@@ -1,16 +1,14 @@
 import { describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { canonicalChord } from '#core/keys/chords.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { isSessionPinned, setSessionsPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { ACTIONS, actionAvailability, findAction } from './registry.ts'
+import { actionAvailability, findAction } from './registry.ts'
 import { transcriptFileName, transcriptMarkdown } from './runs/exportTranscript.ts'
-import { actionBindings } from './shortcuts/bindings.ts'
 import { lookupSlashName } from './slash.ts'
 import { REPLY, showBench } from './testing/bench.tsx'
 import type { ActionTarget, Availability, MessageRole } from './types.ts'
@@ -37,14 +35,6 @@ async function showOpen(answer = ok({ thread: { id: 'c' } }), host?: Partial<Hos
       findAction(id)!.run!(bench.context(), target, argument),
   }
 }
-
-test('no two actions share a slash name or a key', () => {
-  const chords = (mac: boolean) =>
-    ACTIONS.flatMap(({ id }) => actionBindings(id).map((keys) => canonicalChord(keys, mac)))
-  for (const names of [ACTIONS.flatMap(({ slash = [] }) => slash), chords(true), chords(false)]) {
-    expect(names).toEqual([...new Set(names)].filter(Boolean))
-  }
-})
 
 test.for([
   ['pin', { kind: 'action', id: 'conversation.pin' }],

@@ -1,9 +1,8 @@
 import { formatDay } from '#renderer/foundation/state/conversations/days.ts'
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { TRAITS } from './kinds.ts'
 import type { TranscriptCell } from './model.ts'
-
-const dated = new Set<TranscriptCell['kind']>(['person', 'reply', 'agent_message', 'notice'])
 
 /** A line before the first message of each day. */
 export function insertDaySeparators(
@@ -16,7 +15,7 @@ export function insertDaySeparators(
   let day = { from: 0, until: 0 }
 
   for (const cell of cells) {
-    const time = dated.has(cell.kind) ? at(cell.id) : null
+    const time = TRAITS[cell.kind].dated ? at(cell.id) : null
     const ms = time ? Date.parse(time) : Number.NaN
     if (ms < day.from || ms >= day.until) {
       day = { from: new Date(ms).setHours(0, 0, 0, 0), until: new Date(ms).setHours(24, 0, 0, 0) }

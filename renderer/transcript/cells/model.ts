@@ -22,6 +22,7 @@ import { insertDaySeparators } from './days.ts'
 import { foldFinishedTurns } from './fold.ts'
 import { groupTranscriptCells } from './group.ts'
 import { grownRow } from './grown.ts'
+import { TRAITS } from './kinds.ts'
 import { reuseCells } from './reuse.ts'
 import type { ProviderTroubleKind, RetryLine } from './statusLines.ts'
 import { toolRowForApproval } from './toolRows.ts'
@@ -118,8 +119,7 @@ export interface TranscriptModel extends Omit<TranscriptInputs, 'entries'> {
   messageCells: readonly { id: string; index: number }[]
 }
 
-export const isMessageCell = ({ kind }: TranscriptCell) =>
-  kind === 'person' || kind === 'reply' || kind === 'agent_message'
+export const isMessageCell = ({ kind }: TranscriptCell) => TRAITS[kind].said === true
 
 export function buildTranscriptModel(previous: TranscriptModel | null, inputs: TranscriptInputs): TranscriptModel {
   const streamed = previous && withMoreText(previous, inputs)

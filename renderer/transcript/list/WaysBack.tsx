@@ -8,10 +8,9 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArrowDownIcon, LocateIcon } from '#renderer/kit/icons/icons.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
-import type { TranscriptCell, TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import { TRAITS } from '#renderer/transcript/cells/kinds.ts'
+import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
 import styles from './waysBack.module.css'
-
-const worthReading = new Set<TranscriptCell['kind']>(['reply', 'person', 'agent_message', 'approval', 'question'])
 
 interface JumpPillProps {
   model: TranscriptModel
@@ -23,7 +22,7 @@ interface JumpPillProps {
 /** It is there for as long as the person is away, so what came after it is what they haven't read. */
 export function JumpPill({ model: { cells, order }, live, onJump }: JumpPillProps): ReactNode {
   // biome-ignore lint/correctness/useExhaustiveDependencies: one more word changes no count
-  const count = useMemo(() => cells.filter(({ kind }) => worthReading.has(kind)).length, [order])
+  const count = useMemo(() => cells.filter(({ kind }) => TRAITS[kind].news).length, [order])
   const [read, setRead] = useState(count)
   if (count < read) setRead(count)
   const unread = Math.max(0, count - read)

@@ -47,7 +47,10 @@ function blockOf(entry: TranscriptEntry): string {
       return quoteLines(`Tool: ${entry.receipt.label || entry.item.summary || entry.item.kind || 'Tool'}`)
     case 'notice':
       return entry.text.trim() && quoteLines(entry.text.trim())
-    default:
+    case 'reasoning':
+    case 'question':
+    case 'approval':
+    case 'dispatch':
       return ''
   }
 }
