@@ -40,8 +40,20 @@ export interface ThreadRecord {
   environment?: { id: string; provider_kind: string }
   goal?: GoalRecord
   origin?: { kind: 'user' | 'automation' | 'plugin' }
+  /** Missing where this program's own agent does the work. */
+  executor?: ExecutorRecord
   created_at: string
   updated_at: string
+}
+
+/** An agent program that does the work. What isn't set is as that program has it. */
+export interface ExecutorRecord {
+  kind: 'acp'
+  agent_id: string
+  agent_name: string
+  transport: 'acp'
+  model?: string
+  thought_level?: string
 }
 
 /** What a conversation is for, until the person says that it is reached or given up. */
@@ -65,10 +77,21 @@ export interface ThreadSummary extends ThreadRecord {
   last_read_item_id?: string
 }
 
+/** Of one request to a model, or of all of a turn. What isn't known is missing. */
 export interface Usage {
   output_tokens: number
+  /** With what came from the provider's cache. */
   input_tokens?: number
   total_tokens?: number
+  /** Part of the output. */
+  reasoning_tokens?: number
+  prompt_cache_hit_tokens?: number
+  prompt_cache_miss_tokens?: number
+  prompt_cache_write_tokens?: number
+  first_token_ms?: number
+  request_ms?: number
+  /** `usd_priced` false: something was used whose price nobody knows, and `usd` is what is known. */
+  cost?: { usd: number; usd_priced: boolean }
 }
 
 export interface TurnRecord {
@@ -84,6 +107,13 @@ export interface TurnRecord {
   /** Without the time in which it waited for the person. */
   duration_ms?: number
   usage?: Usage
+  /** Who answered its first request: the provider's entry, as lists of providers name it, and the model. */
+  effective_provider?: string
+  effective_model?: string
+  /** All that the conversation takes up in the model's window, as its newest request has counted it. */
+  context_tokens?: number
+  /** It was done, and paid for, in another conversation. */
+  copy_of?: string
   error?: string
 }
 
@@ -104,6 +134,8 @@ export interface ItemMetadata {
   tool_name?: string
   tool_input?: string
   tool_use_id?: string
+  /** The model's own name for the call. */
+  model_call_id?: string
   is_error?: boolean
   exit_code?: number
   duration_ms?: number

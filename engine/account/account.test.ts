@@ -44,13 +44,18 @@ async function createWorld({ backend = 'file' } = {}) {
   const settings = join(folder, 'config.toml')
   writeFileSync(settings, `platform_url = "${platform.url}" # here\n[other]\nplatform_url = "https://other.test"\n`)
   const log: string[] = []
+  const account = join(folder, 'runtime', 'account')
 
   function engine(environment: Record<string, string> = {}) {
     const routes = accountRoutes({
       environment: { RIDAVUZ_CONFIG_PATH: settings, ...environment },
-      keys: { RIDAVUZ_SECRET_BACKEND: backend },
-      runtime: join(folder, 'runtime'),
-      run: createRun({ environment: { PATH: process.env.PATH }, keys: [], hidden: [] }),
+      folder: account,
+      box: createBox({
+        run: createRun({ environment: { PATH: process.env.PATH }, keys: [], hidden: [] }),
+        clock,
+        folder: account,
+        asFile: backend === 'file',
+      }),
       log: (line) => log.push(line),
       clock,
     })
@@ -269,7 +274,7 @@ test('the keyring’s password is asked for once, and after a refusal only when 
       const answer = ({ output = '', errors = '' }) => done({ output: Buffer.from(output), errors } as ProgramEnded)
       questions.push({ timeLimit, answer })
     })
-  const box = () => createBox({ run: { program }, clock, folder, asFile: false, isHarmless: () => false })
+  const box = () => createBox({ run: { program }, clock, folder, asFile: false })
   const asked = (times: number) =>
     vi.waitFor(async () => {
       await clock.advance(250)
@@ -337,7 +342,6 @@ test.skipIf(!(await has('gnome-keyring-daemon')) || !(await has('dbus-run-sessio
         clock: createTestClock(),
         folder: join(folder, 'account'),
         asFile: false,
-        isHarmless: () => false,
       })
     const sealed = await box().seal('kept', true)
     expect(Buffer.from(sealed, 'base64').toString('latin1')).not.toContain('kept')

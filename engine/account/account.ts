@@ -9,6 +9,7 @@ import type { Clock } from '#core/clock.ts'
 import { createLock } from '#engine/store/lock.ts'
 import type { Box } from './box.ts'
 import { accountFile, newRevision, type Saved, type SavedAccount } from './file.ts'
+import { isHere } from './platform.ts'
 
 const Key = z.string().regex(/^[\w-]{32,256}$/)
 const Moment = z
@@ -110,7 +111,11 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
       accessUntil: Date.parse(session.expiresAt),
       refreshUntil: Date.parse(session.refreshExpiresAt),
       revoked: false,
-      keys: await box.seal(JSON.stringify({ access: accessToken, refresh: refreshToken } satisfies Keys), asks),
+      keys: await box.seal(
+        JSON.stringify({ access: accessToken, refresh: refreshToken } satisfies Keys),
+        asks,
+        isHere(platform()),
+      ),
     }
   }
 

@@ -13,9 +13,10 @@ import { createLock } from '#engine/store/lock.ts'
 export interface Box {
   /**
    * Rejects when there is no keyring. `asks`: somebody has just signed in, so they may be asked for its password, also
-   * when they have refused it before. Otherwise it never waits for anybody.
+   * when they have refused it before. Otherwise it never waits for anybody. `isHarmless`: what is kept opens nothing
+   * outside this computer, so it may lie open where there is no keyring.
    */
-  seal(text: string, asks: boolean): Promise<string>
+  seal(text: string, asks: boolean, isHarmless?: boolean): Promise<string>
   /** Null when the keyring is away, or holds another key by now. */
   open(sealed: string): Promise<string | null>
 }
@@ -27,8 +28,6 @@ export interface BoxNeeds {
   folder: string
   /** Keeps texts as they are, without asking the keyring. */
   asFile: boolean
-  /** Whether what is kept opens nothing outside this computer. Then it may lie open where there is no keyring. */
-  isHarmless(): boolean
 }
 
 /** Somebody may be asked for the keyring's password, and look for it first. */
@@ -52,7 +51,7 @@ if (entry.getPassword() === null) entry.setPassword(made)
 process.stdout.write(entry.getPassword() ?? '')
 `
 
-export function createBox({ run, clock, folder, asFile, isHarmless }: BoxNeeds): Box {
+export function createBox({ run, clock, folder, asFile }: BoxNeeds): Box {
   let key: Buffer | null = null
   /** The one question that is open. Whoever comes meanwhile waits for the same answer. */
   let asking: Promise<Buffer> | null = null
@@ -122,11 +121,11 @@ export function createBox({ run, clock, folder, asFile, isHarmless }: BoxNeeds):
   }
 
   return {
-    async seal(text, asks) {
+    async seal(text, asks, isHarmless = false) {
       const found =
-        asFile || !asks ? key : await theKey(true).catch((error) => (isHarmless() ? null : Promise.reject(error)))
+        asFile || !asks ? key : await theKey(true).catch((error) => (isHarmless ? null : Promise.reject(error)))
       if (!found) {
-        if (asFile || isHarmless()) return asItIs + text
+        if (asFile || isHarmless) return asItIs + text
         throw new Error('The keyring is locked.')
       }
       const once = randomBytes(12)

@@ -4,8 +4,9 @@ import { readFileSync } from 'node:fs'
 export const usualPlatform = 'https://api.ridavuz.invalid'
 
 /**
- * The origin of the platform that this person uses: `platform_url` in the settings file. Read anew each time, because
- * an Engine can outlive the application that wrote it there.
+ * The origin of the platform that this person uses: `platform_url` in the settings file, or in a file of its own from
+ * which a checkout takes its platform. Read anew each time, because an Engine can outlive the application that wrote it
+ * there.
  */
 export function platformOrigin(settingsFile: string | undefined): string {
   let settings = ''

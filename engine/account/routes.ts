@@ -1,44 +1,25 @@
 /** What the host asks about the person's account. Pages can't: the host alone holds the Engine's token. */
-import { join } from 'node:path'
 import { type Clock, systemClock } from '#core/clock.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
-import type { Run } from '#engine/run/run.ts'
 import { type AccountStatus, createAccount } from './account.ts'
-import { createBox } from './box.ts'
-import { isHere, platformOrigin } from './platform.ts'
+import type { Box } from './box.ts'
+import { platformOrigin } from './platform.ts'
 
 export interface AccountRoutesNeeds {
   environment: Record<string, string | undefined>
-  /** What was taken out of the environment, by name. */
-  keys: Record<string, string>
-  /** The folder of the store, which all Engines of a person share. */
-  runtime: string
-  run: Pick<Run, 'program'>
+  /** In the folder of the store, which all Engines of a person share. */
+  folder: string
+  box: Box
   log(line: string): void
   clock?: Clock
 }
 
-export function accountRoutes({
-  environment,
-  keys,
-  runtime,
-  run,
-  log,
-  clock = systemClock,
-}: AccountRoutesNeeds): Route[] {
-  const platform = () => platformOrigin(environment.RIDAVUZ_CONFIG_PATH)
-  // In a folder of its own: nothing but the store itself may touch the store's files.
-  const folder = join(runtime, 'account')
+export function accountRoutes({ environment, folder, box, log, clock = systemClock }: AccountRoutesNeeds): Route[] {
+  const platform = () => platformOrigin(environment.RIDAVUZ_PLATFORM_FILE || environment.RIDAVUZ_CONFIG_PATH)
   const account = createAccount({
     clock,
     fetch,
-    box: createBox({
-      run,
-      clock,
-      folder,
-      asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
-      isHarmless: () => isHere(platform()),
-    }),
+    box,
     folder,
     profile: (environment.RIDAVUZ_PROFILE || environment.BRELLUM_PROFILE)?.trim() || 'default',
     platform,

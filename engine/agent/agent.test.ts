@@ -144,6 +144,9 @@ it('stays in the folder, and says what is missing', async () => {
   expect(outside.said).toContain('outside the folder')
   expect((await ask('read nothing.txt')).said).toBe('There is no nothing.txt.')
   expect((await ask('write ../new: x')).rows[0]).toMatchObject({ end: { status: 'failed' } })
+  at.write('.env', 'KEY=secret')
+  expect((await ask('read .env')).said).toBe('.env is off limits for agents.')
+  expect((await ask('run cat .env')).said).toContain('Permission denied')
   expect(existsSync(join(at.home, 'new'))).toBe(false)
 })
 

@@ -3,6 +3,7 @@
  * around in their folder. To everything else it is a provider like any other.
  */
 import type { Clock } from '#core/clock.ts'
+import { enterFenced } from '#engine/tools/fence/fence.ts'
 import type { Inside } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { lookAround } from './facts.ts'
@@ -25,8 +26,9 @@ export function createLocalAgent({ workspaces, clock }: LocalAgentNeeds): Provid
     if (turn.workspace === null) {
       return talk.say('This conversation has no folder, and I do all my work in one. Open a folder, then ask me again.')
     }
-    const inside = await workspaces.enter(turn.workspace)
-    const task: Task = { turn, talk, workspaces, inside, answer: (more) => answer(turn, talk, more) }
+    const fence = await enterFenced(workspaces, turn.workspace, turn.posture())
+    const { inside } = fence
+    const task: Task = { turn, talk, workspaces, fence, clock, answer: (more) => answer(turn, talk, more) }
     switch (request.do) {
       case 'list':
         return listFolder(task, request.path)
@@ -75,8 +77,8 @@ const isFolder = async (inside: Inside, path: string) =>
 const missing = { test: 'no tests', start: 'nothing to start', build: 'nothing to build' }
 
 async function runOwn(task: Task, { what, fixes }: OwnRequest) {
-  const { turn, talk, workspaces, inside } = task
-  const { commands } = await lookAround(workspaces, inside, turn.signal)
+  const { turn, talk, workspaces } = task
+  const { commands } = await lookAround(workspaces, task.fence.inside, turn.signal)
   const command = commands.find(({ does }) => does === what)?.line
   const limit = fixes ? 'Fixing things takes a language model, and I work without one.' : ''
   if (command) return runCommand(task, command, limit)
@@ -84,16 +86,16 @@ async function runOwn(task: Task, { what, fixes }: OwnRequest) {
 }
 
 async function showAround(task: Task) {
-  const { turn, talk, workspaces, inside } = task
-  const [facts] = await Promise.all([lookAround(workspaces, inside, turn.signal), lookInto(task, '.')])
+  const { turn, talk, workspaces } = task
+  const [facts] = await Promise.all([lookAround(workspaces, task.fence.inside, turn.signal), lookInto(task, '.')])
   if (facts.source) await takeUp(task, facts.source)
   await talk.say(tour(facts, turn.images.length > 0))
 }
 
 /** Two questions whose answers lead somewhere. */
 async function getAcquainted(task: Task) {
-  const { turn, talk, workspaces, inside } = task
-  const facts = await lookAround(workspaces, inside, turn.signal)
+  const { turn, talk, workspaces } = task
+  const facts = await lookAround(workspaces, task.fence.inside, turn.signal)
   const places = facts.places.slice(0, 4)
   const answers = await turn.ask([
     {

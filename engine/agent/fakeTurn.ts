@@ -5,7 +5,7 @@ import type { ToolStart, Turn } from './provider.ts'
 export interface FakeTurnNeeds {
   workspace: string | null
   prompt: string
-  allow?: boolean
+  allow?: boolean | 'plan'
   answers?: Answer[] | null
 }
 
@@ -13,6 +13,8 @@ export interface Row {
   call: ToolStart
   asked?: { kind: string; grantKey: string; trusted: boolean }
   refused?: true
+  /** What it has shown before its end, in turn. */
+  shown: string[]
   end?: { status: string; summary?: string; detail?: string; metadata?: Record<string, unknown> }
 }
 
@@ -23,7 +25,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
   const pieces: string[] = []
   const questions: Question[] = []
   const steers: string[] = []
-  const memory: unknown[] = []
+  const memory: ReturnType<Turn['memory']['read']> = []
   const alive = () => over.signal.throwIfAborted()
 
   const turn: Turn = {
@@ -34,15 +36,20 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     images: [],
     model: null,
     effort: null,
+    makeRoom: null,
     provider: { kind: null, routeId: null },
     memory: {
       read: () => memory,
-      add: async (messages) => void memory.push(...messages),
-      renew: async (messages) => void memory.splice(0, memory.length, ...messages),
+      add: async (messages) => void memory.push(...messages.map((message) => ({ turn: 'turn_1', message }))),
+      async renew(messages) {
+        memory.length = 0
+        await turn.memory.add(messages)
+      },
     },
     history: () => [],
     signal: over.signal,
     posture: () => 'ask',
+    isPlanning: () => false,
     hasSteers: () => steers.length > 0,
     takeSteers: (most = steers.length) => steers.splice(0, most),
     reply() {
@@ -58,14 +65,19 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     },
     async tool(call) {
       alive()
-      const row: Row = { call }
+      const row: Row = { call, shown: [] }
       rows.push(row)
       return {
         id: `item_${rows.length}`,
         async allowed({ kind, grantKey, trusted }) {
           row.asked = { kind, grantKey, trusted }
-          if (!allow) row.refused = true
-          return allow
+          if (allow === true) return 'yes'
+          row.refused = true
+          return allow || 'denied'
+        },
+        async show(detail) {
+          alive()
+          row.shown.push(detail)
         },
         async end(result) {
           alive()

@@ -2,7 +2,16 @@
  * Where whatever thinks plugs in. A provider is given a turn and acts through it; everything it does through the turn
  * is stored, numbered and sent to every reader before the call comes back. It holds no state of a conversation itself.
  */
-import type { Answer, ItemKind, ItemMetadata, ItemRecord, Posture, Question, Usage } from '#engine/records.ts'
+import type {
+  Answer,
+  ExecutorRecord,
+  ItemKind,
+  ItemMetadata,
+  ItemRecord,
+  Posture,
+  Question,
+  Usage,
+} from '#engine/records.ts'
 
 export interface Provider {
   /** The kind under which pages name it in their requests. */
@@ -15,6 +24,11 @@ export interface Provider {
    * its message. When words were said meanwhile that nobody took, it is called again with them as the prompt.
    */
   run(turn: Turn): Promise<void>
+  /**
+   * Whether it makes room in this conversation itself, in a turn that is there for nothing else. Otherwise what was said
+   * is condensed by rule.
+   */
+  makesRoom?(thread: { model: string | null; provider: Turn['provider'] }): Promise<boolean>
 }
 
 export interface Turn {
@@ -26,15 +40,19 @@ export interface Turn {
   readonly images: readonly { mime: string; dataBase64: string }[]
   readonly model: string | null
   readonly effort: string | null
+  /** The person has said nothing: the conversation is to be condensed, with this in mind. Null in all other turns. */
+  readonly makeRoom: string | null
   /** Whose model the conversation wants; what is null is as the person has it set. */
-  readonly provider: { kind: string | null; routeId: string | null }
+  readonly provider: { kind: string | null; routeId: string | null; program?: ExecutorRecord | null }
   readonly memory: Memory
-  /** What was said and done before this turn, oldest first. */
-  history(): ItemRecord[]
+  /** What was said and done before this turn, oldest first; since another turn, if it is named. */
+  history(since?: string): ItemRecord[]
   /** Ends when the person stops the turn or another Engine took it. Every wait below then rejects with its reason. */
   readonly signal: AbortSignal
   /** The permissions that hold now; the person can change them while the turn runs. */
   posture(): Posture
+  /** The person wants a plan for now, and nothing changed. This too can change while the turn runs. */
+  isPlanning(): boolean
   /** Whether words wait to be taken. */
   hasSteers(): boolean
   /** Words said since the turn began, oldest first, taken once. A stop hands back only those that nobody took. */
@@ -48,7 +66,8 @@ export interface Turn {
   ask(questions: Question[]): Promise<Answer[] | null>
   /** A line for the reader that is nobody's words: a retry, a notice. */
   status(summary: string, detail?: string): Promise<void>
-  usage(usage: Usage): Promise<void>
+  /** What one request has used. `by` is who was asked, and how much of the model's window the conversation takes up. */
+  usage(usage: Usage, by?: { provider: string; model: string; contextTokens: number }): Promise<void>
 }
 
 /**
@@ -56,11 +75,12 @@ export interface Turn {
  * provider's cache all hold. What the messages look like is for whoever thinks to know.
  */
 export interface Memory {
-  read(): unknown[]
+  /** Each with the turn in which it was kept. */
+  read(): { turn: string; message: unknown }[]
   /** Kept once it answers. */
   add(messages: readonly unknown[]): Promise<void>
-  /** From here on only these count, as after a summary. */
-  renew(messages: readonly unknown[]): Promise<void>
+  /** From here on only these count. With a digest, which stands for all before, readers see that there is room again. */
+  renew(messages: readonly unknown[], digest?: string): Promise<void>
 }
 
 export interface TextItem {
@@ -80,7 +100,10 @@ export interface ToolStart {
 
 export interface ToolItem {
   readonly id: string
-  /** Whether the person, or what they allowed before, lets it run. False has already ended the item as refused. */
+  /**
+   * Whether it may run: 'yes' when the person, or what they allowed before, lets it. Else why not, 'denied' by the person
+   * or because the conversation only makes a 'plan'; the item has then ended as refused.
+   */
   allowed(request: {
     kind: 'read' | 'edit' | 'command' | 'network'
     summary: string
@@ -92,7 +115,9 @@ export interface ToolItem {
     grantKey: string
     /** Whether the person trusts the folder. Where they don't they are asked, whatever the conversation may do. */
     trusted: boolean
-  }): Promise<boolean>
+  }): Promise<'yes' | 'denied' | 'plan'>
+  /** Shows what it has brought so far, in place of what was shown before. */
+  show(detail: string): Promise<void>
   end(result: {
     status: 'completed' | 'failed'
     summary?: string

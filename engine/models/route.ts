@@ -24,19 +24,24 @@ export interface ModelFacts {
   /** All that fits into one request with its answer, in tokens. */
   contextTokens?: number
   outputTokens?: number
-  /** How hard it can be told to think, weakest first; empty where it can't be told. */
+  /** How hard it can be told to think, weakest first ('off': not at all); empty where it can't be told. */
   efforts: readonly string[]
   readsImages?: boolean
   callsTools?: boolean
-  /** In US dollars for a million tokens. */
   price?: Price
 }
 
-export interface Price {
+/** In US dollars for a million tokens. */
+export interface Rates {
   input: number
   output: number
   cacheRead?: number
   cacheWrite?: number
+}
+
+export interface Price extends Rates {
+  /** A request with more input than this costs so instead, all of it. The longest comes last. */
+  above?: readonly (Rates & { tokens: number })[]
   /** 'bundled': from the list that came with this program, so it may be out of date. */
   source: 'provider' | 'bundled' | 'settings'
 }
@@ -46,6 +51,8 @@ export interface Wanted {
   provider?: string | null
   routeId?: string | null
   model?: string | null
+  /** The agent program that works in that conversation. */
+  program?: object | null
 }
 
 /** Why there is no way, in words for the person. */

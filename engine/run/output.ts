@@ -1,3 +1,5 @@
+import { stripVTControlCharacters } from 'node:util'
+
 /** Keeps the beginning and the end of what a program writes, within a limit; what lay between is only counted. */
 export function createOutput(limit: number, end: number = Math.floor(limit * 0.75)) {
   const head: Buffer[] = []
@@ -50,3 +52,10 @@ export function outputText({ head, tail, left }: ReturnType<Output['read']>): st
   const missing = left + head.length - before.length + tail.length - after.length
   return `${before}… ${missing.toLocaleString('en')} bytes left out …\n${after}`
 }
+
+/** As a person sees it: without the signs that colour a terminal, and of a line that was written over and over the last. */
+export const plainText = (text: string) =>
+  stripVTControlCharacters(text)
+    .split('\n')
+    .map((line) => line.slice(line.lastIndexOf('\r', line.length - 2) + 1))
+    .join('\n')

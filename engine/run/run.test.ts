@@ -7,6 +7,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
@@ -86,6 +87,20 @@ describe('a command', () => {
     expect(truncated).toBe(true)
     expect(text).toMatch(/^1\n2\n[\d\n]+… [\d,]+ bytes left out …\n[\d\n]+\n100000\n$/)
     expect(text.length).toBeLessThan(1100)
+  })
+
+  it('can be looked at, typed into, waited for and stopped', async () => {
+    const talk = 'echo $COLUMNS; while read -r name; do echo "Hello $name"; done; sleep 600'
+    const size = { columns: 72, rows: 20 }
+    const command = await runner().begin(talk, { folder, size, takesInput: true })
+    await expect.poll(command.output).toBe('72\n')
+    command.input('you\n')
+    await expect.poll(command.output).toBe('72\nHello you\n')
+    expect([command.written, command.whole]).toEqual([13, null])
+    command.stop()
+    expect(await command.ended).toMatchObject({ how: 'stopped', text: '72\nHello you\n' })
+    // Whoever doesn't say that somebody types gets no command that waits for it.
+    expect(await runner().command('cat; printf "10%%\\r100%%\\n"', { folder })).toMatchObject({ text: '100%\n' })
   })
 
   it.each(['sandboxed', 'plain'])('ends whole when its time is over, when stopped and when done (%s)', async (how) => {
@@ -229,6 +244,27 @@ describe('the sandbox', () => {
       expect((await run.command('echo out > ../outside', { folder })).text).toContain('Read-only file system')
     })
   })
+
+  it.each([undefined, 'strict'] as const)(
+    'finds programs that lie among the sockets of the session (%s)',
+    async (profile) => {
+      const session = join(root, 'session')
+      const version = join(root, 'versions', 'v20')
+      for (const path of [join(session, 'own'), join(session, 'shells'), join(version, 'bin'), join(version, 'lib')]) {
+        mkdirSync(path, { recursive: true })
+      }
+      const script = (path: string, says: string) => writeFileSync(path, `#!/bin/sh\necho ${says}\n`, { mode: 0o755 })
+      script(join(version, 'lib', 'npm'), 'npm')
+      symlinkSync('../lib/npm', join(version, 'bin', 'npm'))
+      symlinkSync(version, join(session, 'shells', '1'))
+      script(join(session, 'own', 'mine'), 'mine')
+      writeFileSync(join(session, 'secret'), token)
+      const PATH = [join(session, 'shells', '1', 'bin'), join(session, 'own'), session, process.env.PATH].join(':')
+      const run = runner({ environment: { PATH, HOME: root, XDG_RUNTIME_DIR: session } })
+      const { text } = await run.command(`npm; mine; ls ${session}`, { folder, ...(profile && { reach: { profile } }) })
+      expect(text).toBe('npm\nmine\nown\nshells\n')
+    },
+  )
 
   it('has commits made without a signature, for which the key is out of reach', async () => {
     writeFileSync(

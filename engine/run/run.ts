@@ -6,13 +6,25 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { constants } from 'node:os'
 import { join } from 'node:path'
-import type { Duplex, Readable } from 'node:stream'
-import { stripVTControlCharacters } from 'node:util'
+import type { Duplex, Readable, Writable } from 'node:stream'
 import { type Clock, systemClock } from '#core/clock.ts'
-import { cleanEnvironment } from './environment.ts'
-import { createOutput, type Output, outputText } from './output.ts'
+import { homeFolder } from '#engine/workspace/own.ts'
+import { absoluteEntries, cleanEnvironment } from './environment.ts'
+import { createOutput, type Output, outputText, plainText } from './output.ts'
 import { findProgram } from './programs.ts'
-import { alwaysHidden, hasOpenDisplay, sandboxArguments, sandboxEnvironment, shutDisplays } from './sandbox.ts'
+import {
+  alwaysHidden,
+  hasOpenDisplay,
+  isOfSession,
+  programsOfSession,
+  type Reach,
+  sandboxArguments,
+  sandboxEnvironment,
+  shortestFirst,
+  shutDisplays,
+  strictlyHidden,
+} from './sandbox.ts'
+import { createWholes } from './whole.ts'
 
 export interface RunNeeds {
   /** The Engine's own environment, after `takeKeys`. */
@@ -57,12 +69,56 @@ export interface ProgramEnded extends Ended {
   errors: string
 }
 
+export interface CommandStart extends Limits {
+  folder: string
+  reach?: Reach
+  /** Of the screen that it writes for. */
+  size?: { columns: number; rows: number }
+  /** Somebody may type into it. Else it finds that nobody does, and doesn't wait. */
+  takesInput?: boolean
+}
+
 export interface CommandEnded extends Ended {
   /**
    * What it wrote, both streams in their order, without the signs that colour a terminal. Of very much, the beginning
    * and the end.
    */
   text: string
+}
+
+export interface TalkStart {
+  /** An absolute path; see `find`. */
+  file: string
+  args: readonly string[]
+  folder: string
+  reach: Reach
+  /** Hears what it writes, as it comes. What it complains of isn't kept. */
+  hear(chunk: Uint8Array): void
+}
+
+/** A program that the Engine talks with. */
+export interface Talk {
+  say(bytes: Uint8Array): void
+  /** Never rejects. */
+  readonly ended: Promise<Pick<Ended, 'how' | 'exitCode'>>
+  /** Ends it with everything that it has started. */
+  stop(): void
+}
+
+/** A command that was begun: whoever has it can look at it, type into it, wait for it and stop it. */
+export interface RunningCommand {
+  readonly line: string
+  /** What it has written so far, as `text` above. */
+  output(): string
+  /** How many bytes that were. */
+  readonly written: number
+  /** Where all of it can be read; null while it is short. */
+  readonly whole: string | null
+  input(text: string): void
+  /** Never rejects. */
+  readonly ended: Promise<CommandEnded>
+  /** Ends it with everything that it has started. */
+  stop(): void
 }
 
 export type SandboxKind = 'linux-bwrap' | 'none'
@@ -91,6 +147,8 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   const base = cleanEnvironment(environment, keys)
   const path = Object.entries(base).find(([name]) => /^path$/i.test(name))?.[1] ?? ''
   const found = new Map<string, Promise<string | null>>()
+  const wholes = createWholes()
+  const [home = homeFolder(environment)] = shortestFirst([homeFolder(environment)])
   let box: Promise<Box | null> | undefined
 
   /** The absolute path of a program, looked for once; null when it isn't installed. */
@@ -120,7 +178,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
         timeLimit: 15_000,
         output: createOutput(0),
         errors: createOutput(0),
-      })
+      }).ended
       // A computer that is only slow must not lose its sandbox for the rest of the day.
       if (trial.exitCode === 0 || trial.how === 'time') return { file, shut }
     }
@@ -135,10 +193,27 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     return box && (box.shut.length || !hasOpenDisplay()) ? 'linux-bwrap' : 'none'
   }
 
-  const fence = ({ file, shut }: Box, folder: string, own: Record<string, string>) => ({
-    inside: [file, ...sandboxArguments(folder, [...hidden, ...alwaysHidden(folder, environment)]), ...shut],
-    environment: sandboxEnvironment(own),
-  })
+  /** What no command may see that works in a folder, and no tool that looks into files. */
+  const hiddenFrom = (folder: string, isFree = false) =>
+    shortestFirst(isFree ? hidden : [...hidden, ...alwaysHidden(folder, environment)])
+
+  function fence({ file, shut }: Box, folder: string, own: Record<string, string>, reach: Reach = {}) {
+    const isFree = reach.profile === 'off'
+    const isStrict = reach.profile === 'strict'
+    const places = [...hiddenFrom(folder, isFree), ...(isStrict ? strictlyHidden(environment) : [])]
+    const session = isFree ? { shown: [], links: [] } : programsOfSession(absoluteEntries(path), environment)
+    const shown = [...(isStrict ? programFolders() : []), ...(wholes.folder ? [wholes.folder] : []), ...session.shown]
+    const inside = [file, ...sandboxArguments(folder, places, { ...reach, shown, links: session.links })]
+    return isFree
+      ? { inside, environment: own }
+      : { inside: [...inside, ...shut], environment: sandboxEnvironment(own) }
+  }
+
+  /** Where the person has installed programs for themselves, with what those need beside them. */
+  const programFolders = () =>
+    absoluteEntries(path)
+      .flatMap((entry) => [entry, join(entry, '..', 'lib')])
+      .filter((place) => !isOfSession(place, environment))
 
   /** Runs a program for the Engine itself. */
   async function program({ file, args, sandboxed, ...given }: ProgramStart): Promise<ProgramEnded> {
@@ -152,24 +227,69 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
       output,
       errors,
       endAtLimit: true,
-    })
+    }).ended
     return { ...ended, output: output.read().head, errors: outputText(errors.read()) + failure }
   }
 
-  /** Runs a command line in a shell, in the folder. */
-  async function command(line: string, given: Limits & { folder: string }): Promise<CommandEnded> {
+  /** Begins a program that stays, to talk with. */
+  async function talk({ file, args, folder, reach, hear }: TalkStart): Promise<Talk> {
+    const { ended, input, stop } = start({
+      ...(await boxed(folder, base, reach)),
+      folder,
+      command: kept([file, ...args], ''),
+      output: { write: hear, left: 0 },
+      errors: { write() {} },
+      takesInput: true,
+    })
+    return { say: input, ended, stop }
+  }
+
+  /** Begins a command line in a shell, in the folder. */
+  async function begin(line: string, { reach, size, ...given }: CommandStart): Promise<RunningCommand> {
     const own: Record<string, string> = { ...base, TERM: 'dumb' }
     delete own.COLORTERM
+    if (size) Object.assign(own, { COLUMNS: String(size.columns), LINES: String(size.rows) })
     const output = createOutput(given.outputLimit ?? 128 * 1024)
-    const { failure, ...ended } = await start({
+    const whole = wholes.begin()
+    let written = 0
+    const both = {
+      write(chunk: Buffer) {
+        written += chunk.length
+        output.write(chunk)
+        whole.write(chunk)
+      },
+      get left() {
+        return output.left
+      },
+    }
+    const text = () => plainText(outputText(output.read()))
+    const { ended, input, stop } = start({
       ...given,
-      ...(await boxed(given.folder, own)),
+      ...(await boxed(given.folder, own, reach)),
       command: kept(await shellFor(line), ' 2>&1'),
-      output,
-      errors: output,
+      output: both,
+      errors: both,
     })
-    return { ...ended, text: stripVTControlCharacters(outputText(output.read())) + failure }
+    return {
+      line,
+      output: text,
+      get written() {
+        return written
+      },
+      get whole() {
+        return whole.file
+      },
+      input,
+      ended: ended.then(async ({ failure, ...how }) => {
+        await whole.end()
+        return { ...how, text: text() + failure }
+      }),
+      stop,
+    }
   }
+
+  /** Runs a command line to its end. */
+  const command = async (line: string, given: CommandStart): Promise<CommandEnded> => (await begin(line, given)).ended
 
   async function shellFor(line: string): Promise<string[]> {
     if (windows)
@@ -184,9 +304,9 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   }
 
   /** The sandbox around a program, where there is one, and an environment that fits. */
-  async function boxed(folder: string, own: Record<string, string>) {
+  async function boxed(folder: string, own: Record<string, string>, reach?: Reach) {
     const box = await findBoxOnce()
-    return box ? fence(box, folder, own) : { inside: [], environment: own }
+    return box ? fence(box, folder, own, reach) : { inside: [], environment: own }
   }
 
   const kept = (command: readonly string[], streams: string) =>
@@ -198,69 +318,77 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     command: readonly string[]
     folder: string
     environment: Record<string, string>
-    output: Output
-    errors: Output
+    output: Pick<Output, 'write' | 'left'>
+    errors: Pick<Output, 'write'>
     endAtLimit?: boolean
+    takesInput?: boolean
   }
 
-  function start({ inside, command, folder, environment, signal, timeLimit, output, errors, endAtLimit }: Start) {
-    return new Promise<Ended & { failure: string }>((done) => {
-      const began = performance.now()
-      let how: Ended['how'] = 'exit'
-      let exitCode: number | null = null
-      let cancelKill = () => {}
+  function start({ inside, command, folder, environment, signal, timeLimit, output, errors, ...given }: Start) {
+    const began = performance.now()
+    const [file, ...args] = [...inside, ...command]
+    let how: Ended['how'] = 'exit'
+    let exitCode: number | null = null
+    let cancelKill = () => {}
+    const endedAs = (failure = ''): Ended & { failure: string } => {
+      const durationMs = Math.round(performance.now() - began)
+      return { how, exitCode, truncated: output.left > 0, durationMs, failure }
+    }
+    if (signal?.aborted) {
+      how = 'stopped'
+      return { ended: Promise.resolve(endedAs()), input() {}, stop() {} }
+    }
 
-      const finish = (failure = '') => {
+    const child = spawn(file!, args, {
+      cwd: folder,
+      env: environment,
+      detached: !windows,
+      windowsHide: true,
+      stdio: [given.takesInput ? 'pipe' : 'ignore', 'pipe', 'pipe', 'pipe'],
+    })
+    const typed = child.stdin as Writable | null
+    const hand = child.stdio[3] as Duplex
+    // It may be gone before we let go, or before it has read what was typed.
+    for (const stream of [typed, hand]) stream?.on('error', () => {})
+
+    function end(why: Ended['how']) {
+      if (how !== 'exit' || exitCode !== null) return
+      how = why
+      hand.destroy()
+      cancelKill = clock.after(windows ? 0 : grace + 500, () => killWhole(child))
+    }
+    const stop = () => end('stopped')
+    signal?.addEventListener('abort', stop, { once: true })
+    const cancelTime = timeLimit === undefined ? () => {} : clock.after(timeLimit, () => end('time'))
+
+    ;(child.stdout as Readable).on('data', (chunk: Buffer) => {
+      output.write(chunk)
+      if (given.endAtLimit && output.left) end('limit')
+    })
+    ;(child.stderr as Readable).on('data', errors.write)
+    child.on('exit', (code, name) => {
+      exitCode = code ?? 128 + (name ? constants.signals[name] : 0)
+      // Whatever it left running ends with it. A sandbox does that by itself; elsewhere the keeper is still there.
+      if (!inside.length) killWhole(child)
+      hand.destroy()
+    })
+
+    const ended = new Promise<ReturnType<typeof endedAs>>((done) => {
+      const finish = (failure?: string) => {
         cancelTime()
         cancelKill()
         signal?.removeEventListener('abort', stop)
-        done({ how, exitCode, truncated: output.left > 0, durationMs: Math.round(performance.now() - began), failure })
+        done(endedAs(failure))
       }
-      if (signal?.aborted) {
-        return done({ how: 'stopped', exitCode, truncated: false, durationMs: 0, failure: '' })
-      }
-
-      const [file, ...args] = [...inside, ...command]
-      const child = spawn(file!, args, {
-        cwd: folder,
-        env: environment,
-        detached: !windows,
-        windowsHide: true,
-        stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
-      })
-      const hand = child.stdio[3] as Duplex
-      // It may be gone before we let go.
-      hand.on('error', () => {})
-
-      function end(why: Ended['how']) {
-        if (how !== 'exit' || exitCode !== null) return
-        how = why
-        hand.destroy()
-        cancelKill = clock.after(windows ? 0 : grace + 500, () => killWhole(child))
-      }
-      const stop = () => end('stopped')
-      signal?.addEventListener('abort', stop, { once: true })
-      const cancelTime = timeLimit === undefined ? () => {} : clock.after(timeLimit, () => end('time'))
-
-      ;(child.stdout as Readable).on('data', (chunk: Buffer) => {
-        output.write(chunk)
-        if (endAtLimit && output.left) end('limit')
-      })
-      ;(child.stderr as Readable).on('data', errors.write)
       child.on('error', (error) => {
         // Other errors come from signals to a program that is gone already.
         if (child.pid !== undefined) return
         how = 'not_started'
         finish(error.message)
       })
-      child.on('exit', (code, name) => {
-        exitCode = code ?? 128 + (name ? constants.signals[name] : 0)
-        // Whatever it left running ends with it. A sandbox does that by itself; elsewhere the keeper is still there.
-        if (!inside.length) killWhole(child)
-        hand.destroy()
-      })
       child.on('close', () => finish())
     })
+    return { ended, input: (text: string | Uint8Array) => void typed?.write(text), stop }
   }
 
   function killWhole(child: ChildProcess) {
@@ -276,5 +404,5 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     }
   }
 
-  return { find, sandbox, program, command }
+  return { find, sandbox, program, talk, begin, command, hiddenFrom, home }
 }

@@ -1,29 +1,30 @@
 import { type SettingChange, type SettingChanged, settingLines } from '#core/engine/settings.ts'
-import type { Provider } from '#engine/agent/provider.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
-import { isSettingKey, SETTINGS, type SettingKey, type Settings } from './settings.ts'
+import type { FullCatalog } from '#engine/models/catalog.ts'
+import { isSettingKey, refusalOf, SETTINGS, settingOf, type SettingKey, type Settings } from './settings.ts'
 
 const refused = (message: string) => ok<SettingChanged>({ persisted: false, requires_reload: false, message })
 const notSaved = (error: unknown) => refused(`The setting could not be saved: ${(error as Error).message}`)
 const changedMeanwhile = () => problem(409, 'setting_changed', 'This setting has another value by now.')
 
 /** How the Engine is set up, and changing that. */
-export function configRoutes(settings: Settings, provider: Provider): Route[] {
-  const model = provider.models[0]?.id
-
-  const rowOf = (key: SettingKey) => ({
-    key,
-    kind: 'string',
-    value: settings.value(key),
-    default: SETTINGS[key].default,
-    options: SETTINGS[key].options.map((value) => ({ value })),
-    editable: true,
-    visible: true,
-    persisted: settings.stored(key) !== null,
-    can_reset: true as const,
-    scope: 'engine_settings' as const,
-  })
+export function configRoutes(settings: Settings, catalog: Pick<FullCatalog, 'thinking'>): Route[] {
+  function rowOf(key: SettingKey) {
+    const { default: usual, options } = settingOf(key)
+    return {
+      key,
+      kind: 'string',
+      value: settings.value(key),
+      default: usual,
+      ...(options && { options: options.map((value) => ({ value })) }),
+      editable: true,
+      visible: true,
+      persisted: settings.stored(key) !== null,
+      can_reset: true as const,
+      scope: 'engine_settings' as const,
+    }
+  }
 
   function keep(key: SettingKey, value: string | null) {
     settings.set(key, value)
@@ -36,19 +37,23 @@ export function configRoutes(settings: Settings, provider: Provider): Route[] {
     if (reset_if_value !== undefined) return stored === reset_if_value ? keep(key, null) : changedMeanwhile()
     if (if_unset !== undefined && stored !== null) return changedMeanwhile()
     const wanted = text(if_unset ?? value) ?? ''
-    const { options } = SETTINGS[key]
-    return options.includes(wanted) ? keep(key, wanted) : refused(`"${key}" is one of ${options.join(', ')}.`)
+    const refusal = refusalOf(key, wanted)
+    return refusal === null ? keep(key, wanted) : refused(refusal)
   }
 
   return answers(settingLines, {
-    'GET /v1/config': () =>
-      ok({
-        provider: provider.id,
-        model_available: model !== undefined,
-        ...(model ? { model } : {}),
+    'GET /v1/config'() {
+      const { provider, model, available } = catalog.thinking()
+      return ok({
+        ...(provider && { provider }),
+        ...(model && { model }),
+        model_available: available,
+        reasoning_effort: settings.value('reasoning_effort'),
+        show_tool_details: settings.value('show_tool_details') === 'true',
         approval_mode: settings.value('permission_posture'),
         default_mode: settings.value('default_mode'),
-      }),
+      })
+    },
     'POST /v1/config': ({ body }) => settings.alone(async () => write(body)).catch(notSaved),
     // Nothing is held in memory that could be read again.
     'POST /v1/config/reload': () => ok({}),

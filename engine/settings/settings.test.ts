@@ -21,12 +21,17 @@ it('begins conversations as the person has set it, in every Engine, and leaves t
   const other = await engines.start()
   const before = await other.createThread()
   expect((await write({ key: 'permission_posture', value: 'full-access' })).body).toMatchObject({ persisted: true })
-  expect(await valuesOf(other)).toEqual({ permission_posture: 'full-access', default_mode: 'agent' })
+  expect(await valuesOf(other)).toMatchObject({ permission_posture: 'full-access', default_mode: 'agent' })
 
   const said = async (thread: string) => JSON.stringify(await other.run(thread, 'approve build'))
   expect(await said(await other.createThread())).toContain('ran build')
   await other.run(before, 'approve build', 'approval.required')
   await other.run(await other.createThread({ permission_posture: 'ask' }), 'approve build', 'approval.required')
+
+  await write({ key: 'reasoning_effort', value: 'high' })
+  const effort = async (thread: string) => (await other.snapshot(thread)).thread.reasoning_effort
+  expect([await effort(before), await effort(await other.createThread())]).toEqual([undefined, 'high'])
+  await write({ key: 'reasoning_effort', reset_if_value: 'high' })
 
   await write({ key: 'default_mode', value: 'plan' })
   expect(await said(await other.createThread())).toContain('is not available in Plan mode')
@@ -35,7 +40,7 @@ it('begins conversations as the person has set it, in every Engine, and leaves t
   expect((await write({ key: 'default_mode', if_unset: 'agent' })).status).toBe(409)
   await write({ key: 'default_mode', reset_if_value: 'plan' })
   await write({ key: 'permission_posture', reset_if_value: 'full-access' })
-  expect(await valuesOf(other)).toEqual({ permission_posture: 'ask', default_mode: 'agent' })
+  expect(await valuesOf(other)).toMatchObject({ permission_posture: 'ask', default_mode: 'agent' })
 })
 
 it('is set up once when several Engines are told what to begin with', async () => {
@@ -54,6 +59,8 @@ it('is set up once when several Engines are told what to begin with', async () =
 it.each([
   ['permission_posture', 'auto-review'],
   ['default_mode', true],
+  ['auto_compact_threshold_percent', '9'],
+  ['auto_compact_threshold_percent', '80 '],
   ['../threads', 'ask'],
   ['constructor', 'ask'],
 ])('refuses to set %s to %s, and says why', async (key, value) => {

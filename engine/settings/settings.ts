@@ -1,23 +1,52 @@
-import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { systemClock } from '#core/clock.ts'
 import { type Alone, createLock } from '#engine/store/lock.ts'
+import { writeWhole } from '#engine/store/whole.ts'
 
 interface Setting {
   default: string
-  options: readonly string[]
+  options?: readonly string[]
+  /** A whole number, both ends included. */
+  range?: readonly [least: number, most: number]
 }
 
-/** What the person can set. Automatic review isn't offered: this Engine has nobody who could review. */
+const yesNo = ['true', 'false']
+
+/**
+ * What the person can set, and what of it somebody heeds. Automatic review isn't offered: this Engine has nobody who could
+ * review.
+ */
 export const SETTINGS = {
   permission_posture: { default: 'ask', options: ['ask', 'accept-edits', 'full-access'] },
   default_mode: { default: 'agent', options: ['plan', 'agent'] },
+  /** Without this, agents run no commands, whatever else they may do. */
+  allow_shell: { default: 'true', options: yesNo },
+  /** How hard models think, where a conversation doesn't say. 'auto' leaves it to them. */
+  reasoning_effort: {
+    default: 'auto',
+    options: ['auto', 'off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
+  },
+  /** Pages show each step of the agent's work, also when it is done. */
+  show_tool_details: { default: 'false', options: yesNo },
+  /** A conversation that grows too long for its model is condensed, from this part of the model's window on. */
+  auto_compact: { default: 'true', options: yesNo },
+  auto_compact_threshold_percent: { default: '80', range: [10, 100] },
 } satisfies Record<string, Setting>
 
 export type SettingKey = keyof typeof SETTINGS
 
 export const isSettingKey = (key: unknown): key is SettingKey => typeof key === 'string' && Object.hasOwn(SETTINGS, key)
+
+export const settingOf = (key: SettingKey): Setting => SETTINGS[key]
+
+/** Why it can't become this, in words for the person; null when it can. */
+export function refusalOf(key: SettingKey, value: string): string | null {
+  const { options, range: [least, most] = [0, 0] } = settingOf(key)
+  if (options) return options.includes(value) ? null : `"${key}" is one of ${options.join(', ')}.`
+  const isInside = /^\d{1,9}$/.test(value) && Number(value) >= least && Number(value) <= most
+  return isInside ? null : `"${key}" is a whole number from ${least} to ${most}.`
+}
 
 /**
  * The person's settings. Each is a small file of its own that is read whenever it counts, so all Engines see the same at
@@ -37,30 +66,17 @@ export function createSettings(place: string, clock = systemClock): Settings {
   function stored(key: SettingKey) {
     try {
       const value = readFileSync(join(place, key), 'utf8').trim()
-      return SETTINGS[key].options.includes(value) ? value : null
+      return refusalOf(key, value) === null ? value : null
     } catch {
       return null
-    }
-  }
-
-  function set(key: SettingKey, value: string | null) {
-    const file = join(place, key)
-    if (value === null) return rmSync(file, { force: true })
-    mkdirSync(place, { recursive: true, mode: 0o700 })
-    // Whoever reads meanwhile finds the old value or the new one, never half of it.
-    const draft = `${file}.${randomUUID()}`
-    try {
-      writeFileSync(draft, `${value}\n`, { mode: 0o600, flush: true })
-      renameSync(draft, file)
-    } finally {
-      rmSync(draft, { force: true })
     }
   }
 
   return {
     stored,
     value: (key) => stored(key) ?? SETTINGS[key].default,
-    set,
+    set: (key, value) =>
+      value === null ? rmSync(join(place, key), { force: true }) : writeWhole(join(place, key), `${value}\n`),
     alone: createLock(join(place, 'lock'), clock),
   }
 }

@@ -1,16 +1,44 @@
+import { join } from 'node:path'
 import { systemClock } from '#core/clock.ts'
+import { createBox } from '#engine/account/box.ts'
 import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
+import { limitsIn } from '#engine/models/mind/limits.ts'
+import { createMind } from '#engine/models/mind/mind.ts'
+import { createPrograms } from '#engine/models/programs/programs.ts'
+import { createSettings } from '#engine/settings/settings.ts'
+import { createToolbox } from '#engine/tools/toolbox.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createRuleFile } from '#engine/workspace/ruleFile.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
 
 await runEngine(({ keys, runtime, workspace, log }) => {
-  const workspaces = createWorkspaces({ environment: process.env, keys, runtime })
+  const settings = createSettings(join(runtime, 'settings'))
+  const allowsCommands = () => settings.value('allow_shell') === 'true'
+  const workspaces = createWorkspaces({ environment: process.env, keys, runtime, allowsCommands })
   workspaces.files.clear().catch((error) => log(`Drafts of dead Engines stay where they are: ${String(error)}`))
+  // In a folder of its own: nothing but the store itself may touch the store's files.
+  const account = join(runtime, 'account')
+  const box = createBox({
+    run: workspaces.run,
+    clock: systemClock,
+    folder: account,
+    asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
+  })
   return {
-    provider: createLocalAgent({ workspaces, clock: systemClock }),
+    guide: createLocalAgent({ workspaces, clock: systemClock }),
+    model: ({ catalog }) =>
+      createMind({
+        ...{ catalog, clock: systemClock, toolbox: createToolbox({ workspaces, clock: systemClock }) },
+        roomLimit: () =>
+          settings.value('auto_compact') === 'true'
+            ? Number(settings.value('auto_compact_threshold_percent')) / 100
+            : null,
+        limits: limitsIn(process.env),
+      }),
+    programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock }),
+    box,
     sandbox: workspaces.run.sandbox,
     abilities: ['thread_scoped_reads'],
     async lookAtFolder(folder) {
@@ -21,7 +49,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     showRules: createRuleFile(workspaces),
     routes: ({ threadFolder }) => [
       ...workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
-      ...accountRoutes({ environment: process.env, keys, runtime, run: workspaces.run, log }),
+      ...accountRoutes({ environment: process.env, folder: account, box, log }),
     ],
   }
 })

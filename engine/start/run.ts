@@ -2,13 +2,17 @@ import { systemClock } from '#core/clock.ts'
 import { proxyIn } from '#core/proxy.ts'
 import { version } from '#core/version.ts'
 import { takeKeys } from '#engine/run/environment.ts'
+import { settingsPath } from '#engine/settings/file.ts'
 import { runtimeFolder } from '#engine/store/folder.ts'
 import { type AppServerNeeds, startAppServer } from './app-server.ts'
 import { readArguments } from './arguments.ts'
 import { endWhenForgotten, isForgotten } from './forgotten.ts'
 
 /** What a process of ours is made of beside the part that all have in common. */
-export type Parts = Pick<AppServerNeeds, 'provider' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'showRules' | 'routes'>
+export type Parts = Pick<
+  AppServerNeeds,
+  'guide' | 'model' | 'programs' | 'box' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'showRules' | 'routes'
+>
 
 export interface Surroundings {
   /** What was taken out of the environment, by name. No child may get any of it. */
@@ -45,6 +49,7 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
     const server = await startAppServer({
       ...around,
       ...make(around),
+      settingsFile: settingsPath(process.env),
       host: command.host,
       port: command.port,
       token,

@@ -1,6 +1,8 @@
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
@@ -85,15 +87,9 @@ it('goes out through a proxy, but not back to this computer', async () => {
   for (const server of [target, proxy]) server.close()
 })
 
-it('lists its one provider with a model, so that pages can send', async () => {
-  const engine = await engines.start()
-  const read = async (path: string) => (await engine.ask(path.includes('refresh') ? 'POST' : 'GET', path)).body
-  expect(await read('/v1/config')).toMatchObject({ provider: 'echo', model: 'echo-1', model_available: true })
-  expect(await read('/v1/providers')).toMatchObject({
-    current: 'echo',
-    providers: [{ id: 'echo', default_model: 'echo-1', credentialState: 'no_auth', has_model_catalog: true }],
-  })
-  expect(await read('/v1/providers/echo/models?limit=250')).toMatchObject({ models: [{ id: 'echo-1', type: 'chat' }] })
-  expect(await read('/v1/providers/echo/models?filter=none')).toMatchObject({ models: [] })
-  expect(await read('/v1/providers/other/models')).toMatchObject({ error: { code: 'unknown_provider' } })
+it('doesn’t start with a mistake in the settings file, and says where it is', async () => {
+  const file = join(engines.folder, 'broken.toml')
+  writeFileSync(file, 'provider = "one"\nmodel = = 2\n')
+  const started = engines.start({ RIDAVUZ_CONFIG_PATH: file })
+  await expect(started).rejects.toThrow(`failed to parse config at "${file}" (line 2, `)
 })

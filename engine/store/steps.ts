@@ -12,6 +12,7 @@
  * operations  what a key of a caller has led to, so that a repeat does nothing twice.
  * asks        approvals and questions. The first answer counts.
  * memory      what a model was sent and has answered, as it went out. `fresh` begins it anew: what lies before counts no more.
+ * providers   what each provider of models has told: its models, and how the last call went. It holds for that address alone.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -47,5 +48,12 @@ create table memory (
   n integer primary key, thread text not null, turn text not null, fresh integer not null default 0, json text not null
 );
 create index memory_of_thread on memory (thread, n);
+`,
+  `
+create table providers (
+  id text primary key, address text not null, models text, listed text, recommended text,
+  away integer not null default 0, trouble text
+);
+create index turns_since on turns (iif(json_valid(json), json_extract(json, '$.created_at'), null));
 `,
 ]

@@ -9,6 +9,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
  *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
+ *   show WORDS      shows one after the other as what a command has written
  *   recall          says what the person has said before  get URL       says what is there
  */
 export const echo: Provider = {
@@ -40,8 +41,8 @@ async function call(turn: Turn, kind: 'read' | 'edit' | 'command', grantKey: str
     input: { command: grantKey },
     summary: `Run ${grantKey}`,
   })
-  if (!(await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey, trusted: true })))
-    return say(turn, 'Not allowed.')
+  const answer = await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey, trusted: true })
+  if (answer !== 'yes') return say(turn, 'Not allowed.')
   await tool.end({ status: 'completed', detail: `ran ${grantKey}`, metadata: { exit_code: 0 } })
 }
 
@@ -81,6 +82,11 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     const todos = tasks.map((content) => ({ content, status: 'pending' }))
     const tool = await turn.tool({ kind: 'tool_call', name: 'todo_write', input: { todos }, summary: 'Plan' })
     await tool.end({ status: 'completed' })
+  },
+  async show(turn, words) {
+    const tool = await turn.tool({ kind: 'command_execution', name: 'exec_shell', input: {}, summary: 'Run' })
+    for (const word of words) await tool.show(word)
+    await tool.end({ status: 'completed', detail: words.join(' ') })
   },
   async fail(_turn, words) {
     throw new Error(words.join(' '))

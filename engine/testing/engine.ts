@@ -10,7 +10,9 @@ setInterval(() => process.ppid !== test && process.exit(), 500).unref()
 steps.push(...JSON.parse(process.env.TEST_STEPS ?? '[]'))
 
 await runEngine(() => ({
-  provider: echo,
+  guide: echo,
+  model: () => echo,
+  box: { seal: async (text) => text, open: async (text) => text },
   sandbox: async () => 'none',
   abilities: [],
   lookAtFolder: async () => ({ branch: 'main', dirty: true }),

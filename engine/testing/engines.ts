@@ -1,7 +1,7 @@
 // biome-ignore lint/style/noRestrictedImports: it starts the Engine itself, as a host does
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -29,6 +29,8 @@ export async function createEngines() {
   const bundle = join(root, '.build', `engine-${process.pid}-${Math.random().toString(36).slice(2)}`)
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-engines-'))
   const program = join(bundle, 'engine.mjs')
+  const settings = join(folder, 'config.toml')
+  writeFileSync(settings, 'provider = "echo"\n')
   await build({
     entryPoints: [join(root, 'engine/testing/engine.ts')],
     outfile: program,
@@ -46,7 +48,12 @@ export async function createEngines() {
   function launch(words: string[], environment: Record<string, string> = {}) {
     const child = spawn(process.execPath, [program, ...words], {
       cwd: folder,
-      env: { ...process.env, RIDAVUZ_RUNTIME_DIR: join(folder, 'runtime'), ...environment },
+      env: {
+        ...process.env,
+        RIDAVUZ_RUNTIME_DIR: join(folder, 'runtime'),
+        RIDAVUZ_CONFIG_PATH: settings,
+        ...environment,
+      },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     started.add(child)

@@ -33,35 +33,37 @@ export const messageItem = (turn: string, { prompt, images }: Message, at: strin
   ended_at: at,
 })
 
-/** Writes down a new turn of `runner`, with everything that lists and readers show of it. */
+/**
+ * Writes down a new turn of `runner`, with everything that lists and readers show of it. Without a message it is one that
+ * makes room.
+ */
 export function beginTurn(
   sql: Writing,
   threadId: string,
   runner: string,
-  message: Message,
+  message: Message | null,
   at: string,
 ): TurnRecord | null {
   const thread = loadThread(sql, threadId)
   if (!thread) return null
   const id = newId('turn')
-  const item = messageItem(id, message, at)
+  const item = message && messageItem(id, message, at)
   const turn: TurnRecord = {
     id,
     thread_id: threadId,
     status: 'in_progress',
-    item_ids: [item.id],
-    input_summary: item.summary,
+    item_ids: item ? [item.id] : [],
+    input_summary: item?.summary ?? '',
     created_at: at,
     started_at: at,
   }
   saveTurn(sql, turn)
-  saveItem(sql, threadId, item)
+  if (item) saveItem(sql, threadId, item)
   saveThread(sql, {
     ...thread,
-    preview: thread.preview || item.summary,
+    ...(item && { preview: thread.preview || item.summary, last_prompt_at: at }),
     latest_turn_id: id,
     latest_turn_status: 'in_progress',
-    last_prompt_at: at,
     updated_at: at,
   })
   setRunning(sql, threadId, { runner, turn: id, stopping: false })
@@ -70,7 +72,7 @@ export function beginTurn(
     threadId,
     [
       { event: 'turn.started', turn_id: id, payload: { turn } },
-      { event: 'item.completed', turn_id: id, item_id: item.id, payload: { item } },
+      ...(item ? [{ event: 'item.completed', turn_id: id, item_id: item.id, payload: { item } }] : []),
     ],
     at,
   )

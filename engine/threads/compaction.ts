@@ -2,9 +2,10 @@ import type { ItemRecord, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { cut } from './cut.ts'
-import { addEvents } from './events.ts'
+import { addEvents, type NewEvent } from './events.ts'
 import { newId } from './ids.ts'
 import { type ItemRow, readItem, saveItem } from './items.ts'
+import { loadTurn, saveTurn } from './turns.ts'
 
 const longestMessage = 400
 const longestDigest = 12_000
@@ -28,12 +29,35 @@ const lettersPerToken = 4
 
 /** As the model last counted them. A digest that it hasn't read yet can only be guessed. */
 export function tokensInUse(
-  turns: readonly Pick<TurnRecord, 'id' | 'usage'>[],
+  turns: readonly Pick<TurnRecord, 'id' | 'context_tokens'>[],
   digest?: Pick<ItemRecord, 'turn_id' | 'detail'>,
 ): number {
-  const since = turns.slice(turns.findIndex(({ id }) => id === digest?.turn_id) + 1)
-  const counted = since.findLast(({ usage }) => usage?.input_tokens)?.usage?.input_tokens
+  const since = turns.slice(
+    Math.max(
+      0,
+      turns.findIndex(({ id }) => id === digest?.turn_id),
+    ),
+  )
+  const counted = since.findLast((turn) => turn.context_tokens)?.context_tokens
   return counted ?? Math.ceil((digest?.detail?.length ?? 0) / lettersPerToken)
+}
+
+/** What was counted in its turn before it holds no more. */
+export function addDigest(sql: Sql, place: { thread: string; turn: string }, detail: string, at: string): NewEvent {
+  const item: ItemRecord = {
+    id: newId('item'),
+    turn_id: place.turn,
+    kind: 'context_compaction',
+    status: 'completed',
+    summary: 'Earlier messages were condensed to make room.',
+    detail,
+    started_at: at,
+    ended_at: at,
+  }
+  saveItem(sql, place.thread, item)
+  const turn = loadTurn(sql, place.thread, place.turn)
+  if (turn) saveTurn(sql, { ...turn, context_tokens: undefined })
+  return { event: 'item.completed', turn_id: item.turn_id, item_id: item.id, payload: { item } }
 }
 
 function lineOf({ kind, detail = '' }: ItemRecord): string {
@@ -60,16 +84,5 @@ export function compact(sql: Writing, thread: string, turn: string, reason: stri
   // The newest are kept.
   let room = longestDigest
   const tooOld = lines.findLastIndex((line) => (room -= line.length + 1) < 0)
-  const item: ItemRecord = {
-    id: newId('item'),
-    turn_id: turn,
-    kind: 'context_compaction',
-    status: 'completed',
-    summary: 'Earlier messages were condensed to make room.',
-    detail: lines.slice(tooOld + 1).join('\n'),
-    started_at: at,
-    ended_at: at,
-  }
-  saveItem(sql, thread, item)
-  addEvents(sql, thread, [{ event: 'item.completed', turn_id: turn, item_id: item.id, payload: { item } }], at)
+  addEvents(sql, thread, [addDigest(sql, { thread, turn }, lines.slice(tooOld + 1).join('\n'), at)], at)
 }

@@ -337,21 +337,27 @@ it('gives the pictures of a message back, and refuses to work where there is no 
 })
 
 it('changes settings, tells readers, and takes a conversation away with its stream', async () => {
-  const thread = await engine.createThread({ title: 'Old', permission_posture: 'ask' })
+  const before = { model: 'a', model_provider: 'one', model_provider_id: 'one-2' }
+  const thread = await engine.createThread({ title: 'Old', permission_posture: 'ask', ...before })
   const path = `/v1/threads/${thread}`
   expect((await engine.ask('PATCH', path, { permission_posture: 'whatever' })).status).toBe(422)
   await engine.ask('PATCH', path, { title: '', permission_posture: 'full-access', archived: true })
   const [event] = await engine.eventsUntil(thread, () => true)
   expect(event).toMatchObject({
     event: 'thread.updated',
-    payload: { thread: { title: '', permission_posture: 'full_access', auto_approve: true } },
+    payload: { thread: { title: '', permission_posture: 'full_access', auto_approve: true, ...before } },
   })
+  // Another provider isn't reached by the entry of the one before. Readers hear all that holds now.
+  await engine.ask('PATCH', path, { model: 'b', model_provider: 'two' })
+  const [, changed] = await engine.eventsUntil(thread, ({ seq }) => seq === 2)
+  const after = { model: 'b', model_provider: 'two', model_provider_id: '', permission_posture: 'full_access' }
+  expect(changed?.payload).toMatchObject({ thread: { id: thread, ...after } })
   const { thread: record } = await engine.snapshot(thread)
   expect(record).toMatchObject({ permission_posture: 'full_access', archived: true })
   expect(record.title).toBeUndefined()
 
-  // With its first event the stream is surely open.
-  const stream = engine.events(thread, 0)
+  // With an event the stream is surely open.
+  const stream = engine.events(thread, 1)
   await stream.next()
   const headers = { 'idempotency-key': 'delete-1' }
   for (const _ of [1, 2]) expect((await engine.ask('DELETE', path, undefined, headers)).status).toBe(200)

@@ -83,13 +83,13 @@ describe('a conversation made of another', () => {
 })
 
 it.each([
-  [null, 9000],
-  ['a', 9000],
-  ['b', 10],
-  ['c', 10],
-])('with a digest at the end of turn %s, %i tokens are in use', (turn_id, used) => {
-  const counted = (id: string, input_tokens: number) => ({ id, usage: { input_tokens, output_tokens: 1 } })
-  const turns = [counted('a', 5000), counted('b', 9000), { id: 'c' }]
+  [null, [5000, 9000, 0], 9000],
+  ['a', [0, 9000, 0], 9000],
+  ['b', [5000, 0, 0], 10],
+  ['b', [5000, 700, 0], 700],
+  ['c', [5000, 9000, 0], 10],
+])('with a digest in turn %s, and %j counted since, %i tokens are in use', (turn_id, counted, used) => {
+  const turns = counted.map((context_tokens, at) => ({ id: 'abc'[at]!, context_tokens }))
   expect(tokensInUse(turns, turn_id ? { turn_id, detail: 'x'.repeat(40) } : undefined)).toBe(used)
 })
 

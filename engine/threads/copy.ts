@@ -43,7 +43,7 @@ function copyTurn(sql: Sql, from: string, turnId: string, to: string, at: string
   const old = loadTurn(sql, from, turnId)
   if (!old) return undefined
   const ending = { status: 'interrupted', ended_at: at } as const
-  const turn: TurnRecord = { ...old, id: newId('turn'), thread_id: to, ...(isOpen(old) && ending) }
+  const turn: TurnRecord = { ...old, id: newId('turn'), thread_id: to, copy_of: old.id, ...(isOpen(old) && ending) }
   saveTurn(sql, turn)
   for (const itemId of old.item_ids) {
     const item = loadItem(sql, itemId)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { ThreadSnapshot } from '#core/engine/conversation.ts'
+import { createBook } from '#engine/models/book.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { openStore } from '#engine/store/store.ts'
@@ -61,11 +62,19 @@ function fill(sql: Writing, id: string) {
   }
   addMemory(sql, { thread: id, turn, messages: [{ role: 'user' }, { role: 'assistant' }] })
   once(sql, 'turn', `key of ${id}`, id, () => ({ status: 200, body: {} }))
+  sql.run(
+    'insert into providers (id, address, models, listed, recommended, trouble) values (?, ?, ?, ?, ?, ?)',
+    ...[id, 'here', '[{"id":"large"}]', 'abc', 'large', '{"category":"away","message":"Nobody."}'],
+  )
 }
 
 /** All that is known of the other conversation, and whether this one can still be used. */
 function look(sql: Writing) {
+  const book = createBook({ read: (see) => see(sql), write: async (change) => change(sql) })
+  const provider = (id: string) => [book.notes()({ id, address: 'here' }), book.models({ id, address: 'here' })]
+  provider('a')
   const whole = {
+    provider: provider('b'),
     listed: listThreads(sql, { limit: 9 }, at).find(({ id }) => id === 'b'),
     snapshot: readSnapshot(sql, 'b'),
     events: eventsAfter(sql, 'b', 0),
@@ -124,7 +133,7 @@ it('loses nothing but a record when a letter or a quote of it is damaged', { tim
   expect(before.snapshot?.items).toHaveLength(3)
 
   for (const { table, column } of store.read(textColumns)) {
-    const isOfA = ['threads', 'engines'].includes(table) ? "id in ('a', 'eng_a')" : "thread = 'a'"
+    const isOfA = ['threads', 'engines', 'providers'].includes(table) ? "id in ('a', 'eng_a')" : "thread = 'a'"
     const texts = store.read((sql) =>
       sql.all<{ hex: string }>(
         `select distinct hex(${column}) as hex from ${table} where ${isOfA} and ${column} is not null`,

@@ -83,9 +83,12 @@ export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
     .all<Row>('select id, thread, workspace, key, json from grants where workspace = ? order by rowid', workspace)
     .flatMap(read)
 
-/** What a grant allows, as people are shown it. Its key is a verb, and behind that what it is limited to. */
+/**
+ * What a grant allows, as people are shown it. Its key is a verb, and behind that what it is limited to. An agent program
+ * runs commands without our fence, so what it may run is a grant of its own: "run@ID".
+ */
 export function ruleOf(tool: string, key: string): StandingRule {
   const [, verb, subject] = /^(\S+) (.+)$/s.exec(key) ?? []
   if (!subject) return { tool }
-  return verb === 'run' ? { tool, command: subject, command_exact: true } : { tool, path: subject }
+  return /^run(@|$)/.test(verb!) ? { tool, command: subject, command_exact: true } : { tool, path: subject }
 }

@@ -85,13 +85,15 @@ export const openItems = (sql: Sql, thread: string, turn: string): ItemRecord[] 
     .map((row) => readItem(sql, row))
 
 /** Without words that nobody heard: they went back to the person, who may have said them again. */
-export const itemsBefore = (sql: Sql, thread: string, turn: string): ItemRecord[] =>
+export const itemsBefore = (sql: Sql, thread: string, turn: string, since = ''): ItemRecord[] =>
   sql
     .all<ItemRow>(
       `select ${columns} from items
-       where thread = ? and n < (select min(n) from items where turn = ?) and status != 'canceled' order by n`,
+       where thread = ? and n < (select min(n) from items where turn = ?)
+       and n >= coalesce((select min(n) from items where turn = ?), 0) and status != 'canceled' order by n`,
       thread,
       turn,
+      since,
     )
     .map((row) => readItem(sql, row))
 

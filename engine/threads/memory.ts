@@ -1,18 +1,22 @@
 import type { Memory } from '#engine/agent/provider.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { addDigest } from './compaction.ts'
 import type { Work } from './work.ts'
 
 /** What the model of a conversation remembers, oldest first. */
-export const memoryOf = (sql: Sql, thread: string): unknown[] =>
+export const memoryOf = (sql: Sql, thread: string): ReturnType<Memory['read']> =>
   sql
-    .all<{ json: string }>(
-      `select json from memory where thread = ?
+    .all<{ turn: string; json: string }>(
+      `select turn, json from memory where thread = ?
        and n >= coalesce((select max(n) from memory where thread = ? and fresh), 0) order by n`,
       thread,
       thread,
     )
-    .flatMap(({ json }) => readKept(json) ?? [])
+    .flatMap(({ turn, json }) => {
+      const message = readKept(json)
+      return message === undefined ? [] : [{ turn, message }]
+    })
 
 interface Kept {
   thread: string
@@ -34,14 +38,17 @@ export function addMemory(sql: Sql, { thread, turn, messages, anew = false }: Ke
 
 export function createMemory(work: Work): Memory {
   const place = { thread: work.threadId, turn: work.turnId }
-  const keep = (messages: readonly unknown[], anew: boolean) =>
-    work.commit((sql) => {
-      addMemory(sql, { ...place, messages, anew })
-      return []
-    })
   return {
     read: () => work.read((sql) => memoryOf(sql, place.thread)),
-    add: (messages) => keep(messages, false),
-    renew: (messages) => keep(messages, true),
+    add: (messages) =>
+      work.commit((sql) => {
+        addMemory(sql, { ...place, messages })
+        return []
+      }),
+    renew: (messages, digest) =>
+      work.commit((sql, at) => {
+        addMemory(sql, { ...place, messages, anew: true })
+        return digest === undefined ? [] : [addDigest(sql, place, digest, at)]
+      }),
   }
 }

@@ -21,6 +21,8 @@ export interface Start {
   /** Null: as the conversation is set when the provider asks. */
   model: string | null
   effort: string | null
+  /** Nothing but that is wanted, and this kept in mind. */
+  makeRoom?: string
 }
 
 /** What a provider is given to work with: each call is stored, numbered and told before it comes back. */
@@ -28,6 +30,7 @@ export function turnFor(work: Work, start: Start): Turn {
   const { threadId, turnId } = work
   return {
     ...start,
+    makeRoom: start.makeRoom ?? null,
     signal: work.signal,
     get model() {
       return start.model ?? work.thread().model ?? null
@@ -36,12 +39,13 @@ export function turnFor(work: Work, start: Start): Turn {
       return start.effort ?? work.thread().reasoning_effort ?? null
     },
     get provider() {
-      const { model_provider: kind = null, model_provider_id: routeId = null } = work.thread()
-      return { kind, routeId }
+      const { model_provider: kind = null, model_provider_id: routeId = null, executor: program = null } = work.thread()
+      return { kind, routeId, program }
     },
     memory: createMemory(work),
-    history: () => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId))),
+    history: (since) => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId, since))),
     posture: () => work.thread().permission_posture ?? 'ask',
+    isPlanning: () => work.thread().mode === 'plan',
     hasSteers: work.hasSteers,
     takeSteers: work.takeSteers,
     reply: (kind = 'agent_message') => createText(work, kind),
@@ -62,21 +66,43 @@ export function turnFor(work: Work, start: Start): Turn {
         saveItem(sql, threadId, item)
         return [{ event: 'item.completed', ...about(item), payload: { item } }]
       }),
-    usage: (usage) =>
+    usage: (usage, by) =>
       work.commit((sql) => {
         const turn = loadTurn(sql, threadId, turnId)
-        if (turn) saveTurn(sql, { ...turn, usage: addUsage(turn, usage) })
+        if (turn) saveTurn(sql, { ...turn, ...(by && whoWasAsked(turn, by)), usage: addUsage(turn, usage) })
         return [{ event: 'turn.usage', turn_id: turnId, payload: { usage } }]
       }),
   }
 }
 
-/** A turn may ask its model several times. */
-function addUsage({ usage = { output_tokens: 0 } }: TurnRecord, more: Usage): Usage {
-  const sum = { ...usage }
-  for (const name of ['output_tokens', 'input_tokens', 'total_tokens'] as const) {
-    const tokens = more[name]
-    if (tokens !== undefined) sum[name] = (sum[name] ?? 0) + tokens
+const whoWasAsked = (turn: TurnRecord, by: { provider: string; model: string; contextTokens: number }) => ({
+  effective_provider: turn.effective_provider ?? by.provider,
+  effective_model: turn.effective_model ?? by.model,
+  context_tokens: by.contextTokens,
+})
+
+/** A turn may ask its model several times. Only how long the person has waited for the first word doesn't add up. */
+function addUsage({ usage }: TurnRecord, more: Usage): Usage {
+  if (!usage) return more
+  const sum = { ...usage, first_token_ms: usage.first_token_ms ?? more.first_token_ms }
+  for (const name of adding) {
+    const amount = more[name]
+    if (amount !== undefined) sum[name] = (sum[name] ?? 0) + amount
+  }
+  if (more.cost) {
+    const { usd, usd_priced } = usage.cost ?? { usd: 0, usd_priced: true }
+    sum.cost = { usd: usd + more.cost.usd, usd_priced: usd_priced && more.cost.usd_priced }
   }
   return sum
 }
+
+const adding = [
+  'output_tokens',
+  'input_tokens',
+  'total_tokens',
+  'reasoning_tokens',
+  'prompt_cache_hit_tokens',
+  'prompt_cache_miss_tokens',
+  'prompt_cache_write_tokens',
+  'request_ms',
+] as const

@@ -11,6 +11,7 @@ import { ruleRoutes } from './routes/rules.ts'
 import { settingRoutes } from './routes/settings.ts'
 import { streamRoutes } from './routes/stream.ts'
 import { turnRoutes } from './routes/turns.ts'
+import { usageRoutes } from './routes/usage.ts'
 
 /** Everything that can be asked about conversations. */
 export const threadRoutes = (needs: ThreadNeeds): Route[] => [
@@ -24,5 +25,6 @@ export const threadRoutes = (needs: ThreadNeeds): Route[] => [
   ...goalRoutes(needs),
   ...askRoutes(needs),
   ...ruleRoutes(needs),
+  ...usageRoutes(needs),
   ...modeRoutes,
 ]

@@ -1,5 +1,5 @@
 import { type Clock, pause } from '#core/clock.ts'
-import type { Provider } from '#engine/agent/provider.ts'
+import type { Thinker } from '#engine/models/thinker.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { type Ending, endTurn } from './endings.ts'
@@ -33,7 +33,7 @@ const isShutdown = (reason: unknown) => reason instanceof TurnOver && reason.bec
 export interface RunnerNeeds {
   store: Store
   clock: Clock
-  provider: Provider
+  provider: Thinker
   lookAtFolder(folder: string): Promise<FolderState>
   log(line: string): void
 }
@@ -45,13 +45,15 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
   async function run(work: Work, start: Start) {
     let prompt = start.prompt
     let images = start.images
+    let makeRoom = start.makeRoom
     for (;;) {
-      const ending = await think(work, { ...start, prompt, images })
+      const ending = await think(work, { ...start, prompt, images, makeRoom })
       const folder = await look(work, start.workspace)
       const more = await endIt(work, { ...ending, folder })
       if (!more) return
       prompt = more.join('\n\n')
       images = []
+      makeRoom = undefined
     }
   }
 

@@ -23,7 +23,10 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     kind: call.kind,
     status: 'in_progress',
     summary: call.summary,
-    metadata: { tool_name: call.name, tool_use_id: id, tool_input: JSON.stringify(call.input) },
+    metadata: {
+      ...{ tool_name: call.name, tool_use_id: id, tool_input: JSON.stringify(call.input) },
+      ...(call.callId !== undefined && { model_call_id: call.callId }),
+    },
   })
 
   const write = (sql: Sql, change: Partial<ItemRecord>, metadata: ItemMetadata) => {
@@ -59,14 +62,14 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     async allowed({ kind, summary, description, grantKey, trusted }) {
       const { permission_posture: posture = 'ask', mode } = work.thread()
       const verdict = judge(kind, trusted ? posture : 'ask', mode)
-      if (verdict === 'allow') return true
+      if (verdict === 'allow') return 'yes'
       if (verdict === 'refuse') {
         await refuse('is not available in Plan mode')
-        return false
+        return 'plan'
       }
       if (work.read((sql) => isGranted(sql, work.threadId, grantKey))) {
         item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
-        return true
+        return 'yes'
       }
       const record: ApprovalRecord = {
         id: newId('ask'),
@@ -92,11 +95,16 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       const asked = { scope, ...(description ? { intent_summary: description } : {}) }
       if (decision === 'allow') {
         await begin({ approval: { decision: 'approved_by_user', ...asked } })
-        return true
+        return 'yes'
       }
       await refuse('denied by user', { approval: { decision: 'denied_by_user', ...asked } })
-      return false
+      return 'denied'
     },
+    show: (detail) =>
+      work.commit((sql) => {
+        write(sql, { detail }, {})
+        return [{ event: 'item.started', ...about(item), payload: { item } }]
+      }),
     end: ({ status, summary = call.summary, detail, metadata }) =>
       save(`item.${status}`, { status, summary, ...(detail === undefined ? {} : { detail }) }, metadata),
   }

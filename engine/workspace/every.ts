@@ -34,7 +34,11 @@ export interface EveryFileOptions {
 }
 
 /** By what git knows where it can tell, else by looking; then links aren't followed, and hidden folders come last. */
-export async function everyFile(inside: Inside, git: Git, options: EveryFileOptions = {}): Promise<Listing> {
+export async function everyFile(
+  inside: Pick<Inside, 'root' | 'list'>,
+  git: Pick<Git, 'files'>,
+  options: EveryFileOptions = {},
+): Promise<Listing> {
   const { signal, timeLimit = 5000 } = options
   const known = await git.files(inside.root)
   if (known) return { paths: known.slice(0, mostFiles), truncated: known.length > mostFiles }

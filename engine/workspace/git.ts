@@ -202,7 +202,7 @@ export function createGit({ run, isTrusted, settings }: GitNeeds) {
 }
 
 /** The top of the repository that a folder belongs to. Found without git, to tell "none" from "git is missing". */
-async function repositoryOf(folder: string): Promise<string | null> {
+export async function repositoryOf(folder: string): Promise<string | null> {
   for (let at = folder; ; at = dirname(at)) {
     // A file leads elsewhere: there the folder is a worktree or a module.
     const git = join(at, '.git')

@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { settingsPath } from '#engine/settings/file.ts'
 import { runtimeFolder } from '#engine/store/folder.ts'
 import { createWorkspaces } from './workspaces.ts'
 
@@ -23,4 +24,23 @@ it.each([
   rmSync(trusted, { recursive: true, force: true })
   await createWorkspaces({ environment, keys: {}, runtime }).trust.set('/some/folder', true)
   expect(existsSync(trusted)).toBe(true)
+})
+
+it('keeps the agent from the settings file, wherever it lies and before it is there', async () => {
+  const link = `${home}-link`
+  symlinkSync(home, link)
+  try {
+    for (const named of [undefined, join(link, 'mine.toml')]) {
+      const environment = { HOME: link, RIDAVUZ_CONFIG_PATH: named }
+      const { enter } = createWorkspaces({ environment, keys: {}, runtime: runtimeFolder(environment) })
+      const path = relative(link, settingsPath(environment))
+      for (const there of [false, true]) {
+        if (there) writeFileSync(join(home, path), '')
+        const found = enter(home).then((inside) => inside.find(path, true))
+        await expect(found, `${path} ${there}`).rejects.toMatchObject({ why: 'closed' })
+      }
+    }
+  } finally {
+    rmSync(link)
+  }
 })

@@ -45,7 +45,7 @@ export function createPaths({ store, closed }: PathsNeeds) {
   /** Begins to work in a folder. Everything after goes by what it and the closed places are at this moment. */
   async function enter(folder: string) {
     const root = await findFolder(folder)
-    const closedPlaces = await Promise.all([store, ...closed].map((place) => realpath(place).catch(() => place)))
+    const closedPlaces = await Promise.all([store, ...closed].map((place) => follow(place, true).catch(() => place)))
     const isClosed = (real: string) => closedPlaces.some((place) => isInside(real, place))
     if (isClosed(root)) throw closedOff(folder)
 

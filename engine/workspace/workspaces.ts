@@ -2,6 +2,7 @@
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createRun } from '#engine/run/run.ts'
+import { settingsPath } from '#engine/settings/file.ts'
 import { createFiles } from './files.ts'
 import { createGit } from './git.ts'
 import { homeFolder, ownFolder } from './own.ts'
@@ -16,11 +17,13 @@ export interface WorkspacesNeeds {
   keys: Record<string, string>
   /** The folder of the store. */
   runtime: string
+  /** Whether the person lets agents run commands at all. */
+  allowsCommands?: () => boolean
 }
 
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
-export function createWorkspaces({ environment, keys, runtime }: WorkspacesNeeds) {
+export function createWorkspaces({ environment, keys, runtime, allowsCommands = () => true }: WorkspacesNeeds) {
   const home = homeFolder(environment)
   const own = ownFolder(environment)
   const trusted = join(own, 'trusted-folders')
@@ -28,11 +31,15 @@ export function createWorkspaces({ environment, keys, runtime }: WorkspacesNeeds
   /** Made by the host, for conversations without a project. */
   const scratch = join(own, 'scratch', 'default')
   const data = dataFolders(environment, home)
-  const run = createRun({ environment, keys: Object.values(keys), hidden: [own, runtime, ...data] })
+  // It can lie anywhere.
+  const settingsFile = settingsPath(environment)
+  const hidden = [own, runtime, ...data, settingsFile]
+  const run = createRun({ environment, keys: Object.values(keys), hidden })
   const trust = createTrust(trusted)
   return {
     run,
     trust,
+    allowsCommands,
     /**
      * Whether the agent may be given more rights in a folder than to ask. About the scratch folder nobody is asked:
      * what lies there came by the person and their agent. Git needs no such exception, and goes by `trust` alone.
@@ -42,7 +49,7 @@ export function createWorkspaces({ environment, keys, runtime }: WorkspacesNeeds
     files: createFiles(createTurns(join(runtime, 'writing'))),
     git: createGit({ run, isTrusted: trust.isTrusted, settings }),
     // Of our own folder only this much is closed to files: conversations without a project work in there.
-    ...createPaths({ store: runtime, closed: [trusted, settings, ...data] }),
+    ...createPaths({ store: runtime, closed: [trusted, settings, settingsFile, ...data] }),
   }
 }
 

@@ -24,6 +24,7 @@ export const DEVELOPER_OVERRIDES = [
   'RIDAVUZ_CONFIG_PATH',
   'RIDAVUZ_SECRET_BACKEND',
   'RIDAVUZ_NO_HOME_FOLDER',
+  'RIDAVUZ_PLATFORM_FILE',
 ]
 
 const qa = { name: 'Ridavuz QA', appId: 'invalid.ridavuz.qa' }

@@ -11,6 +11,7 @@ import { measureIdle } from './idle.ts'
 import { measureLists } from './list.ts'
 import { measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
+import { measureModels } from './models.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
 import { measureStart } from './start.ts'
@@ -31,6 +32,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['markdown', measureMarkdown],
   ['buttons', measureButtons],
   ['lists', measureLists],
+  ['models', measureModels],
   ['menu', measureMenu],
 ]
 

@@ -115,7 +115,7 @@ async function openConversation(page: Page) {
 }
 
 /** The processor time of all its threads so far. Linux counts it in hundredths of a second. */
-function busyMs(pid: number) {
+export function busyMs(pid: number) {
   const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
   const [own, system] = stat
     .slice(stat.lastIndexOf(')') + 2)

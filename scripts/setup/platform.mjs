@@ -38,16 +38,15 @@ export async function buildPlatform(folder) {
 }
 
 /** By these variables host and Engine find their platform. Both must mean the same one. */
-export async function platformReady({ RIDAVUZ_PLATFORM_URL, RIDAVUZ_CONFIG_PATH } = process.env) {
+export async function platformReady({ RIDAVUZ_PLATFORM_URL, RIDAVUZ_PLATFORM_FILE } = process.env) {
   mkdirSync(kept, { recursive: true })
   const url = RIDAVUZ_PLATFORM_URL?.trim() || (await startPlatform())
   if (!url) return {}
-  // Somebody's own settings are theirs to write.
-  if (RIDAVUZ_CONFIG_PATH) return { RIDAVUZ_PLATFORM_URL: url }
+  if (RIDAVUZ_PLATFORM_FILE) return { RIDAVUZ_PLATFORM_URL: url }
   // A file for each platform: another start may use another one, and Engines look again and again.
   const settings = join(kept, `${encodeURIComponent(url)}.toml`)
   writeFileSync(settings, `platform_url = ${JSON.stringify(url)}\n`)
-  return { RIDAVUZ_PLATFORM_URL: url, RIDAVUZ_CONFIG_PATH: settings }
+  return { RIDAVUZ_PLATFORM_URL: url, RIDAVUZ_PLATFORM_FILE: settings }
 }
 
 /**

@@ -20,7 +20,7 @@ export function withPlatform(place: Place, url: string) {
   writeFileSync(join(programs, 'xdg-open'), browser, { mode: 0o755 })
   return {
     RIDAVUZ_PLATFORM_URL: url,
-    RIDAVUZ_CONFIG_PATH: settings,
+    RIDAVUZ_PLATFORM_FILE: settings,
     RIDAVUZ_SECRET_BACKEND: 'file',
     PATH: programs + delimiter + place.environment['PATH'],
   }

@@ -13,7 +13,7 @@ export function pictureFile(name: string) {
   return `${pictures}${name.replace(/[^\p{L}\p{N}]+/gu, '-')}.png`
 }
 
-export function placeForTest(options?: { ordinaryUser?: boolean }) {
+export function placeForTest(options?: Parameters<typeof makePlace>[0]) {
   const place = makePlace(options)
   onTestFinished(place.clear)
   return place

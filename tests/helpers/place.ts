@@ -1,5 +1,5 @@
 /** A place on the disk that an application, and whatever it starts, has to itself. */
-import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { followProcesses, killIfThere, until } from './processes.ts'
@@ -18,23 +18,28 @@ export interface Place {
   clear(): Promise<void>
 }
 
-/** With `ordinaryUser`, it belongs to somebody without rights, which only root can arrange. */
-export function makePlace({ ordinaryUser = false } = {}): Place {
+/**
+ * With `ordinaryUser`, it belongs to somebody without rights, which only root can arrange. The agent that needs no model
+ * thinks there, unless it is `fresh`: then nobody does until the person chooses.
+ */
+export function makePlace({ ordinaryUser = false, fresh = false } = {}): Place {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'ridavuz-')))
   const user = ordinaryUser ? { uid: 65534, gid: 65534 } : {}
   const folder = join(root, 'project')
   const userData = join(root, 'data')
-  for (const path of [root, folder, userData, join(root, 'run')]) {
+  const own = join(root, '.ridavuz')
+  for (const path of [root, folder, userData, join(root, 'run'), own]) {
     mkdirSync(path, { recursive: true, mode: 0o700 })
     if (ordinaryUser) chownSync(path, 65534, 65534)
   }
+  if (!fresh) writeFileSync(join(own, 'config.toml'), 'provider = "ridavuz"\n')
   const environment = {
     PATH: process.env['PATH'] ?? '',
     LANG: 'C.UTF-8',
     HOME: root,
     TMPDIR: join(root, 'run'),
     XDG_RUNTIME_DIR: join(root, 'run'),
-    RIDAVUZ_HOME: join(root, '.ridavuz'),
+    RIDAVUZ_HOME: own,
     RIDAVUZ_USER_DATA: userData,
     ...(process.env['RIDAVUZ_BROWSER'] ? { RIDAVUZ_BROWSER: process.env['RIDAVUZ_BROWSER'] } : {}),
   }

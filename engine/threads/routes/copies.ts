@@ -23,7 +23,7 @@ interface Copying {
 }
 
 /** New conversations out of an old one, which stays as it is; and making room in one. */
-export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
+export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Route[] {
   type Asked = Pick<RouteRequest, 'body' | 'headers'> & { params: { id: string } }
 
   function copying({ params, ...asked }: Asked, act: (copying: Copying) => Answer<NewThread>) {
@@ -55,9 +55,10 @@ export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
     async 'POST /v1/threads/{id}/retry'(asked) {
       let start = () => {}
       const begin = ({ sql, source, turns, at, copy }: Copying) => {
-        // `depth` counts back from the last turn.
-        const place = turns.length - 1 - Number(asked.body.depth ?? 0)
-        const message = messageOf(sql, source.id, turns[place] ?? '')
+        // `depth` counts back from the last turn. One that only made room has nothing to say again.
+        let place = turns.length - 1 - Number(asked.body.depth ?? 0)
+        let message = messageOf(sql, source.id, turns[place] ?? '')
+        while (!message && place > 0) message = messageOf(sql, source.id, turns[--place]!)
         if (!message) return noTurn()
         const workspace = findFolder(source.workspace)
         if (workspace === false) {
@@ -80,14 +81,45 @@ export function copyRoutes({ store, clock, runner }: ThreadNeeds): Route[] {
         return refuseWhenFull(error)
       }
     },
-    'POST /v1/threads/{id}/compact': ({ params: { id }, body }) =>
-      store.write((sql) => {
+    async 'POST /v1/threads/{id}/compact'({ params: { id }, body }) {
+      const makeRoom = text(body.reason)?.trim() ?? ''
+      const known = store.read((sql) => loadThread(sql, id))
+      if (!known) return noThread()
+      const {
+        model = null,
+        model_provider: kind = null,
+        model_provider_id: routeId = null,
+        executor: program = null,
+      } = known
+      const isWork = await provider.makesRoom?.({ model, provider: { kind, routeId, program } })
+      let start = () => {}
+      const begin = (sql: Writing) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
         if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
-        const turn = thread.latest_turn_id
-        if (turn) compact(sql, id, turn, text(body.reason)?.trim() ?? '', now(clock))
-        return ok({ compacted: turn !== undefined })
-      }),
+        const last = thread.latest_turn_id
+        if (!last) return ok({ compacted: false })
+        const at = now(clock)
+        if (!isWork) {
+          compact(sql, id, last, makeRoom, at)
+          return ok({ compacted: true })
+        }
+        store.alive.sign(sql, at)
+        const turn = beginTurn(sql, id, store.alive.id, null, at)
+        if (!turn) return noThread()
+        const workspace = findFolder(thread.workspace) || null
+        const nothing = { prompt: '', images: [], model: null, effort: null }
+        start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...nothing, makeRoom })
+        return ok({ compacted: true, turn })
+      }
+      try {
+        if (isWork) store.alive.enter()
+        const answer = await store.write(begin)
+        start()
+        return answer
+      } catch (error) {
+        return refuseWhenFull(error)
+      }
+    },
   })
 }

@@ -1,6 +1,8 @@
 import type { Clock } from '#core/clock.ts'
-import type { Provider } from '#engine/agent/provider.ts'
 import { type Answer, diskFull, problem } from '#engine/http/route.ts'
+import type { FullCatalog } from '#engine/models/catalog.ts'
+import type { Programs } from '#engine/models/programs/programs.ts'
+import type { Thinker } from '#engine/models/thinker.ts'
 import type { Settings } from '#engine/settings/settings.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
@@ -10,7 +12,10 @@ export interface ThreadNeeds {
   store: Store
   clock: Clock
   runner: Runner
-  provider: Provider
+  provider: Thinker
+  catalog: Pick<FullCatalog, 'routeTo' | 'forNewThreads'>
+  /** Agent programs that can work on a conversation. */
+  programs?: Pick<Programs, 'executorFrom'>
   /** What conversations begin with, unless they say otherwise. */
   settings: Settings
   /** Where conversations work that name no folder. */

@@ -4,11 +4,12 @@ import { ok, type Route } from '#engine/http/route.ts'
 import { lastDigest, tokensInUse } from '#engine/threads/compaction.ts'
 import { readSnapshot } from '#engine/threads/snapshot.ts'
 import { loadThread } from '#engine/threads/threads.ts'
+import { totalsOf } from '#engine/threads/spending.ts'
 import { turnsOf } from '#engine/threads/turns.ts'
 import { noThread, type ThreadNeeds } from './needs.ts'
 
 /** What pages read of one conversation, beside its events. */
-export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
+export function readRoutes({ store, catalog }: ThreadNeeds): Route[] {
   const turns = (id: string) => store.read((sql) => (loadThread(sql, id) ? turnsOf(sql, id, []) : null))
   return [
     ...answers(threadReadLines, {
@@ -19,29 +20,22 @@ export function readRoutes({ store, provider }: ThreadNeeds): Route[] {
       'GET /v1/threads/{id}/usage'({ params: { id } }) {
         const all = turns(id)
         if (!all) return noThread()
-        const sum = (name: 'input_tokens' | 'output_tokens') =>
-          all.reduce((total, { usage }) => total + (usage?.[name] ?? 0), 0)
-        const totals = {
-          input_tokens: sum('input_tokens'),
-          output_tokens: sum('output_tokens'),
-          cached_tokens: 0,
-          reasoning_tokens: 0,
-          cost_usd: 0,
-          priced_turns: 0,
-          unpriced_turns: all.filter((turn) => turn.usage).length,
-          pricing_provenances: [],
-        }
+        const totals = totalsOf(all)
         return ok({ totals, ...totals })
       },
-      'GET /v1/threads/{id}/context'({ params: { id } }) {
-        const all = turns(id)
-        if (!all) return noThread()
-        const digest = store.read((sql) => lastDigest(sql, id))
-        const used = tokensInUse(all, digest)
-        const window = provider.models[0]?.contextTokens
+      async 'GET /v1/threads/{id}/context'({ params: { id } }) {
+        const found = store.read((sql) => {
+          const thread = loadThread(sql, id)
+          return thread && { thread, used: tokensInUse(turnsOf(sql, id, []), lastDigest(sql, id)) }
+        })
+        if (!found) return noThread()
+        const { thread, used } = found
+        const { model, model_provider: provider, model_provider_id: routeId } = thread
+        const route = await catalog.routeTo({ model, provider, routeId })
+        const window = 'refusal' in route ? undefined : route.facts.contextTokens
         return ok({
           input_tokens: used,
-          ...(window ? { window_tokens: window, usage_percent: Math.min(100, (used / window) * 100) } : {}),
+          ...(window && { window_tokens: window, usage_percent: Math.min(100, (used / window) * 100) }),
           live: false,
         })
       },

@@ -3,7 +3,7 @@ import type { NewThread } from '#core/engine/copies.ts'
 import { threadLines } from '#core/engine/threads.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
-import type { ThreadRecord, ThreadSummary } from '#engine/records.ts'
+import type { ExecutorRecord, ThreadRecord, ThreadSummary } from '#engine/records.ts'
 import { addEvents } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { lastItemId } from '#engine/threads/items.ts'
@@ -37,6 +37,8 @@ export function readSettings(body: Record<string, unknown>): Settings | string {
     if (value !== null && (typeof value !== 'string' || value.length > longest)) return `"${name}" has to be a text.`
     settings[name] = value?.trim() ? value : undefined
   }
+  // The entry of the provider before would lead to it again.
+  if ('model_provider' in settings && !('model_provider_id' in settings)) settings.model_provider_id = undefined
   if (body.archived !== undefined) {
     if (typeof body.archived !== 'boolean') return '"archived" has to be true or false.'
     settings.archived = body.archived
@@ -50,13 +52,31 @@ export function readSettings(body: Record<string, unknown>): Settings | string {
   return settings
 }
 
-export function settingRoutes({ store, clock, settings: usual, workspace: ownFolder }: ThreadNeeds): Route[] {
+/** Model and thinking are set on the agent program that works there. Levels belong to their model. */
+function settingsOfProgram(settings: Settings, before: ExecutorRecord): Settings & { executor?: ExecutorRecord } {
+  const { model, thought_level, ...others } = settings
+  const { model: oldModel, thought_level: oldLevel, ...program } = before
+  const isOtherModel = 'model' in settings
+  if (!isOtherModel && !('thought_level' in settings)) return others
+  const now = {
+    model: isOtherModel ? text(model) : oldModel,
+    thought_level: 'thought_level' in settings ? text(thought_level) : isOtherModel ? undefined : oldLevel,
+  }
+  const set = Object.fromEntries(Object.entries(now).filter(([, value]) => value))
+  return { ...others, executor: { ...program, ...set } }
+}
+
+export function settingRoutes({ store, clock, settings: usual, workspace: ownFolder, programs }: ThreadNeeds): Route[] {
   return answers(threadLines, {
     async 'POST /v1/threads'({ body, headers }) {
-      if (body.executor) {
-        return problem(422, 'executor_not_supported', 'This version of Ridavuz can’t start other agents yet.')
+      const executor = body.executor ? (programs?.executorFrom(body.executor) ?? null) : undefined
+      if (executor === null) return problem(422, 'unknown_agent', 'There is no such agent program here.')
+      const effort = usual.value('reasoning_effort')
+      const defaults = {
+        permission_posture: usual.value('permission_posture'),
+        mode: usual.value('default_mode'),
+        ...(effort !== 'auto' && { reasoning_effort: effort }),
       }
-      const defaults = { permission_posture: usual.value('permission_posture'), mode: usual.value('default_mode') }
       const settings = readSettings({ ...defaults, ...body })
       if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
       const unknown = refuseUnknownMode(settings.agent_preset)
@@ -76,6 +96,7 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
               ...(settings as Partial<ThreadRecord>),
               id,
               ...(folder === undefined ? {} : { workspace: folder }),
+              ...(executor && { executor }),
               archived: false,
               environment: { id: 'local', provider_kind: 'local' },
               origin: { kind: 'user' },
@@ -92,18 +113,20 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
         .catch(refuseWhenFull)
     },
     async 'PATCH /v1/threads/{id}'({ params: { id }, body }) {
-      const settings = readSettings(body)
-      if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
-      const unknown = refuseUnknownMode(settings.agent_preset)
+      const given = readSettings(body)
+      if (typeof given === 'string') return problem(422, 'invalid_settings', given)
+      const unknown = refuseUnknownMode(given.agent_preset)
       if (unknown) return unknown
       return store.write((sql) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
+        const settings = thread.executor ? settingsOfProgram(given, thread.executor) : given
         const changed = { ...thread, ...settings } as ThreadSummary
         saveThread(sql, changed)
         // A cleared setting goes out as an empty text: readers take a missing one for "as before".
         const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
-        addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: changes, changes } }], now(clock))
+        const whole = { ...changed, ...changes }
+        addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: whole, changes } }], now(clock))
         return ok({ thread: changed })
       })
     },

@@ -2,11 +2,12 @@ import { realpathSync, statSync } from 'node:fs'
 import { turnLines } from '#core/engine/turns.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
-import type { TurnRecord } from '#engine/records.ts'
+import type { ThreadSummary, TurnRecord } from '#engine/records.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn, type Message, messageItem } from '#engine/threads/begin.ts'
+import { addEvents } from '#engine/threads/events.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
-import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import { noThread, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
 
@@ -58,14 +59,27 @@ export function findFolder(path: string | undefined): string | null | false {
   }
 }
 
+/** A conversation goes on with the model that it has begun with, whatever others begin with later. */
+function keepModel(
+  sql: Writing,
+  thread: ThreadSummary,
+  usual: Pick<ThreadSummary, 'model' | 'model_provider'>,
+  at: string,
+) {
+  const kept = { ...thread, ...usual }
+  saveThread(sql, kept)
+  addEvents(sql, thread.id, [{ event: 'thread.updated', payload: { thread: kept, changes: usual } }], at)
+}
+
 export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
 
-export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Route[] {
+export function turnRoutes({ store, clock, runner, catalog }: ThreadNeeds): Route[] {
   return answers(turnLines, {
     async 'POST /v1/threads/{id}/turns'({ params: { id }, body, headers }) {
       const message = readMessage(body)
       if ('status' in message) return message
       let start = () => {}
+      const usual = catalog.forNewThreads()
       const begin = (sql: Writing) =>
         once(sql, 'turn', keyOf({ headers, body }), id, () => {
           const thread = loadThread(sql, id)
@@ -77,9 +91,10 @@ export function turnRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
           }
           const at = now(clock)
           store.alive.sign(sql, at)
+          if (usual && !thread.model && !thread.model_provider && !thread.executor) keepModel(sql, thread, usual, at)
           const turn = beginTurn(sql, id, store.alive.id, message, at)
           if (!turn) return noThread()
-          const model = thread.model ?? provider.models[0]?.id ?? null
+          const model = thread.model ?? null
           const effort = text(body.reasoning_effort) ?? thread.reasoning_effort ?? null
           start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model, effort })
           return ok<{ turn: TurnRecord }>({ turn })

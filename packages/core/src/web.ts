@@ -32,6 +32,9 @@ export function parseUrl(text: string, base?: string | Url): Url | null {
   }
 }
 
+/** How many bytes a text takes as UTF-8. */
+export const utf8Length = (text: string) => new shared.TextEncoder().encode(text).length
+
 /** Text as base64url without padding, by way of UTF-8. */
 export function toBase64Url(text: string) {
   let binary = ''

@@ -51,7 +51,7 @@ export interface HostApi {
   /** The path of a file that the person dropped or chose, or null when it has none. */
   pathForFile(file: object): Promise<string | null>
 
-  providerSignIn: Ask<'vl:provider-sign-in'>
+  providerSignIn?: Ask<'vl:provider-sign-in'>
   mcpSignIn: Ask<'vl:mcp-sign-in'>
   connectorToken: Ask<'vl:connector-token'>
   externalSetups: Ask<'vl:external-setups'>

@@ -84,6 +84,10 @@ export const EngineThread = record(() => ({
   title: wordsOrNone,
   workspace: wordsOrNone,
   model: wordsOrNone,
+  model_provider: wordsOrNone,
+  /** The very entry: several can be of one kind. */
+  model_provider_id: wordsOrNone,
+  reasoning_effort: wordsOrNone,
   mode: wordsOrNone,
   permission_posture: wordsOrNone,
   latest_turn_id: wordsOrNone,

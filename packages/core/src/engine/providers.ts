@@ -16,6 +16,9 @@ import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 import { ModelPage, ModelRefresh, PublicCatalogStatus } from './models.ts'
 
+/** The kind of the Engine's own plain agent: it needs no model, and shows people around who have none yet. */
+export const GUIDE = 'ridavuz'
+
 export const EngineProvider = record(() => ({
   /** Its kind; several entries can have the same. */
   id: someWords,
@@ -27,6 +30,8 @@ export const EngineProvider = record(() => ({
   /** 'configured', 'local', 'no_auth', 'missing', 'login_required', 'legacy' … */
   credentialState: wordsOrNull,
   credentialSource: wordsOrNull,
+  /** 'session': there is no keyring, so the key ends with the Engine. */
+  credentialScope: wordsOrNull,
   credentialWritable: flagOrNull,
   credentialWritableReason: wordsOrNull,
   /** It can be connected by signing in. */
@@ -40,6 +45,7 @@ export const ProviderList = record(() => ({
   current: wordsOrNull,
   current_provider_id: wordsOrNull,
   providers: lenient(EngineProvider).default([]),
+  public_catalog: orNull(PublicCatalogStatus),
 }))
 
 /** The same for who must know all of them: a wrong provider fails the list, which would look whole without it. */
@@ -79,7 +85,7 @@ export const providerLines = {
 
 const ProviderKey = record(() => ({ key: words, billing_route: words.optional() }))
 
-/** Connecting a provider, and working with another one from now on. Ours has one that can't be changed. */
+/** Connecting a provider, and working with another one from now on. */
 export const connectLines = {
   'POST /v1/providers/{kind}/key/check': { query: entry, body: ProviderKey, answer: anything },
   'PUT /v1/providers/{kind}/key': {

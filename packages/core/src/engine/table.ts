@@ -17,8 +17,10 @@ import { modeLines } from './modes.ts'
 import { permissionLines } from './permissions.ts'
 import { connectLines, providerLines } from './providers.ts'
 import { settingLines } from './settings.ts'
+import { signInLines } from './signIn.ts'
 import { threadLines, threadListLines, threadReadLines } from './threads.ts'
 import { controlLines, turnLines } from './turns.ts'
+import { quotaLines, usageLines } from './usage.ts'
 import { workspaceLines } from './workspace.ts'
 
 export const engineLines = {
@@ -40,12 +42,15 @@ export const engineLines = {
   ...modeLines,
   ...permissionLines,
   ...providerLines,
+  ...quotaLines,
   ...reviewerLines,
   ...settingLines,
+  ...signInLines,
   ...threadLines,
   ...threadListLines,
   ...threadReadLines,
   ...turnLines,
+  ...usageLines,
   ...workspaceLines,
 }
 

@@ -61,7 +61,12 @@ export const workspaceLines = {
   'GET /v1/workspace/files/search': { query: { query: words, limit: countOrNone, ...scope }, answer: FoundFiles },
   'GET /v1/workspace/files/read': {
     query: { path: words, offset: countOrNone, limit: countOrNone, ...scope },
-    answer: record(() => ({ content: words, truncated: z.boolean().nullish(), encoding: wordsOrNone })),
+    answer: record(() => ({
+      content: words,
+      truncated: z.boolean().nullish(),
+      encoding: wordsOrNone,
+      revision: wordsOrNone,
+    })),
   },
   'PUT /v1/workspace/files': {
     query: scope,

@@ -5,10 +5,10 @@
 export const MENU_COMMANDS = {
   'app.new': true,
   'app.new_window': true,
-  'app.settings': false,
+  'app.settings': true,
   'vuzez.voice': false,
   'app.palette': false,
-  'app.connect': false,
+  'app.connect': true,
   'app.customize': false,
   'customize.plugins': false,
   'app.shortcuts': false,

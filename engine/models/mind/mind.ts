@@ -1,0 +1,110 @@
+/**
+ * Runs turns with a language model: it asks, does what the model calls for, tells it what came of that and what the person
+ * has said meanwhile, and asks again until there is nothing more to do.
+ */
+import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider'
+import type { Clock } from '#core/clock.ts'
+import type { Turn } from '#engine/agent/provider.ts'
+import type { Catalog, ModelRoute } from '#engine/models/route.ts'
+import type { Thinker } from '#engine/models/thinker.ts'
+import type { Tool, Toolbox } from '#engine/tools/tool.ts'
+import { createAsk } from './ask.ts'
+import { answerCalls } from './calls.ts'
+import { createConversation } from './conversation.ts'
+import { openMemory, textsIn, told } from './entries.ts'
+import { createFetch } from './fetch.ts'
+import { type Limits, usualLimits } from './limits.ts'
+import { speakerOf } from './prompt.ts'
+import { createRows } from './rows.ts'
+import { Trouble, wordsFor } from './trouble.ts'
+import { createUnwanted } from './unwanted.ts'
+import { emptyAnswer, goOn, unsaid } from './words.ts'
+
+export interface MindNeeds {
+  catalog: Pick<Catalog, 'routeTo' | 'noteCheck'>
+  toolbox: Toolbox
+  clock: Clock
+  /** Up to which part of the model's window a conversation may grow; null when only the person makes room. */
+  roomLimit?: () => number | null
+  limits?: Limits
+}
+
+/** An answer that reaches its length again and again leads nowhere. */
+const mostFull = 10
+
+export function createMind(needs: MindNeeds): Thinker {
+  const { catalog, toolbox, clock, roomLimit = () => 0.8, limits = usualLimits } = needs
+  const unwanted = createUnwanted()
+  const fetches = {
+    own: createFetch({ clock, silenceMs: limits.ownSilenceMs }),
+    other: createFetch({ clock, silenceMs: limits.silenceMs }),
+  }
+
+  async function work(turn: Turn, route: ModelRoute) {
+    const tools = route.facts.callsTools === false ? [] : await toolbox.toolsFor(turn)
+    const memory = openMemory(turn)
+    const rows = createRows(turn, clock)
+    const ask = createAsk({
+      ...{ turn, route, memory, rows, clock, unwanted },
+      fetch: route.own ? fetches.own : fetches.other,
+      tools: tools.map(declared),
+      firstWaitMs: limits.firstWaitMs,
+      noteCheck: catalog.noteCheck,
+    })
+    const conversation = createConversation({ turn, route, toolbox, memory, ask, roomLimit })
+
+    await conversation.begin()
+    if (turn.makeRoom !== null) return conversation.condense(turn.makeRoom)
+    await conversation.hear([turn.prompt], turn.images)
+    let hasSpoken = false
+    let wasReminded = false
+    for (let full = 0; ; ) {
+      const { message, calls, full: end, contextTokens: tokens } = await conversation.next()
+      const isSilent = !calls.length && !textsIn({ message }).length
+      const goesOn = end !== null && !calls.length && !end.unmade
+      if (!isSilent) await memory.add({ message, by: speakerOf(route), tokens, ...(goesOn && { cut: true }) })
+      hasSpoken ||= !isSilent
+
+      if (goesOn) await rows.breakOff()
+      else await rows.end()
+      await answerCalls(calls, { turn, tools, memory })
+      if (end && ++full > mostFull) throw new Error(tooLong)
+      if (end) await memory.add(told(end.unmade ? goOn.unmade(end.unmade) : goOn.full))
+
+      const steers = turn.takeSteers()
+      if (steers.length) {
+        await rows.end()
+        await conversation.hear(steers)
+      }
+      if (calls.length || steers.length || end) continue
+      // Some end without a word once the tools have answered.
+      if (!isSilent || wasReminded) break
+      wasReminded = true
+      await memory.add(told(unsaid))
+    }
+    if (!hasSpoken) throw new Error(emptyAnswer)
+  }
+
+  return {
+    makesRoom: async () => true,
+    async run(turn) {
+      const { kind: provider, routeId } = turn.provider
+      const route = await catalog.routeTo({ provider, routeId, model: turn.model })
+      if ('refusal' in route) throw new Error(route.refusal)
+      try {
+        await work(turn, route)
+      } catch (error) {
+        throw error instanceof Trouble ? new Error(wordsFor(error, route.address)) : error
+      }
+    },
+  }
+}
+
+const tooLong = 'The answer is longer than the model can give. Ask for less at a time.'
+
+const declared = ({ name, description, input }: Tool): LanguageModelV3FunctionTool => ({
+  type: 'function',
+  name,
+  description,
+  inputSchema: input,
+})

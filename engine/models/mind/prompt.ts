@@ -1,0 +1,177 @@
+/**
+ * What goes out: the memory in the form that this model takes. The same entries always give the same messages, or the
+ * provider's cache would be lost.
+ */
+import type { LanguageModelV3Message, LanguageModelV3Prompt, LanguageModelV3ToolResultPart } from '@ai-sdk/provider'
+import type { ModelRoute } from '#engine/models/route.ts'
+import type { Entry, Message, ModelMessage, PersonMessage } from './entries.ts'
+import type { Left } from './unwanted.ts'
+
+type ToolMessage = Extract<Message, { role: 'tool' }>
+
+/** Names a model as the one who said something. */
+export const speakerOf = ({ routeId, model }: Pick<ModelRoute, 'routeId' | 'model'>) => `${routeId} ${model}`
+
+export function promptFor(
+  instructions: string,
+  entries: readonly Entry[],
+  route: Pick<ModelRoute, 'routeId' | 'model' | 'format' | 'facts'>,
+  left: Left = {},
+): LanguageModelV3Prompt {
+  const speaker = speakerOf(route)
+  const rename = renaming()
+  const messages = entries.flatMap(({ message, by }): Message[] => {
+    if (message.role === 'assistant') {
+      const own = by === speaker
+      const said = own && !left.thoughts ? message : inPlainWords(message)
+      rename.begin(said, own)
+      return said.content.length ? [rename.in(said)] : []
+    }
+    return [message.role === 'tool' ? rename.in(message) : message]
+  })
+  const blind = left.pictures || route.facts.readsImages === false
+  const seen = blind ? messages.map(withoutPictures) : messages
+  const joined = joinResults(seen)
+  const prompt: LanguageModelV3Prompt = [
+    { role: 'system', content: instructions },
+    ...(route.format === 'chat' ? forChat(joined) : joined),
+  ]
+  return route.format === 'messages' ? withMarks(prompt) : prompt
+}
+
+/** Without thoughts, nothing that is said under an id of its own is taken either. */
+const inPlainWords = (message: ModelMessage): ModelMessage => ({
+  role: 'assistant',
+  content: message.content
+    .filter((part) => part.type === 'text' || part.type === 'tool-call')
+    .map(({ providerOptions: _, ...part }) => part),
+})
+
+/** Each provider takes only its own form of id for a call: letters and digits, nine of them, are taken by all. */
+function renaming() {
+  const names = new Map<string, string>()
+  let count = 0
+  const rename = <Part extends { type: string }>(part: Part): Part => {
+    const name = 'toolCallId' in part && names.get(part.toolCallId as string)
+    return name ? { ...part, toolCallId: name } : part
+  }
+  return {
+    begin({ content }: ModelMessage, own: boolean) {
+      for (const part of content) {
+        if (part.type !== 'tool-call') continue
+        count++
+        if (own) names.delete(part.toolCallId)
+        else names.set(part.toolCallId, `call${String(count).padStart(5, '0')}`)
+      }
+    },
+    in: <Said extends ModelMessage | ToolMessage>(message: Said): Said => ({
+      ...message,
+      content: message.content.map(rename),
+    }),
+  }
+}
+
+const unseen = '[A picture that you can’t see]'
+
+function withoutPictures(message: Message): Message {
+  if (message.role === 'user') {
+    return {
+      ...message,
+      content: message.content.map((part) => (part.type === 'file' ? { type: 'text', text: unseen } : part)),
+    }
+  }
+  if (message.role !== 'tool') return message
+  return mapResults(message, (part) =>
+    part.output.type === 'content'
+      ? {
+          ...part,
+          output: {
+            type: 'text',
+            value: part.output.value.map((one) => (one.type === 'text' ? one.text : unseen)).join('\n'),
+          },
+        }
+      : part,
+  )
+}
+
+const mapResults = (
+  message: ToolMessage,
+  change: (part: LanguageModelV3ToolResultPart) => LanguageModelV3ToolResultPart,
+) => ({
+  ...message,
+  content: message.content.map((part) => (part.type === 'tool-result' ? change(part) : part)),
+})
+
+/** Each result was kept as it came; they go out together, as the calls came in. */
+function joinResults(messages: Message[]): Message[] {
+  const joined: Message[] = []
+  for (const message of messages) {
+    const last = joined.at(-1)
+    if (message.role === 'tool' && last?.role === 'tool') {
+      joined[joined.length - 1] = { ...last, content: [...last.content, ...message.content] }
+    } else joined.push(message)
+  }
+  return joined
+}
+
+/**
+ * Here a tool can only answer in words, so its pictures follow as if somebody had sent them; and some models of one's own
+ * take no two messages in a row from the same side.
+ */
+function forChat(messages: Message[]): LanguageModelV3Message[] {
+  const out: Message[] = []
+  const say = (message: PersonMessage) => {
+    const last = out.at(-1)
+    if (last?.role === 'user')
+      out[out.length - 1] = { ...last, content: joinTexts([...last.content, ...message.content]) }
+    else out.push(message)
+  }
+  for (const message of messages) {
+    if (message.role === 'user') say(message)
+    else if (message.role === 'tool') {
+      const pictures = picturesIn(message)
+      out.push(pictures.length ? withWordsOnly(message) : message)
+      if (pictures.length) say({ role: 'user', content: pictures })
+    } else out.push(message)
+  }
+  return out
+}
+
+function joinTexts(parts: PersonMessage['content']): PersonMessage['content'] {
+  const joined: PersonMessage['content'] = []
+  for (const part of parts) {
+    const last = joined.at(-1)
+    if (part.type === 'text' && last?.type === 'text') {
+      joined[joined.length - 1] = { type: 'text', text: `${last.text}\n\n${part.text}` }
+    } else joined.push(part)
+  }
+  return joined
+}
+
+const picturesIn = ({ content }: ToolMessage): PersonMessage['content'] =>
+  content.flatMap((part) => {
+    if (part.type !== 'tool-result' || part.output.type !== 'content') return []
+    const pictures = part.output.value.flatMap((one) =>
+      one.type === 'image-data' ? [{ type: 'file' as const, mediaType: one.mediaType, data: one.data }] : [],
+    )
+    return pictures.length ? [{ type: 'text' as const, text: `What ${part.toolName} shows:` }, ...pictures] : []
+  })
+
+const withWordsOnly = (message: ToolMessage) =>
+  mapResults(message, (part) => {
+    if (part.output.type !== 'content') return part
+    const words = part.output.value.flatMap((one) => (one.type === 'text' ? [one.text] : []))
+    return { ...part, output: { type: 'text', value: words.join('\n') || 'The picture follows.' } }
+  })
+
+const kept = { anthropic: { cacheControl: { type: 'ephemeral' } } }
+
+/**
+ * Up to three places the provider shall remember what it has read: the instructions, where the last request ended, and the
+ * end of this one. It looks back only a few blocks, and many calls at once are more.
+ */
+function withMarks(prompt: LanguageModelV3Prompt): LanguageModelV3Prompt {
+  const before = prompt.findLastIndex(({ role }, at) => role !== 'assistant' && prompt[at + 1]?.role === 'assistant')
+  const marked = new Set([0, before, prompt.length - 1])
+  return prompt.map((message, at) => (marked.has(at) ? { ...message, providerOptions: kept } : message))
+}

@@ -1,0 +1,171 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { systemClock } from '#core/clock.ts'
+import { createFakeTurn, type FakeTurnNeeds } from '#engine/agent/fakeTurn.ts'
+import type { Turn } from '#engine/agent/provider.ts'
+import type { ExecutorRecord, ItemRecord } from '#engine/records.ts'
+import { ruleOf } from '#engine/threads/grants.ts'
+import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+import { createPrograms, type Programs } from './programs.ts'
+
+const standIn = fileURLToPath(new URL('../../../tests/agentProgram/standIn.mjs', import.meta.url))
+
+let at: Fixture
+let programs: Programs
+let memory: ReturnType<Turn['memory']['read']>
+const open = (command: [string, ...string[]] = [process.execPath, standIn]) =>
+  createPrograms({
+    workspaces: at.workspaces,
+    clock: systemClock,
+    file: {
+      read: () => ({ provider: null, model: null, providers: new Map(), agents: new Map([['mine', { command }]]) }),
+    },
+  })
+
+beforeEach(async () => {
+  at = createFixture()
+  memory = []
+  programs = open()
+  await at.workspaces.trust.set(at.folder, true)
+})
+afterEach(() => at.remove())
+
+const mine: ExecutorRecord = { kind: 'acp', agent_id: 'mine', agent_name: 'Mine', transport: 'acp' }
+
+function begin(prompt: string, more: Partial<FakeTurnNeeds> = {}, turnMore: Partial<Turn> = {}, set = {}) {
+  const fake = createFakeTurn({ workspace: at.folder, prompt, ...more })
+  const turn = Object.assign(fake.turn, {
+    provider: { kind: null, routeId: null, program: { ...mine, ...set } },
+    memory: {
+      ...fake.turn.memory,
+      read: () => memory,
+      renew: async (messages: readonly unknown[]) => {
+        memory = messages.map((message) => ({ turn: 'turn_1', message }))
+      },
+    },
+    ...turnMore,
+  })
+  const ended = programs.run(turn).then(
+    () => null,
+    (error: Error) => error.message,
+  )
+  return Object.assign(fake, { ended })
+}
+async function say(...given: Parameters<typeof begin>) {
+  const fake = begin(...given)
+  return { ...fake, said: fake.replies, error: await fake.ended }
+}
+
+it('shows thoughts, replies, tasks, commands and changes, each asked for as it is', async () => {
+  at.write('notes.txt', 'One\n')
+  const lines = [
+    'think Hm.',
+    'say Let me look.',
+    'plan Look, Change',
+    'run cat notes.txt',
+    'edit notes.txt Two',
+    'say Done.',
+  ]
+  const { said, rows, error } = await say(lines.join('\n'))
+  expect({ error, said }).toEqual({ error: null, said: ['Hm.', 'Let me look.', 'Done.'] })
+  const todos = ['Look', 'Change'].map((content) => ({ content, status: 'pending' }))
+  expect(rows).toMatchObject([
+    { call: { name: 'todo_write', input: { todos } }, end: { status: 'completed' } },
+    {
+      call: { kind: 'command_execution', name: 'exec_shell', input: { command: 'cat notes.txt' } },
+      asked: { kind: 'command', grantKey: 'run@mine cat notes.txt', trusted: true },
+      end: { status: 'completed', detail: 'One' },
+    },
+    {
+      call: {
+        kind: 'file_change',
+        name: 'edit_file',
+        input: { path: 'notes.txt', diff: expect.stringContaining('+Two') },
+      },
+      asked: { kind: 'edit', grantKey: 'edit notes.txt' },
+      end: { status: 'completed', metadata: { added: 1, removed: 1 } },
+    },
+  ])
+  expect(readFileSync(join(at.folder, 'notes.txt'), 'utf8')).toBe('Two\n')
+  expect(ruleOf('exec_shell', rows[1]!.asked!.grantKey)).toMatchObject({
+    command: 'cat notes.txt',
+    command_exact: true,
+  })
+})
+
+it('does nothing that the person or the folder forbids', async () => {
+  const denied = await say('run touch made', { allow: false })
+  expect(denied.said).toEqual(['refused: reject_once'])
+  expect(denied.rows).toHaveLength(1)
+  expect(existsSync(join(at.folder, 'made'))).toBe(false)
+  // Others than the usual edits: what decides what may run, what lies elsewhere, and what no agent gets.
+  const { rows } = await say('edit .ridavuz/hooks.toml x\nedit ../elsewhere x\nedit .env x', { allow: false })
+  expect(rows.map(({ asked, end }) => asked?.kind ?? end?.metadata?.reason)).toEqual([
+    'command',
+    'command',
+    'off limits for agents',
+  ])
+})
+
+it('starts only in folders that the person trusts, and sees neither our keys nor our data', async () => {
+  const secrets = ['../.ridavuz/tasks/runtime/key', '../.ridavuz/config.toml', '../.ssh/id', '.env']
+  for (const path of secrets.slice(0, 3)) at.write(path, 'secret')
+  await say('say Hello')
+  // It runs already when this one comes.
+  at.write('.env', 'secret')
+  const look = secrets.map((path) => `read ${join(at.folder, path)}`).join('\n')
+  expect((await say(`${look}\nsay .`)).said.join('')).toBe('nothing'.repeat(4).concat('.'))
+  programs = open()
+  await at.workspaces.trust.set(at.folder, false)
+  expect((await say('say Hello')).error).toContain('starts only in folders that you trust')
+  await expect(programs.offers('mine', at.folder, null)).rejects.toThrow('starts only in folders that you trust')
+  await at.workspaces.trust.set(at.folder, true)
+  mkdirSync(join(at.folder, '.ridavuz'), { recursive: true })
+  at.write('.ridavuz/sandbox.toml', 'restrict_network = true\n')
+  expect((await say('say Hello')).error).toContain('sandbox.toml')
+})
+
+it('works with the model and the thinking that were chosen, and offers what each model has', async () => {
+  expect(await programs.offers('mine', at.folder, null)).toMatchObject({
+    models: { current: 'quick', choices: [{ value: 'quick', name: 'QUICK' }, { value: 'deep' }] },
+    levels: { current: 'low', choices: [{ value: 'low' }, { value: 'high' }] },
+  })
+  expect((await programs.offers('mine', at.folder, 'deep')).levels).toBe(null)
+  expect((await say('settings', {}, {}, { thought_level: 'high' })).said).toEqual(['quick high'])
+  expect((await say('settings', {}, {}, { model: 'deep', thought_level: 'high' })).said).toEqual(['deep none'])
+  expect((await say('settings')).said).toEqual(['quick low'])
+  expect((await say('mode', {}, { isPlanning: () => true })).said).toEqual(['plan'])
+  expect((await say('mode')).said).toEqual(['code'])
+  expect((await say('settings', {}, {}, { model: 'gone' })).error).toContain('“gone” isn’t offered any more')
+})
+
+it('goes on with its session, also after a new start; a copy hears what was said', async () => {
+  await say('say One')
+  expect((await say('heard')).said).toEqual(['say One\nheard\n'])
+  programs = open()
+  expect((await say('heard')).said).toEqual(['say One\nheard\nheard\n'])
+  const history = [{ kind: 'user_message', detail: 'say One' }] as ItemRecord[]
+  const copy = await say('heard', {}, { threadId: 'thr_2', history: () => history })
+  expect(copy.said.join('')).toMatch(/Person: say One\n\nThe person says now:\nheard/)
+})
+
+it.each(['wait', 'ignore'])('stops at once, whether the program hears it or not (%s)', async (verb) => {
+  const turn = begin(`say Begun\n${verb}`)
+  await expect.poll(() => turn.replies).toEqual(['Begun'])
+  const began = performance.now()
+  turn.stop()
+  expect(await turn.ended).toBe('stopped')
+  expect(performance.now() - began).toBeLessThan(5000)
+  expect((await say('say Again')).said).toEqual(['Again'])
+})
+
+it('says when a program has died, isn’t there or is none, and works again once it is', async () => {
+  expect((await say('say Begun\ndie')).error).toMatch(/^mine has ended by itself \(exit code 3\)\. /)
+  expect((await say('say Again')).said).toEqual(['Again'])
+  programs = open(['no-such-program'])
+  expect((await say('say Hello')).error).toContain('there is no program “no-such-program”')
+  programs = open(['true'])
+  expect((await say('say Hello')).error).toContain('has ended by itself')
+})

@@ -1,0 +1,27 @@
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+/** A service that tells its models to whoever shows the right key, and does nothing else. */
+export async function startModelList({ key, models = ['small', 'large'] }: { key?: string; models?: string[] } = {}) {
+  const heard: { path: string; headers: IncomingHttpHeaders }[] = []
+  const now = { key, models }
+  const server = createServer((request, response) => {
+    heard.push({ path: request.url ?? '', headers: request.headers })
+    const shown = request.headers.authorization?.replace('Bearer ', '')
+    const refused = now.key !== undefined && shown !== now.key
+    response.writeHead(refused ? 401 : 200, { 'content-type': 'application/json' })
+    response.end(
+      JSON.stringify(
+        refused ? { error: { message: `Wrong key: ${shown}` } } : { data: now.models.map((id) => ({ id })) },
+      ),
+    )
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    heard,
+    now,
+    end: () => void server.close().closeAllConnections(),
+  }
+}

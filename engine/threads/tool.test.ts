@@ -1,0 +1,25 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ItemRecord } from '#engine/records.ts'
+import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+
+let engines: Awaited<ReturnType<typeof createEngines>>
+let engine: TestEngine
+beforeAll(async () => {
+  engines = await createEngines()
+  engine = await engines.start()
+})
+afterAll(() => engines.end())
+
+it('shows what a command writes while it runs, in the row that it began with', async () => {
+  const thread = await engine.createThread()
+  const events = await engine.run(thread, 'show one two')
+  const items = events.flatMap(({ payload }) => (payload.item ? [payload.item as ItemRecord] : []))
+  const rows = items.filter(({ kind }) => kind === 'command_execution')
+  expect(rows.map(({ status, detail }) => [status, detail])).toEqual([
+    ['in_progress', undefined],
+    ['in_progress', 'one'],
+    ['in_progress', 'two'],
+    ['completed', 'one two'],
+  ])
+  expect(new Set(rows.map(({ id, started_at }) => `${id} ${started_at}`)).size).toBe(1)
+})

@@ -1,0 +1,73 @@
+import type { FileContent } from '#engine/workspace/files.ts'
+import { PathRefused } from '#engine/workspace/paths.ts'
+import { cutLines, deed, done, type Outcome, type Place, rowLimit, size } from './deed.ts'
+import { type Difference, difference } from './difference.ts'
+
+export interface Change {
+  tool: 'write_file' | 'edit_file'
+  path: string
+  /** What the file shall hold, given what it holds now; null stands for none. What it throws ends the row as failed. */
+  make(before: FileContent | null): string
+}
+
+export interface Changed extends Difference {
+  isNew: boolean
+  content: string
+  revision: string
+}
+
+/** Changes a file, once the person has seen what changes. It is written only as long as it still is what they saw. */
+export async function changeFile(place: Place, { tool, path, make }: Change): Promise<Outcome<Changed>> {
+  const { turn, workspaces, fence } = place
+  const { inside, isTrusted } = fence
+  let before: FileContent | null = null
+  let content = ''
+  let problem: unknown = null
+  try {
+    before = await workspaces.files.read(inside, path, { signal: turn.signal }).catch((error: unknown) => {
+      if (error instanceof PathRefused && error.why === 'not_found') return null
+      throw error
+    })
+    content = make(before)
+  } catch (error) {
+    if (turn.signal.aborted) throw turn.signal.reason
+    problem = error
+  }
+  const isText = before?.encoding === 'utf-8' && !before.truncated
+  const change = difference(path, before && (isText ? before.content : ''), content)
+  // The person decides by what changes, not by what the whole file will be.
+  const input = problem ? { path } : tool === 'edit_file' ? { path, diff: change.diff } : { path, content }
+  const summary = `${tool === 'edit_file' ? 'Edit' : 'Write'} ${path}`
+  const more = tool === 'write_file' && before?.content && change.diff ? { diff: change.diff } : {}
+  return deed(place, { kind: 'file_change', name: tool, input: { ...input, ...more }, summary }, async (row) => {
+    if (problem) throw problem
+    const found = await inside.find(path, true)
+    const answer = await row.allowed({
+      // What is written there runs later, or decides what may run; a link may lead there under another name.
+      kind: [found.path, found.real.slice(inside.root.length)].some(givesCommands) ? 'command' : 'edit',
+      summary,
+      description: describe(tool, before, change),
+      grantKey: `${tool === 'edit_file' ? 'edit' : 'write'} ${found.path}`,
+      trusted: isTrusted,
+    })
+    if (answer !== 'yes') return { how: answer }
+    const { revision } = await workspaces.files.write(inside, path, content, before?.revision ?? null)
+    const { diff, added, removed } = change
+    const shown = cutLines(diff || 'No change', rowLimit)
+    await row.end({
+      status: 'completed',
+      ...shown,
+      metadata: { ...shown.metadata, diff: shown.detail, added, removed },
+    })
+    return done({ ...change, isNew: !before, content, revision })
+  })
+}
+
+function describe(tool: Change['tool'], before: FileContent | null, { added, removed }: Difference): string {
+  if (!before) return 'Makes a new file.'
+  if (tool === 'write_file') return `Replaces a file of ${size(before.size)}.`
+  return `Lines: ${added} added, ${removed} removed.`
+}
+
+export const givesCommands = (path: string) =>
+  /(^|[\\/])\.ridavuz[\\/](agents[\\/]|(hooks|permissions|sandbox)\.toml$)/i.test(path)

@@ -1,0 +1,92 @@
+import { type Clock, pause } from '#core/clock.ts'
+import type { ToolItem } from '#engine/agent/provider.ts'
+import type { CommandEnded, RunningCommand } from '#engine/run/run.ts'
+import { OffLimits } from '#engine/tools/fence/fence.ts'
+import { deed, done, type Outcome, type Place } from './deed.ts'
+
+/** So often the person sees what is new, and so much of it. */
+const showEvery = 500
+const newest = 4000
+
+export interface Begun {
+  command: RunningCommand
+  /** It has ended, and so has its row. Rejects only when the turn is over. */
+  ended: Promise<CommandEnded>
+}
+
+/** Begins a command, if the person lets it. Its row stays with it to its end, whoever waits for that. */
+export function beginCommand(
+  place: Place,
+  line: string,
+  { clock, timeLimit }: { clock: Clock; timeLimit?: number },
+): Promise<Outcome<Begun>> {
+  const { turn, workspaces, fence } = place
+  const { signal } = turn
+  const summary = `Run ${line}`
+  const call = { kind: 'command_execution', name: 'exec_shell', input: { command: line }, summary } as const
+
+  /** Rejects when the turn is over. */
+  async function follow(row: ToolItem, command: RunningCommand): Promise<CommandEnded> {
+    let shown = 0
+    let isOver = false
+    const over = command.ended.then(() => {
+      isOver = true
+    })
+    for (;;) {
+      await Promise.race([over, pause(clock, showEvery)])
+      if (isOver) break
+      if (command.written === shown) continue
+      shown = command.written
+      // The command is none the worse for what can't be shown.
+      await row.show(newestLines(command.output())).catch(() => {})
+    }
+    const ended = await command.ended
+    signal.throwIfAborted()
+    const { how, exitCode, durationMs, truncated } = ended
+    await row.end({
+      status: how === 'exit' ? 'completed' : 'failed',
+      summary: how === 'stopped' ? 'Tool execution cancelled: stopped' : summary,
+      detail: ended.text.trimEnd(),
+      metadata: {
+        ...(exitCode === null ? {} : { exit_code: exitCode }),
+        duration_ms: durationMs,
+        ...(truncated ? { truncated } : {}),
+      },
+    })
+    return ended
+  }
+
+  return deed(place, call, async (row) => {
+    if (!workspaces.allowsCommands()) throw new OffLimits('The person has switched off commands in the settings.')
+    const answer = await row.allowed({
+      kind: 'command',
+      summary,
+      description: await whatItCanDo(place),
+      grantKey: `run ${line}`,
+      trusted: fence.isTrusted,
+    })
+    if (answer !== 'yes') return { how: answer }
+    const reach = await fence.reach(signal)
+    const limits = { signal, ...(timeLimit === undefined ? {} : { timeLimit }) }
+    const command = await workspaces.run.begin(line, { folder: fence.inside.root, reach, ...limits })
+    const ended = follow(row, command)
+    // Whoever doesn't wait for it any more need not hear of it.
+    ended.catch(() => {})
+    return done({ command, ended })
+  })
+}
+
+async function whatItCanDo({ workspaces, fence: { rules } }: Place): Promise<string> {
+  if ((await workspaces.run.sandbox()) === 'none') return 'It can do whatever you can do on this computer.'
+  const reach = {
+    strict: 'It sees nothing of your files but this folder, and can change them.',
+    'read-only': 'It can read files, but change none.',
+    workspace: 'It can change files in this folder only.',
+  }[rules.extends === 'off' ? 'workspace' : (rules.extends ?? 'workspace')]
+  return rules.restrict_network ? `${reach} It has no network.` : reach
+}
+
+const newestLines = (text: string) => {
+  const end = text.trimEnd()
+  return end.length <= newest ? end : end.slice(end.indexOf('\n', end.length - newest) + 1 || -newest)
+}

@@ -1,0 +1,188 @@
+/**
+ * What an agent may not reach, whatever it uses: tools that look into files, searches and commands go by the same rules.
+ * They bind agents only; the person's own pages show them all of their files.
+ */
+import { existsSync } from 'node:fs'
+import { dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { PROTECTED_DENY_GLOBS, SANDBOX_OVERLAY_PATH } from '#core/sandbox/overlay.ts'
+import type { Posture } from '#engine/records.ts'
+import { isFolder, isInside, type Reach } from '#engine/run/sandbox.ts'
+import { type Git, repositoryOf } from '#engine/workspace/git.ts'
+import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
+import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import { findCovered, foldersAround, mountedPlaces } from './closed.ts'
+import { createGlobs, type Rule } from './globs.ts'
+import { type FolderRules, readRules } from './rules.ts'
+
+export interface Fence {
+  /** The folder, without what is off limits. */
+  readonly inside: Inside
+  readonly isTrusted: boolean
+  /** The person lets the agent do whatever they can do themselves. */
+  readonly isFree: boolean
+  readonly rules: FolderRules
+  /** How far a command reaches now. */
+  reach(signal: AbortSignal): Promise<Reach>
+}
+
+export class OffLimits extends PathRefused {
+  /** In a few words, for the person. */
+  readonly reason: string
+  constructor(message: string, reason = 'off limits for agents') {
+    super('closed', message)
+    this.reason = reason
+  }
+}
+
+/** Each is a mount. With more of them a command begins late, and soon not at all. */
+const mostClosed = 800
+
+export async function enterFenced(workspaces: Workspaces, folder: string, posture: Posture): Promise<Fence> {
+  const { files, git, run } = workspaces
+  const open = await workspaces.enter(folder)
+  const { root } = open
+  const [isTrusted, rules] = await Promise.all([workspaces.isTrusted(root), readRules(open, files)])
+  const isFree = posture === 'full_access' && isTrusted
+  // Conversations without a project work inside of a place that is hidden from all others.
+  const hidden = run.hiddenFrom(root, isFree).filter((place) => !isInside(root, place))
+
+  const protectedOnes = PROTECTED_DENY_GLOBS.map((pattern) => protectedRule(pattern, run.home))
+  const denied = rules.deny.flatMap((pattern) => rulesFor(pattern, root, run.home))
+  const all = createGlobs([...protectedOnes, ...denied])
+  /** All but the `.env.*`: most of those are samples, which everybody has who has the repository. */
+  const secrets = createGlobs([...protectedOnes.filter(({ pattern }) => !pattern.endsWith('.*')), ...denied])
+  const readOnly = rules.read_only.map((path) => placeOf(path, root, run.home))
+  const committed = once(() => lookAtRepository(git, root))
+  const isClosed = async (path: string, toChange = false) =>
+    secrets.covers(path) || (all.covers(path) && (toChange || !(await committed()).isAsCommitted(path)))
+
+  async function find(path: string, mayBeNew = false) {
+    const place = await open.find(path, mayBeNew)
+    for (const name of new Set([place.real, join(root, place.path)])) {
+      const isHidden = hidden.some((one) => isInside(name, one))
+      if (isHidden || (!isFree && (await isClosed(name, mayBeNew)))) {
+        throw new OffLimits(`${place.path} is off limits for agents.`)
+      }
+      if (mayBeNew && !isFree && readOnly.some((one) => isInside(name, one))) {
+        throw new OffLimits(
+          `${place.path} is only there to be read: ${SANDBOX_OVERLAY_PATH} says so.`,
+          'only there to be read',
+        )
+      }
+    }
+    return place
+  }
+
+  async function reach(signal: AbortSignal): Promise<Reach> {
+    if (isFree) return { profile: 'off' }
+    // Elsewhere nothing keeps commands in.
+    if (process.platform !== 'linux') return {}
+    // Beside the folder lie others of the person's projects, and above it may be the rest of this one.
+    const around = foldersAround(root, isInside(root, run.home) ? run.home : dirname(root))
+    const elsewhere = denied.map(beginningOf).filter((place) => !isInside(place, root))
+    const except = await mountedPlaces()
+    const looks = [
+      findCovered(root, all, { signal }),
+      ...around.map((one) => findCovered(one, all, { signal, except, depth: 2 })),
+      ...elsewhere.map((one) => findCovered(one, all, { signal, except })),
+    ]
+    const found = [...new Set((await Promise.all(looks)).flat())].filter((path) => !holdsPython(path))
+    const closed: string[] = []
+    for (const path of found) if (await isClosed(path)) closed.push(path)
+    if (closed.length > mostClosed) {
+      throw new OffLimits(
+        `${closed.length} files are off limits here, too many to run a command beside them. Let ${SANDBOX_OVERLAY_PATH} name their folder instead.`,
+        'too many files are off limits',
+      )
+    }
+    const folders = closed.filter(isFolder)
+    const profile = rules.extends === 'off' ? 'workspace' : rules.extends
+    const inHere = (path: string) => path !== root && isInside(path, root)
+    return {
+      profile,
+      network: !rules.restrict_network,
+      closed,
+      named: folders.length ? (await committed()).oneIn(folders) : [],
+      readOnly: [
+        ...found.filter((path) => !closed.includes(path)),
+        ...readOnly,
+        // Else a command could write itself other rules.
+        join(root, SANDBOX_OVERLAY_PATH),
+      ].filter(inHere),
+      readWrite:
+        profile === 'read-only'
+          ? rules.read_write.map((path) => placeOf(path, root, run.home)).filter(inHere)
+          : [...closed.filter(createGlobs(denied.filter(isBoundToPlace)).covers), join(root, SANDBOX_OVERLAY_PATH)]
+              .flatMap((path) => foldersAround(path, root))
+              .filter(inHere),
+    }
+  }
+
+  return { inside: { ...open, find }, isTrusted, isFree, rules, reach }
+}
+
+/** Some call the folder so in which Python keeps a project's packages. Without it nothing of the project runs. */
+const holdsPython = (path: string) => existsSync(join(path, 'pyvenv.cfg'))
+
+/** "~/.ssh" is that very place, ".env" one of that name anywhere. */
+const protectedRule = (pattern: string, home: string): Rule =>
+  pattern.startsWith('~/') ? { from: home, pattern: pattern.slice(2) } : { from: sep, pattern: `**/${pattern}` }
+
+const isWild = (name: string) => /[*?[{\\]/.test(name)
+
+/** The last place that all of what it covers lies in. */
+function beginningOf({ from, pattern }: Rule): string {
+  const names = pattern.split('/')
+  const wild = names.findIndex(isWild)
+  return join(from, ...names.slice(0, wild < 0 ? names.length : wild))
+}
+
+/** A name without a slash counts at any depth. With one at its beginning it may mean the disk or the folder: so both. */
+function rulesFor(given: string, root: string, home: string): Rule[] {
+  let pattern = given.trim().replace(/^(\.\/+)+/, '')
+  if (/^[./]*$/.test(pattern)) return []
+  if (pattern.startsWith('~/')) return [{ from: home, pattern: pattern.slice(2) }]
+  if (pattern.startsWith('/')) {
+    const isOnDisk = !isWild(pattern.split('/').find(Boolean)!)
+    return [root, ...(isOnDisk ? [sep] : [])].map((from) => ({ from, pattern }))
+  }
+  let from = root
+  for (; pattern.startsWith('../'); pattern = pattern.slice(3)) from = dirname(from)
+  return [{ from, pattern: /\/./.test(pattern) ? pattern : `**/${pattern}` }]
+}
+
+/** What it covers is known by the folders around it, so they must stay where they are. */
+const isBoundToPlace = ({ pattern }: Rule) => !pattern.startsWith('**/')
+
+const placeOf = (path: string, root: string, home: string) =>
+  path.startsWith('~/') ? join(home, path.slice(2)) : isAbsolute(path) ? path : join(root, path)
+
+/** What git has can be read out of it by anybody, so there is no point in hiding it as long as it is the same. */
+async function lookAtRepository(git: Git, folder: string) {
+  const top = await repositoryOf(folder)
+  const [files, status] = top ? await Promise.all([git.files(top), git.status(top)]) : []
+  const known = files && status?.kind === 'known' ? files : []
+  const changed = new Set(status?.kind === 'known' ? status.files.map(({ path }) => path) : [])
+  const committed = new Set(known.filter((path) => !changed.has(path)))
+  const nameOf = (path: string) =>
+    relative(top ?? folder, path)
+      .split(sep)
+      .join('/')
+  return {
+    isAsCommitted: (path: string) => committed.has(nameOf(path)),
+    /**
+     * One file of each closed folder. Were none of its files to be seen, git would take them for deleted, and a command
+     * that commits everything would delete them for everybody.
+     */
+    oneIn: (folders: readonly string[]) =>
+      folders.flatMap((folder) => {
+        const file = known.find((path) => path.startsWith(`${nameOf(folder)}/`))
+        return file ? join(top!, file) : []
+      }),
+  }
+}
+
+function once<T>(work: () => Promise<T>): () => Promise<T> {
+  let result: Promise<T> | undefined
+  return () => (result ??= work())
+}

@@ -1,0 +1,27 @@
+import type { Clock } from '#core/clock.ts'
+import type { Place } from '#engine/tools/deeds/deed.ts'
+import { enterFenced } from '#engine/tools/fence/fence.ts'
+import type { ToolCall } from '#engine/tools/tool.ts'
+import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import { createPerThread } from './perThread.ts'
+
+/** What the tools of all conversations share. */
+export interface Kit {
+  workspaces: Workspaces
+  clock: Clock
+  /** The revision in which a conversation has last seen each file, by real path. */
+  seen(thread: string): Map<string, string>
+  placeOf(call: ToolCall): Promise<Place>
+}
+
+export function createKit({ workspaces, clock }: Pick<Kit, 'workspaces' | 'clock'>): Kit {
+  return {
+    workspaces,
+    clock,
+    seen: createPerThread(() => new Map<string, string>()),
+    async placeOf({ turn, id }) {
+      const fence = await enterFenced(workspaces, turn.workspace!, turn.posture())
+      return { turn, workspaces, fence, callId: id }
+    },
+  }
+}
