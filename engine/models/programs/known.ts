@@ -13,11 +13,8 @@ export interface ProgramEntry {
 const known: readonly Omit<ProgramEntry, 'custom'>[] = [
   { id: 'opencode', name: 'OpenCode', command: ['opencode', 'acp'] },
   { id: 'copilot', name: 'GitHub Copilot', command: ['copilot', '--acp'] },
-  { id: 'cursor', name: 'Cursor', command: ['cursor-agent', 'acp'] },
   { id: 'qwen', name: 'Qwen Code', command: ['qwen', '--acp'] },
   { id: 'kimi', name: 'Kimi', command: ['kimi', 'acp'] },
-  { id: 'auggie', name: 'Auggie', command: ['auggie', '--acp'] },
-  { id: 'cline', name: 'Cline', command: ['cline', '--acp'] },
 ]
 
 export function programsIn({ agents }: Pick<FileSettings, 'agents'>): ProgramEntry[] {
