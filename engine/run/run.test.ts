@@ -89,6 +89,20 @@ describe('a command', () => {
     expect(text.length).toBeLessThan(1100)
   })
 
+  it.each([undefined, 'off', 'strict'] as const)(
+    'shows the whole of a long output to those who were told its name (%s)',
+    async (profile) => {
+      const run = runner()
+      const long = await run.begin('seq 1 100000', { folder })
+      await long.ended
+      const look = async (line: string) => (await run.command(line, { folder, reach: { profile } })).text
+      expect(await look(`tail -n 1 ${long.whole}`)).toBe('100000\n')
+      expect(await look('cat /tmp/ridavuz-output-*/*; find /tmp -name "*.txt" -path "*ridavuz-output*"')).toMatch(
+        /^cat: .*No such file.*\n$/,
+      )
+    },
+  )
+
   it('can be looked at, typed into, waited for and stopped', async () => {
     const talk = 'echo $COLUMNS; while read -r name; do echo "Hello $name"; done; sleep 600'
     const size = { columns: 72, rows: 20 }

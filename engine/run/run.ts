@@ -24,7 +24,7 @@ import {
   shutDisplays,
   strictlyHidden,
 } from './sandbox.ts'
-import { createWholes } from './whole.ts'
+import { keepWhole, outputFolders, outputsNamedIn } from './whole.ts'
 
 export interface RunNeeds {
   /** The Engine's own environment, after `takeKeys`. */
@@ -147,7 +147,6 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   const base = cleanEnvironment(environment, keys)
   const path = Object.entries(base).find(([name]) => /^path$/i.test(name))?.[1] ?? ''
   const found = new Map<string, Promise<string | null>>()
-  const wholes = createWholes()
   const [home = homeFolder(environment)] = shortestFirst([homeFolder(environment)])
   let box: Promise<Box | null> | undefined
 
@@ -195,14 +194,14 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
 
   /** What no command may see that works in a folder, and no tool that looks into files. */
   const hiddenFrom = (folder: string, isFree = false) =>
-    shortestFirst(isFree ? hidden : [...hidden, ...alwaysHidden(folder, environment)])
+    shortestFirst([...hidden, ...outputFolders(), ...(isFree ? [] : alwaysHidden(folder, environment))])
 
   function fence({ file, shut }: Box, folder: string, own: Record<string, string>, reach: Reach = {}) {
     const isFree = reach.profile === 'off'
     const isStrict = reach.profile === 'strict'
     const places = [...hiddenFrom(folder, isFree), ...(isStrict ? strictlyHidden(environment) : [])]
     const session = isFree ? { shown: [], links: [] } : programsOfSession(absoluteEntries(path), environment)
-    const shown = [...(isStrict ? programFolders() : []), ...(wholes.folder ? [wholes.folder] : []), ...session.shown]
+    const shown = [...(isStrict ? programFolders() : []), ...(reach.shown ?? []), ...session.shown]
     const inside = [file, ...sandboxArguments(folder, places, { ...reach, shown, links: session.links })]
     return isFree
       ? { inside, environment: own }
@@ -250,7 +249,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     delete own.COLORTERM
     if (size) Object.assign(own, { COLUMNS: String(size.columns), LINES: String(size.rows) })
     const output = createOutput(given.outputLimit ?? 128 * 1024)
-    const whole = wholes.begin()
+    const whole = keepWhole()
     let written = 0
     const both = {
       write(chunk: Buffer) {
@@ -265,7 +264,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     const text = () => plainText(outputText(output.read()))
     const { ended, input, stop } = start({
       ...given,
-      ...(await boxed(given.folder, own, reach)),
+      ...(await boxed(given.folder, own, { ...reach, shown: outputsNamedIn(line) })),
       command: kept(await shellFor(line), ' 2>&1'),
       output: both,
       errors: both,

@@ -1,7 +1,12 @@
-/** Keeps the whole of long outputs in files, for commands to look into: nobody reads all of them at once. */
-import { createWriteStream, mkdtempSync, readdirSync, rmSync, type WriteStream } from 'node:fs'
+/**
+ * Keeps the whole of long outputs in files, for commands to look into: nobody reads all of them at once. Conversations
+ * don't reach equally far, so none may see what another has read. Each file has a name that can't be guessed, and shows
+ * only to a command that says it.
+ */
+import { randomBytes } from 'node:crypto'
+import { createWriteStream, existsSync, mkdtempSync, readdirSync, rmSync, type WriteStream } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 
 /** What is shorter is read as it is. */
 const shortest = 16 * 1024
@@ -10,11 +15,40 @@ const files = 20
 
 const name = 'ridavuz-output-'
 
+/** Of this process. */
+let own: string | null = null
+let count = 0
+
+function ownFolder(): string {
+  if (own && existsSync(own)) return own
+  clear()
+  const made = mkdtempSync(join(tmpdir(), `${name}${process.pid}-`))
+  process.once('exit', () => rmSync(made, { recursive: true, force: true }))
+  own = made
+  return made
+}
+
+/** What nobody may look through. This process's own is among them from the first: programs that stay would see it come. */
+export function outputFolders(): string[] {
+  try {
+    ownFolder()
+    return foldersThere()
+  } catch {
+    // Where none can be made, no output is kept.
+    return []
+  }
+}
+
+const foldersThere = () =>
+  readdirSync(tmpdir())
+    .filter((one) => one.startsWith(name))
+    .map((one) => join(tmpdir(), one))
+
 /** Removes what processes have left that were killed. */
 function clear() {
-  for (const left of readdirSync(tmpdir())) {
-    const pid = left.startsWith(name) ? Number.parseInt(left.slice(name.length), 10) : Number.NaN
-    if (pid > 0 && !runs(pid)) rmSync(join(tmpdir(), left), { recursive: true, force: true })
+  for (const left of foldersThere()) {
+    const pid = Number.parseInt(basename(left).slice(name.length), 10)
+    if (pid > 0 && !runs(pid)) rmSync(left, { recursive: true, force: true })
   }
 }
 
@@ -35,57 +69,50 @@ export interface Whole {
   readonly file: string | null
 }
 
-export function createWholes() {
-  let folder: string | null = null
-  let count = 0
+function open(): WriteStream {
+  const folder = ownFolder()
+  const tooMany = readdirSync(folder)
+    .sort(byNumber)
+    .slice(0, 1 - files)
+  for (const old of tooMany) rmSync(join(folder, old), { force: true })
+  return createWriteStream(join(folder, `${++count}-${randomBytes(12).toString('hex')}.txt`), { mode: 0o600 })
+}
 
-  function open(): WriteStream {
-    if (!folder) {
-      clear()
-      const made = mkdtempSync(join(tmpdir(), `${name}${process.pid}-`))
-      process.once('exit', () => rmSync(made, { recursive: true, force: true }))
-      folder = made
-    }
-    const tooMany = readdirSync(folder)
-      .sort(byNumber)
-      .slice(0, 1 - files)
-    for (const old of tooMany) rmSync(join(folder, old), { force: true })
-    return createWriteStream(join(folder, `${++count}.txt`), { mode: 0o600 })
+/** The files that a command line names. */
+export function outputsNamedIn(line: string): string[] {
+  if (!own || !line.includes(name) || !existsSync(own)) return []
+  const folder = own
+  return readdirSync(folder)
+    .filter((file) => line.includes(file))
+    .map((file) => join(folder, file))
+}
+
+export function keepWhole(): Whole {
+  let early: Buffer[] = []
+  let size = 0
+  let stream: WriteStream | null = null
+  let isLost = false
+  const lose = () => {
+    isLost = true
   }
-
   return {
-    /** Null until there is one. */
-    get folder() {
-      return folder
+    write(chunk) {
+      if (isLost || size >= longest) return
+      size += chunk.length
+      early.push(chunk)
+      if (size <= shortest) return
+      try {
+        stream ??= open().on('error', lose)
+      } catch {
+        // A full disk, for one: then there are the two ends.
+        return lose()
+      }
+      for (const one of early) stream.write(one)
+      early = []
     },
-    begin(): Whole {
-      let early: Buffer[] = []
-      let size = 0
-      let stream: WriteStream | null = null
-      let isLost = false
-      const lose = () => {
-        isLost = true
-      }
-      return {
-        write(chunk) {
-          if (isLost || size >= longest) return
-          size += chunk.length
-          early.push(chunk)
-          if (size <= shortest) return
-          try {
-            stream ??= open().on('error', lose)
-          } catch {
-            // A full disk, for one: then there are the two ends.
-            return lose()
-          }
-          for (const one of early) stream.write(one)
-          early = []
-        },
-        end: () => new Promise((done) => (stream && !isLost ? stream.end(() => done()) : done())),
-        get file() {
-          return stream && !isLost ? String(stream.path) : null
-        },
-      }
+    end: () => new Promise((done) => (stream && !isLost ? stream.end(() => done()) : done())),
+    get file() {
+      return stream && !isLost ? String(stream.path) : null
     },
   }
 }

@@ -1,6 +1,6 @@
 /** Finds what some rules cover, where it lies now: a sandbox can only shut places that it knows by name. */
 import { readdir, readFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { type Globs, namesOf, type Way } from './globs.ts'
 
 export interface LookOptions {
@@ -64,9 +64,4 @@ export async function mountedPlaces(): Promise<ReadonlySet<string>> {
   )
 }
 
-/** The folders around one, from the nearest to `last`. */
-export function foldersAround(folder: string, last: string): string[] {
-  const around: string[] = []
-  for (let at = folder; at !== last && dirname(at) !== at; ) around.push((at = dirname(at)))
-  return around
-}
+export { foldersAround } from '#engine/run/sandbox.ts'

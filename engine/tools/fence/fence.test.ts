@@ -93,13 +93,47 @@ it('obeys the folder’s file, and tightens everything while there is a mistake 
   })
 })
 
-it('can’t be led around by a command that moves or rewrites things', async () => {
-  at.write('private/key', secret)
-  at.write('.ridavuz/sandbox.toml', 'deny = ["private/key"]')
-  const tricks = `mv private p2; ln private/key k; rm -rf private; rm .ridavuz/sandbox.toml; mv .ridavuz r; echo > .ridavuz/sandbox.toml`
-  await run(tricks)
-  expect((await run('grep -r . .')).text).not.toContain(secret)
-  expect(readFileSync(join(at.folder, 'private/key'), 'utf8')).toBe(secret)
+it.each(['', 'extends = "read-only"\nread_write = ["x"]'])(
+  'can’t be led around by moving or rewriting things (%s)',
+  async (more) => {
+    at.write('x/private/key', secret)
+    at.write('.ridavuz/sandbox.toml', `deny = ["x/private/key"]\n${more}`)
+    const tricks = `mv x/private x/p2; ln x/private/key x/k; rm -rf x/private; rm .ridavuz/sandbox.toml; mv .ridavuz r; echo > .ridavuz/sandbox.toml`
+    await run(tricks)
+    expect((await run('grep -r . .')).text).not.toContain(secret)
+    expect(readFileSync(join(at.folder, 'x/private/key'), 'utf8')).toBe(secret)
+  },
+)
+
+it.each(['ask', 'full_access'] as const)(
+  'keeps what a link leads to from being moved into reach (%s)',
+  async (posture) => {
+    await at.workspaces.trust.set(at.folder, true)
+    at.write('dotfiles/ridavuz/config.toml', secret)
+    at.write('dotfiles/ssh/.ssh/id', secret)
+    symlinkSync(join(at.folder, 'dotfiles/ridavuz/config.toml'), join(at.home, '.ridavuz/config.toml'))
+    symlinkSync(join(at.folder, 'dotfiles/ssh/.ssh'), join(at.home, '.ssh'))
+    const fence = await enterFenced(at.workspaces, at.folder, posture)
+    const reach = await fence.reach(new AbortController().signal)
+    const tricks = `mv dotfiles d2; mv dotfiles/ridavuz r2; mkdir dotfiles/ridavuz; echo theirs > dotfiles/ridavuz/config.toml`
+    // With full access the person's keys are in reach of commands anyway.
+    await run(posture === 'ask' ? `mv dotfiles/ssh s2; ${tricks}` : tricks, reach)
+    expect(readFileSync(join(at.home, '.ridavuz/config.toml'), 'utf8')).toBe(secret)
+    expect(readFileSync(join(at.home, '.ssh/id'), 'utf8')).toBe(secret)
+    expect((await run('grep -r . .')).text).not.toContain(secret)
+  },
+)
+
+it('keeps this application’s own data hidden in a conversation about the whole home folder', async () => {
+  home('.ridavuz/config.toml')
+  home('.ridavuz/sandbox.toml')
+  home('.config/Ridavuz/token')
+  const fence = await enterFenced(at.workspaces, at.home, 'ask')
+  const reach = await fence.reach(new AbortController().signal)
+  const look = `mv .config c2; cat .ridavuz/config.toml .config/Ridavuz/token c2/Ridavuz/token; echo looked`
+  const { text } = await at.workspaces.run.command(look, { folder: at.home, reach })
+  expect(text).toContain('looked')
+  expect(text).not.toContain(secret)
 })
 
 it('cuts off the network where the folder asks for it', async () => {
@@ -141,4 +175,23 @@ it('lets commands commit everything, and never commits that a hidden file is gon
   at.write('.ridavuz/sandbox.toml', 'deny = ["private"]')
   expect((await run(`${commit}; git add -A`)).exitCode).not.toBe(0)
   expect(await at.git('status', '--short')).toBe('?? .ridavuz/\n')
+})
+
+it('shows of the files named like secrets only what everybody has who has the repository', async () => {
+  const crypt = `tr ${secret[0]} X`
+  for (const name of ['same', 'changed', 'skipped', 'assumed', 'sealed']) at.write(`.env.${name}`, secret)
+  at.write('.gitattributes', '.env.sealed filter=seal\n')
+  await at.git('init')
+  await at.git('config', 'filter.seal.clean', crypt)
+  await at.git('add', '.')
+  await at.git('commit', '-m', 'one')
+  await at.git('update-index', '--skip-worktree', '.env.skipped')
+  await at.git('update-index', '--assume-unchanged', '.env.assumed')
+  for (const name of ['changed', 'skipped', 'assumed']) at.write(`.env.${name}`, `my ${secret}`)
+  at.write('.env.staged', secret)
+  await at.git('add', '.env.staged')
+  const names = ['same', 'changed', 'skipped', 'assumed', 'sealed', 'staged'].map((name) => `.env.${name}`)
+  const { '.env.same': same, ...rest } = await tryAll(names)
+  expect(same).toBe('tool+command / ')
+  expect(new Set(Object.values(rest)), JSON.stringify(rest)).toEqual(new Set([closed]))
 })

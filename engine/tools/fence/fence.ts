@@ -3,15 +3,15 @@
  * They bind agents only; the person's own pages show them all of their files.
  */
 import { existsSync } from 'node:fs'
-import { dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { dirname, isAbsolute, join, sep } from 'node:path'
 import { PROTECTED_DENY_GLOBS, SANDBOX_OVERLAY_PATH } from '#core/sandbox/overlay.ts'
 import type { Posture } from '#engine/records.ts'
-import { isFolder, isInside, type Reach } from '#engine/run/sandbox.ts'
-import { type Git, repositoryOf } from '#engine/workspace/git.ts'
+import { foldersAround, isFolder, isInside, type Reach } from '#engine/run/sandbox.ts'
 import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
-import { findCovered, foldersAround, mountedPlaces } from './closed.ts'
+import { findCovered, mountedPlaces } from './closed.ts'
 import { createGlobs, type Rule } from './globs.ts'
+import { lookAtRepository } from './repository.ts'
 import { type FolderRules, readRules } from './rules.ts'
 
 export interface Fence {
@@ -38,7 +38,7 @@ export class OffLimits extends PathRefused {
 const mostClosed = 800
 
 export async function enterFenced(workspaces: Workspaces, folder: string, posture: Posture): Promise<Fence> {
-  const { files, git, run } = workspaces
+  const { files, run } = workspaces
   const open = await workspaces.enter(folder)
   const { root } = open
   const [isTrusted, rules] = await Promise.all([workspaces.isTrusted(root), readRules(open, files)])
@@ -52,9 +52,9 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   /** All but the `.env.*`: most of those are samples, which everybody has who has the repository. */
   const secrets = createGlobs([...protectedOnes.filter(({ pattern }) => !pattern.endsWith('.*')), ...denied])
   const readOnly = rules.read_only.map((path) => placeOf(path, root, run.home))
-  const committed = once(() => lookAtRepository(git, root))
+  const committed = once(() => lookAtRepository(workspaces, root))
   const isClosed = async (path: string, toChange = false) =>
-    secrets.covers(path) || (all.covers(path) && (toChange || !(await committed()).isAsCommitted(path)))
+    secrets.covers(path) || (all.covers(path) && (toChange || !(await (await committed()).isAsCommitted(path))))
 
   async function find(path: string, mayBeNew = false) {
     const place = await open.find(path, mayBeNew)
@@ -110,11 +110,8 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
         join(root, SANDBOX_OVERLAY_PATH),
       ].filter(inHere),
       readWrite:
-        profile === 'read-only'
-          ? rules.read_write.map((path) => placeOf(path, root, run.home)).filter(inHere)
-          : [...closed.filter(createGlobs(denied.filter(isBoundToPlace)).covers), join(root, SANDBOX_OVERLAY_PATH)]
-              .flatMap((path) => foldersAround(path, root))
-              .filter(inHere),
+        profile === 'read-only' ? rules.read_write.map((path) => placeOf(path, root, run.home)).filter(inHere) : [],
+      fixed: [...closed.filter(createGlobs(denied.filter(isBoundToPlace)).covers), join(root, SANDBOX_OVERLAY_PATH)],
     }
   }
 
@@ -156,31 +153,6 @@ const isBoundToPlace = ({ pattern }: Rule) => !pattern.startsWith('**/')
 
 const placeOf = (path: string, root: string, home: string) =>
   path.startsWith('~/') ? join(home, path.slice(2)) : isAbsolute(path) ? path : join(root, path)
-
-/** What git has can be read out of it by anybody, so there is no point in hiding it as long as it is the same. */
-async function lookAtRepository(git: Git, folder: string) {
-  const top = await repositoryOf(folder)
-  const [files, status] = top ? await Promise.all([git.files(top), git.status(top)]) : []
-  const known = files && status?.kind === 'known' ? files : []
-  const changed = new Set(status?.kind === 'known' ? status.files.map(({ path }) => path) : [])
-  const committed = new Set(known.filter((path) => !changed.has(path)))
-  const nameOf = (path: string) =>
-    relative(top ?? folder, path)
-      .split(sep)
-      .join('/')
-  return {
-    isAsCommitted: (path: string) => committed.has(nameOf(path)),
-    /**
-     * One file of each closed folder. Were none of its files to be seen, git would take them for deleted, and a command
-     * that commits everything would delete them for everybody.
-     */
-    oneIn: (folders: readonly string[]) =>
-      folders.flatMap((folder) => {
-        const file = known.find((path) => path.startsWith(`${nameOf(folder)}/`))
-        return file ? join(top!, file) : []
-      }),
-  }
-}
 
 function once<T>(work: () => Promise<T>): () => Promise<T> {
   let result: Promise<T> | undefined
