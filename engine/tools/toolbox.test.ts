@@ -66,11 +66,38 @@ describe('files', () => {
     const other = begin({}, { threadId: 'thr_2' })
     expect(await other.say('write_file', { path: 'a.txt', content: 'mine' })).toContain('haven’t read a.txt')
     expect(fileText('a.txt')).toBe('theirs')
-    await other.say('read_file', { path: 'a.txt', lines: 1 })
+    await other.say('read_file', { path: 'a.txt' })
     await other.say('write_file', { path: 'a.txt', content: 'mine' })
     await other.say('write_file', { path: 'new/b.txt', content: 'b' })
     expect(await other.say('edit_file', { path: 'new/b.txt', old_text: 'b', new_text: 'c' })).toContain('Done')
     expect([fileText('a.txt'), fileText('new/b.txt')]).toEqual(['mine', 'c'])
+  })
+
+  it('replaces a whole file only when all of it was read, in one piece or several', async () => {
+    at.write('a.txt', 'one\ntwo\nthree\nfour\n')
+    const { say } = begin()
+    const read = (from_line: number, lines: number) => say('read_file', { path: 'a.txt', from_line, lines })
+    const write = () => say('write_file', { path: 'a.txt', content: 'mine' })
+    await read(4, 1)
+    expect(await write()).toMatch(/haven’t read all of a\.txt.* from_line 1,/)
+    await read(1, 2)
+    expect(await say('edit_file', { path: 'a.txt', old_text: 'one\n', new_text: '' })).toContain('Done')
+    expect(await write()).toContain('from_line 2,')
+    expect(fileText('a.txt')).toBe('two\nthree\nfour\n')
+    await read(2, 9)
+    expect(await write()).toContain('Done')
+  })
+
+  it('never cuts a character in two', async () => {
+    at.write('a.txt', `x${'😀'.repeat(30_000)}\n${'😀'.repeat(200)}x${'😀'.repeat(200)}`)
+    const { say, rows } = begin()
+    const texts = [
+      await say('read_file', { path: 'a.txt' }),
+      await say('grep_files', { pattern: 'x' }),
+      await say('exec_shell', { command: 'head -1 a.txt; sleep 0.7' }),
+    ]
+    const shown = rows.flatMap((row) => [...row.shown, row.end?.detail ?? ''])
+    for (const text of [...texts, ...shown]) expect(text).not.toMatch(/\p{Cs}/u)
   })
 
   it('tells a plan from a refusal, and changes nothing either way', async () => {
@@ -160,6 +187,20 @@ describe('commands', () => {
       call: { name: 'exec_shell', callId: 'call_1', input: { command: 'echo one; exit 3' } },
       end: { status: 'completed', detail: 'one', metadata: { exit_code: 3 } },
     })
+  })
+
+  it('asks again for a command that could do more than the person was told', async () => {
+    const keyOf = async () => {
+      const { say, rows } = begin()
+      await say('exec_shell', { command: 'true' })
+      return rows[0]!.asked!.grantKey
+    }
+    expect(await keyOf()).toBe('run true')
+    at.write('.ridavuz/sandbox.toml', 'extends = "strict"\nrestrict_network = true\n')
+    expect(await keyOf()).toBe('run@:strict:offline true')
+    const run = { ...at.workspaces.run, sandbox: async () => 'none' as const }
+    toolbox = createToolbox({ workspaces: { ...at.workspaces, run }, clock: systemClock })
+    expect(await keyOf()).toBe('run@:free true')
   })
 
   it('lets a command go on while the person is heard, shows what it writes, and ends it when told to', async () => {

@@ -95,6 +95,7 @@ export async function startModelService({
     const format = formats.find(([pattern]) => pattern.test(path))?.[1]
     if (!format) return refuse(response, 404, 'not_found_error', `Unknown request URL: ${request.method} ${path}`)
     try {
+      JSON.parse(text, refuseHalves)
       const heard = (known.heard = format.read(known.body, path))
       if (!models.includes(heard.model))
         return refuse(response, 404, 'model_not_found', `The model '${heard.model}' does not exist`)
@@ -221,6 +222,14 @@ export async function startModelService({
       await new Promise((done) => server.close(done))
     },
   }
+}
+
+/** Node takes half a character; the readers of real services don't. */
+function refuseHalves(_: string, value: unknown) {
+  if (typeof value === 'string' && /\p{Cs}/u.test(value)) {
+    throw new Refused('The request body is not valid JSON: no low surrogate in string')
+  }
+  return value
 }
 
 const keyIn = ({ authorization, ...headers }: IncomingMessage['headers']) =>

@@ -119,6 +119,17 @@ it('is understood by every format after any other, with tools, thoughts and pict
   ).toBe(24)
 })
 
+it.each(formats)('goes on after made-up tools and halves of characters, with any service (%s)', async (format) => {
+  const half: Tool = { ...look, run: async () => ({ text: '😀'.slice(1) }) }
+  const { say, use } = await createWorld({ format, tools: [half] })
+  const made = await say('play\nthink Hm.\ncall functions.look:0 {"at":"\\ud83d"}\ncall look\nthen\nsay Oh.')
+  expect([made.error, made.replies.at(-1)]).toEqual([null, 'Oh.'])
+  for (const next of formats) {
+    use(next)
+    expect([next, (await say(hello)).error]).toEqual([next, null])
+  }
+})
+
 it.each(formats.flatMap((format) => ['cut', 'close', 'fail', 'full'].map((how) => [format, how] as const)))(
   'goes on with the same reply where it broke off (%s, %s)',
   async (format, how) => {

@@ -24,10 +24,9 @@ export function promptFor(
     if (message.role === 'assistant') {
       const own = by === speaker
       const said = own && !left.thoughts ? message : inPlainWords(message)
-      rename.begin(said, own)
-      return said.content.length ? [rename.in(said)] : []
+      return said.content.length ? [rename.calls(said, own)] : []
     }
-    return [message.role === 'tool' ? rename.in(message) : message]
+    return [message.role === 'tool' ? rename.results(message) : message]
   })
   const blind = left.pictures || route.facts.readsImages === false
   const seen = blind ? messages.map(withoutPictures) : messages
@@ -36,7 +35,7 @@ export function promptFor(
     { role: 'system', content: instructions },
     ...(route.format === 'chat' ? forChat(joined) : joined),
   ]
-  return route.format === 'messages' ? withMarks(prompt) : prompt
+  return wellFormed(route.format === 'messages' ? withMarks(prompt) : prompt)
 }
 
 /** Without thoughts, nothing that is said under an id of its own is taken either. */
@@ -47,28 +46,53 @@ const inPlainWords = (message: ModelMessage): ModelMessage => ({
     .map(({ providerOptions: _, ...part }) => part),
 })
 
-/** Each provider takes only its own form of id for a call: letters and digits, nine of them, are taken by all. */
+/**
+ * Each provider takes only its own form of id for a call, and each id once: letters and digits, nine of them, are taken by
+ * all. So are names of letters, digits, "_" and "-"; models also call for tools that they have made up.
+ */
 function renaming() {
-  const names = new Map<string, string>()
+  const used = new Set<string>()
+  /** What the newest calls go out as, by their ids in memory. */
+  let names = new Map<string, string[]>()
   let count = 0
-  const rename = <Part extends { type: string }>(part: Part): Part => {
-    const name = 'toolCallId' in part && names.get(part.toolCallId as string)
-    return name ? { ...part, toolCallId: name } : part
-  }
   return {
-    begin({ content }: ModelMessage, own: boolean) {
-      for (const part of content) {
-        if (part.type !== 'tool-call') continue
+    calls: (message: ModelMessage, own: boolean): ModelMessage => {
+      names = new Map()
+      const content = message.content.map((part) => {
+        if (part.type !== 'tool-call') return part
         count++
-        if (own) names.delete(part.toolCallId)
-        else names.set(part.toolCallId, `call${String(count).padStart(5, '0')}`)
-      }
+        const { toolCallId: id, providerOptions, ...call } = part
+        const toolCallId = own && !used.has(id) ? id : `call${String(count).padStart(5, '0')}`
+        used.add(toolCallId)
+        names.set(id, [...(names.get(id) ?? []), toolCallId])
+        const toolName = takenName(call.toolName)
+        // What a service has sealed with a name doesn't fit another.
+        const sealed = providerOptions && toolName === call.toolName ? { providerOptions } : {}
+        return { ...call, toolCallId, toolName, ...sealed }
+      })
+      return { ...message, content }
     },
-    in: <Said extends ModelMessage | ToolMessage>(message: Said): Said => ({
-      ...message,
-      content: message.content.map(rename),
-    }),
+    results: (message: ToolMessage): ToolMessage =>
+      mapResults(message, (part) => ({
+        ...part,
+        toolCallId: names.get(part.toolCallId)?.shift() ?? part.toolCallId,
+        toolName: takenName(part.toolName),
+      })),
   }
+}
+
+const takenName = (name: string) =>
+  name
+    .replace(/[^\w-]/g, '_')
+    .replace(/^(?![a-z_])/i, '_')
+    .slice(0, 64)
+
+/** Half a character, wherever it was cut, makes a request invalid, and every later one with it. */
+function wellFormed<Value>(value: Value): Value {
+  if (typeof value === 'string') return value.replace(/\p{Cs}/gu, '\uFFFD') as Value
+  if (Array.isArray(value)) return value.map(wellFormed) as Value
+  if (typeof value !== 'object' || !value) return value
+  return Object.fromEntries(Object.entries(value).map((entry) => entry.map(wellFormed))) as Value
 }
 
 const unseen = '[A picture that you can’t see]'

@@ -107,14 +107,17 @@ export async function request(
           begunCalls.set(part.id, part.toolName)
           break
         case 'tool-call': {
-          const { toolCallId, toolName, providerMetadata } = part
+          const { toolName, providerMetadata } = part
+          // Some services count anew with each call. What comes of it has to find back to the right one.
+          const isTaken = calls.some(({ id }) => id === part.toolCallId)
+          const toolCallId = isTaken ? `${part.toolCallId}_${calls.length + 1}` : part.toolCallId
           const input = inputOf(part.input)
           content.push({
             ...{ type: 'tool-call', toolCallId, toolName, input: input ?? {} },
             ...(providerMetadata && { providerOptions: providerMetadata }),
           })
           calls.push({ id: toolCallId, name: toolName, input })
-          begunCalls.delete(toolCallId)
+          begunCalls.delete(part.toolCallId)
           break
         }
         case 'error':

@@ -2,6 +2,7 @@ import { type Clock, pause } from '#core/clock.ts'
 import type { ToolItem } from '#engine/agent/provider.ts'
 import type { CommandEnded, RunningCommand } from '#engine/run/run.ts'
 import { OffLimits } from '#engine/tools/fence/fence.ts'
+import { between } from './cut.ts'
 import { deed, done, type Outcome, type Place } from './deed.ts'
 
 /** So often the person sees what is new, and so much of it. */
@@ -58,11 +59,12 @@ export function beginCommand(
 
   return deed(place, call, async (row) => {
     if (!workspaces.allowsCommands()) throw new OffLimits('The person has switched off commands in the settings.')
+    const { description, verb } = await whatItCanDo(place)
     const answer = await row.allowed({
       kind: 'command',
       summary,
-      description: await whatItCanDo(place),
-      grantKey: `run ${line}`,
+      description,
+      grantKey: `${verb} ${line}`,
       trusted: fence.isTrusted,
     })
     if (answer !== 'yes') return { how: answer }
@@ -76,17 +78,26 @@ export function beginCommand(
   })
 }
 
-async function whatItCanDo({ workspaces, fence: { rules } }: Place): Promise<string> {
-  if ((await workspaces.run.sandbox()) === 'none') return 'It can do whatever you can do on this computer.'
+/**
+ * What the person is told, and the verb of what they allow by that: it doesn't hold once the command could do other things.
+ * No agent program, whose verbs are alike, has a colon in its id.
+ */
+async function whatItCanDo({ workspaces, fence: { isFree, rules } }: Place) {
+  if (isFree || (await workspaces.run.sandbox()) === 'none') {
+    return { description: 'It can do whatever you can do on this computer.', verb: 'run@:free' }
+  }
+  const profile = rules.extends === 'off' ? 'workspace' : (rules.extends ?? 'workspace')
   const reach = {
     strict: 'It sees nothing of your files but this folder, and can change them.',
     'read-only': 'It can read files, but change none.',
     workspace: 'It can change files in this folder only.',
-  }[rules.extends === 'off' ? 'workspace' : (rules.extends ?? 'workspace')]
-  return rules.restrict_network ? `${reach} It has no network.` : reach
+  }[profile]
+  if (rules.restrict_network) return { description: `${reach} It has no network.`, verb: `run@:${profile}:offline` }
+  return { description: reach, verb: profile === 'workspace' ? 'run' : `run@:${profile}` }
 }
 
 const newestLines = (text: string) => {
   const end = text.trimEnd()
-  return end.length <= newest ? end : end.slice(end.indexOf('\n', end.length - newest) + 1 || -newest)
+  const from = end.length - newest
+  return from <= 0 ? end : end.slice(end.indexOf('\n', from) + 1 || between(end, from))
 }

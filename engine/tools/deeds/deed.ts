@@ -3,6 +3,7 @@ import type { ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
 import type { Fence } from '#engine/tools/fence/fence.ts'
 import { OffLimits } from '#engine/tools/fence/fence.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import { between } from './cut.ts'
 
 export interface Place {
   turn: Turn
@@ -52,7 +53,10 @@ export async function deed<Result>(
 /** Whole lines up to a limit, with the mark that some are missing. */
 export function cutLines(text: string, limit: number) {
   if (text.length <= limit) return { detail: text, metadata: {} }
-  return { detail: text.slice(0, text.lastIndexOf('\n', limit) + 1 || limit), metadata: { truncated: true } }
+  return {
+    detail: text.slice(0, text.lastIndexOf('\n', limit) + 1 || between(text, limit)),
+    metadata: { truncated: true },
+  }
 }
 
 export function size(bytes: number): string {

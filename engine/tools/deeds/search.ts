@@ -3,6 +3,7 @@ import { everyFile } from '#engine/workspace/every.ts'
 import type { Inside } from '#engine/workspace/paths.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import { between } from './cut.ts'
 
 export interface Match {
   path: string
@@ -106,8 +107,8 @@ function matchesIn({ path, text }: { path: string; text: string }, pattern: RegE
     const found = pattern.exec(line)
     if (!found) return []
     // Of a file without lines, the place where it stands.
-    const from = line.length > longestLine ? Math.max(0, found.index - 100) : 0
-    return [{ path, line: at + 1, text: line.slice(from, from + longestLine) }]
+    const from = line.length > longestLine ? between(line, Math.max(0, found.index - 100)) : 0
+    return [{ path, line: at + 1, text: line.slice(from, between(line, from + longestLine)) }]
   })
 }
 

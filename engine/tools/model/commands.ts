@@ -4,6 +4,7 @@ import { z } from '#core/schema.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import type { CommandEnded } from '#engine/run/run.ts'
 import { type Begun, beginCommand } from '#engine/tools/deeds/command.ts'
+import { between } from '#engine/tools/deeds/cut.ts'
 import { size } from '#engine/tools/deeds/deed.ts'
 import type { Tool, ToolResult } from '#engine/tools/tool.ts'
 import { defineTool, failed, tell } from './define.ts'
@@ -139,7 +140,7 @@ const inSeconds = (ms: number) => `${(ms / 1000).toFixed(1)} s`
 function newOutput(one: Running): string {
   const { written, whole } = one.command
   const text = one.command.output()
-  const fresh = one.told ? text.slice(Math.min(0, one.told - written) || text.length) : text
+  const fresh = one.told ? text.slice(between(text, Math.max(0, text.length + one.told - written))) : text
   one.told = written
   const how = whole
     ? `Look into ${whole} with commands such as grep or tail.`

@@ -9,7 +9,7 @@ import { createGlobs } from '#engine/tools/fence/globs.ts'
 import type { Tool, ToolCall } from '#engine/tools/tool.ts'
 import { type FileContent, mostBytes } from '#engine/workspace/files.ts'
 import { defineTool, tell } from './define.ts'
-import type { Kit } from './kit.ts'
+import type { Kit, Seen } from './kit.ts'
 import { pictureIn } from './picture.ts'
 import { partOf, replaceIn, withLineEndsOf } from './text.ts'
 
@@ -37,12 +37,14 @@ export function fileTools({ seen, placeOf }: Kit): Tool[] {
       tool,
       path,
       make(before) {
-        if (before) throwIfUnseen(path, before, known.get(real))
+        if (before) throwIfUnseen(tool, path, before, known.get(real))
         return make(before?.content ?? null)
       },
     })
     return tell(outcome, ({ isNew, diff, added, removed, revision }) => {
-      known.set(real, revision)
+      // Of a file that was read in part, the lines behind that part may have moved.
+      const before = tool === 'edit_file' ? (known.get(real)?.upTo ?? 0) : Infinity
+      known.set(real, { revision, upTo: Math.min(before, before + added - removed) })
       if (isNew) return `${path} is there now, with ${lines(added)}.`
       return diff
         ? `Done: ${lines(added)} added to ${path}, ${removed} removed.`
@@ -80,14 +82,19 @@ export function fileTools({ seen, placeOf }: Kit): Tool[] {
         const place = await placeOf(call)
         let note = ''
         let text = ''
+        let upTo = 0
         const part = (whole: string) => {
-          ;({ text, note } = partOf(whole, { from, count, limit: mostLetters }))
+          ;({ text, note, upTo } = partOf(whole, { from, count, limit: mostLetters }))
           return text
         }
         const outcome = await readFile(place, path, { limit: mostBytes, part })
         if (outcome.how === 'done' && outcome.result.encoding === 'utf-8' && !outcome.result.truncated) {
           const { real } = await place.fence.inside.find(path)
-          seen(call.turn.threadId).set(real, createHash('sha256').update(outcome.result.content).digest('hex'))
+          const revision = createHash('sha256').update(outcome.result.content).digest('hex')
+          const known = seen(call.turn.threadId)
+          const before = known.get(real)
+          const soFar = before?.revision === revision ? before.upTo : 0
+          known.set(real, { revision, upTo: from <= soFar + 1 ? Math.max(soFar, upTo) : soFar })
         }
         return tell(outcome, (file) => {
           if (file.encoding === 'utf-8') {
@@ -173,10 +180,20 @@ export function fileTools({ seen, placeOf }: Kit): Tool[] {
 
 const lines = (count: number) => `${count} ${count === 1 ? 'line' : 'lines'}`
 
-function throwIfUnseen(path: string, { encoding, truncated, size: bytes, revision }: FileContent, known?: string) {
+function throwIfUnseen(
+  tool: 'edit_file' | 'write_file',
+  path: string,
+  { encoding, truncated, size: bytes, revision }: FileContent,
+  known?: Seen,
+) {
   if (encoding !== 'utf-8') throw new Error(`${path} isn’t text, and can’t be changed like this.`)
   if (truncated) throw new Error(`${path} has ${size(bytes)}, too much to be changed like this. Use a command.`)
-  if (known === revision) return
+  if (known?.revision === revision) {
+    if (tool === 'edit_file' || known.upTo === Infinity) return
+    throw new Error(
+      `You haven’t read all of ${path}, and would replace what you don’t know. Read on with from_line ${known.upTo + 1}, or change a part with edit_file. Lines too long to be read like this need a command.`,
+    )
+  }
   throw new Error(
     known
       ? `${path} has changed since you read it. Read it again first.`

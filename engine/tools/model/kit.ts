@@ -5,12 +5,19 @@ import type { ToolCall } from '#engine/tools/tool.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { createPerThread } from './perThread.ts'
 
+/** What a conversation knows of a file. */
+export interface Seen {
+  revision: string
+  /** It has read all lines up to this one; Infinity stands for the whole file. */
+  upTo: number
+}
+
 /** What the tools of all conversations share. */
 export interface Kit {
   workspaces: Workspaces
   clock: Clock
-  /** The revision in which a conversation has last seen each file, by real path. */
-  seen(thread: string): Map<string, string>
+  /** By real path. */
+  seen(thread: string): Map<string, Seen>
   placeOf(call: ToolCall): Promise<Place>
 }
 
@@ -18,7 +25,7 @@ export function createKit({ workspaces, clock }: Pick<Kit, 'workspaces' | 'clock
   return {
     workspaces,
     clock,
-    seen: createPerThread(() => new Map<string, string>()),
+    seen: createPerThread(() => new Map<string, Seen>()),
     async placeOf({ turn, id }) {
       const fence = await enterFenced(workspaces, turn.workspace!, turn.posture())
       return { turn, workspaces, fence, callId: id }

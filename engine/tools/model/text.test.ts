@@ -11,6 +11,7 @@ it.each<[string, string, ReturnType<typeof edit>, string | RegExp]>([
   ['a file with other line ends', 'a\r\nb\r\n', edit('a\nb', 'a\nx\nb'), 'a\r\nx\r\nb\r\n'],
   ['every place', 'a b a', edit('a', 'aa', true), 'aa b aa'],
   ['several places', 'a\nb\na\n', edit('a', 'x'), /is in a\.ts 2 times, on lines 1, 3\. Take more lines/],
+  ['two that overlap', '},\n{\n},\n{\n},\n', edit('},\n{\n},\n', 'x'), /2 times, on lines 1, 3/],
   ['nothing new', 'a', edit('a', 'a'), /same/],
   ['nowhere', 'a', edit('b', 'c'), /isn’t in a\.ts like this\..* Read the place again/],
   ['other spaces', 'x\n\tif (a) {\n', edit('  if (a) {\n  }', ''), /may mean line 2/],
@@ -22,12 +23,16 @@ it.each<[string, string, ReturnType<typeof edit>, string | RegExp]>([
 it('gives whole lines of a text, and how to go on', () => {
   const text = 'one\ntwo\nthree\nfour\n'
   const part = (from: number, count?: number, limit = 100) => partOf(text, { from, count, limit })
-  expect(part(1)).toEqual({ text, note: '' })
-  expect(part(1, undefined, 9)).toEqual({ text: 'one\ntwo\n', note: 'Lines 1 to 2 of 4. Go on with from_line 3.' })
-  expect(part(3, 5)).toEqual({ text: 'three\nfour\n', note: 'Lines 3 to 4 of 4.' })
-  expect(part(5)).toEqual({ text: '', note: 'There are only 4 lines.' })
-  expect(part(3, 1, 2)).toMatchObject({ text: 'th', note: expect.stringContaining('from_line 4') })
-  expect(partOf('', { from: 1, count: undefined, limit: 9 })).toEqual({ text: '', note: '' })
+  expect(part(1)).toEqual({ text, note: '', upTo: Infinity })
+  expect(part(1, undefined, 9)).toEqual({
+    text: 'one\ntwo\n',
+    note: 'Lines 1 to 2 of 4. Go on with from_line 3.',
+    upTo: 2,
+  })
+  expect(part(3, 5)).toEqual({ text: 'three\nfour\n', note: 'Lines 3 to 4 of 4.', upTo: Infinity })
+  expect(part(5)).toEqual({ text: '', note: 'There are only 4 lines.', upTo: 0 })
+  expect(part(3, 1, 2)).toMatchObject({ text: 'th', note: expect.stringContaining('from_line 4'), upTo: 0 })
+  expect(partOf('', { from: 1, count: undefined, limit: 9 })).toEqual({ text: '', note: '', upTo: Infinity })
 })
 
 it('keeps both ends of a long text, at whole lines', () => {

@@ -1,4 +1,4 @@
-import { checkTools, event, type Format, imagesIn, type Json, Refused, type Said, textOf } from './format.ts'
+import { checkName, checkTools, event, type Format, imagesIn, type Json, Refused, type Said, textOf } from './format.ts'
 
 const roles = { system: 'system', developer: 'system', user: 'person', assistant: 'model', tool: 'tool' } as const
 
@@ -26,7 +26,10 @@ function read(body: Json) {
     if (who === 'model' && !message.content && !calls.length) {
       throw new Refused(`Invalid value for 'content': expected a string, got null. (messages[${at}])`)
     }
-    for (const call of message.tool_calls ?? []) JSON.parse(call.function.arguments)
+    for (const call of message.tool_calls ?? []) {
+      checkName(call.function.name)
+      JSON.parse(call.function.arguments)
+    }
     return { who, text: textOf(message.content), calls, images: imagesIn(message.content) }
   })
   refuseOpen(open)

@@ -70,9 +70,12 @@ export const seal = (thought: string) =>
     .toString('base64')
     .slice(0, 24)
 
+/** Of a tool that is offered, and of one that was called. */
+export function checkName(name?: string) {
+  if (!/^[a-zA-Z0-9_-]{1,64}$/.test(name ?? '')) throw new Refused(`Invalid tool name: '${name}'.`)
+}
+
 export function checkTools(names: string[]) {
-  for (const name of names) {
-    if (!/^[a-zA-Z0-9_-]{1,64}$/.test(name ?? '')) throw new Refused(`Invalid tool name: '${name}'.`)
-  }
+  for (const name of names) checkName(name)
   if (new Set(names).size < names.length) throw new Refused('Tool names must be unique.')
 }

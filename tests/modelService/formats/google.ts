@@ -1,4 +1,4 @@
-import { checkTools, event, type Format, type Json, Refused, type Said, seal } from './format.ts'
+import { checkName, checkTools, event, type Format, type Json, Refused, type Said, seal } from './format.ts'
 
 function read(body: Json, path: string) {
   const contents: Json[] = body.contents ?? []
@@ -20,6 +20,8 @@ function read(body: Json, path: string) {
     }
     open = calls.length
     for (const part of parts) checkThought(part)
+    for (const { functionCall, functionResponse } of [...calls, ...results])
+      checkName((functionCall ?? functionResponse).name)
     for (const { functionResponse } of results) {
       said.push({ who: 'tool', text: JSON.stringify(functionResponse.response), calls: [], images: 0 })
     }

@@ -1,4 +1,15 @@
-import { checkTools, event, type Format, imagesIn, type Json, Refused, type Said, seal, textOf } from './format.ts'
+import {
+  checkName,
+  checkTools,
+  event,
+  type Format,
+  imagesIn,
+  type Json,
+  Refused,
+  type Said,
+  seal,
+  textOf,
+} from './format.ts'
 
 const efforts = ['low', 'medium', 'high', 'xhigh', 'max']
 
@@ -48,7 +59,8 @@ function read(body: Json) {
     }
     const calls = content.filter(({ type }) => type === 'tool_use')
     open = calls.map(({ id }) => id)
-    for (const { id, input } of calls) {
+    for (const { id, name, input } of calls) {
+      checkName(name)
       if (!/^[a-zA-Z0-9_-]+$/.test(id)) throw new Refused(`tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'`)
       if (used.has(id)) throw new Refused('messages: `tool_use` ids must be unique')
       if (typeof input !== 'object') throw new Refused('tool_use.input: Input should be a valid dictionary')

@@ -1,5 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import { checkTools, event, type Format, imagesIn, type Json, Refused, type Said, seal, textOf } from './format.ts'
+import {
+  checkName,
+  checkTools,
+  event,
+  type Format,
+  imagesIn,
+  type Json,
+  Refused,
+  type Said,
+  seal,
+  textOf,
+} from './format.ts'
 
 function read(body: Json) {
   const input: Json[] = body.input ?? []
@@ -17,6 +28,7 @@ function read(body: Json) {
       checkThought(item, input[at + 1])
     } else if (item.type === 'function_call') {
       if (called.has(item.call_id)) throw new Refused(`Duplicate item found with id ${item.call_id}.`)
+      checkName(item.name)
       JSON.parse(item.arguments)
       called.add(item.call_id)
       say('model', '', [item.call_id])
