@@ -13,6 +13,7 @@ const unbuilt = [
   'liveVoiceSettings',
   'openIn',
   'ports',
+  'providerSignIn',
   'simulators',
   'terminal',
   'usageReporting',

@@ -27,6 +27,8 @@ export const FullViewSlot = componentSlot()
 // What lies over the window ----------------------------------------------------------------------------------------------
 
 export const SettingsSlot = componentSlot<{ onClose(): void }>()
+/** The page of the settings about the person's account. */
+export const AccountPage = componentSlot()
 export const FeedbackSlot = componentSlot()
 export const CallSlot = componentSlot()
 export const PaletteSlot = componentSlot()

@@ -6,7 +6,7 @@ import type { RefObject } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
-import type { ThreadTurn, ToolEntry, ToolRow, WebResearch } from '#renderer/foundation/thread/types.ts'
+import type { ToolEntry, ToolRow, WebResearch } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import type { TranscriptCell } from './cells/model.ts'
 
@@ -60,19 +60,10 @@ export const TurnChangesCard = componentSlot<{ api: HostApi; threadId: string; t
 /** What a turn without a reply has written, if anything; `rows` are its calls. */
 export const TurnDiffSummary = componentSlot<{ turnId: string; rows: readonly ToolRow[]; folder: string | null }>()
 
-export const ReplyActions = componentSlot<{
-  id: string
-  text: string
-  time: string
-  latest: boolean
-  threadId: string | null
-  turnId: string | null
-  turnInfo: ThreadTurn | null
-  onFork: (() => unknown) | null
-  onRetry: (() => unknown) | null
-  onRetryWithModel: ((model: CatalogModel) => unknown) | null
-  /** The turn's work line says it already. */
-  hideDuration: boolean
+/** `model` is the id of the one that has answered. */
+export const RetryWithModelMenu = componentSlot<{
+  model: string | null
+  onSelect(model: CatalogModel): unknown
 }>()
 
 /** The pictures, sounds and films that a call has made. */

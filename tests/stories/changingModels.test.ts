@@ -1,11 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest } from '../helpers/forTest.ts'
 import { keyboard } from '../helpers/hands.ts'
-import type { MainWindow } from '../helpers/window.ts'
-import { windowOf } from '../helpers/window.ts'
+import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { goTo, openProject, say, sitDown } from './steps.ts'
+import { goTo, openProject, sitDown } from './steps.ts'
 
 const chip = ({ page }: MainWindow) => page.locator('[data-model-chip]').textContent()
 
@@ -20,7 +19,7 @@ async function choose({ page }: MainWindow, words: string) {
 test('whichever window changes the model, both name the one that the service is asked for', async () => {
   const place = placeForTest()
   const models = ['claude-opus-5', 'gpt-5.5', 'stand-in']
-  const service = await startModelService({ models, plays: { one: 'say One.', two: 'say Two.', three: 'say Three.' } })
+  const service = await startModelService({ models, plays: { one: 'say One.', two: 'say Two.' } })
   onTestFinished(service.end)
   nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['messages', 'responses', 'chat'])
   const { application, window: here } = await sitDown(keyboard, place)
@@ -28,8 +27,7 @@ test('whichever window changes the model, both name the one that the service is 
   await expect.poll(() => chip(here)).toBe('claude-opus-5')
 
   await choose(here, 'chat stand')
-  await say(keyboard, here, 'one')
-  await here.answered()
+  await here.talk('one')
   expect([await chip(here), asked()]).toEqual(['stand-in', 'stand-in'])
 
   const there = windowOf(await application.openWindow(here.page))
@@ -39,8 +37,7 @@ test('whichever window changes the model, both name the one that the service is 
   await choose(there, 'responses gpt')
   await expect.poll(() => Promise.all([chip(there), chip(here)])).toEqual(['gpt-5.5', 'gpt-5.5'])
   await here.page.bringToFront()
-  await say(keyboard, here, 'two')
-  await here.answered()
+  await here.talk('two')
   expect(asked()).toBe('gpt-5.5')
 
   // New conversations begin as before.

@@ -147,3 +147,14 @@ test('one key is enough for every folder, also after a restart', async () => {
   await again.talk('Hello again')
   expect(await lastRow(again)).toContain('I heard')
 })
+
+test('whoever has no model can look around without one', async () => {
+  const place = placeForTest({ fresh: true })
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  await window.button('Trust this folder').click()
+  await window.button('Look around without a model').click()
+  await window.page.getByRole('heading', { name: 'What are we working on today?' }).waitFor()
+  await window.talk('What is here')
+  expect(await lastRow(window)).toContain('I work without a language model')
+})

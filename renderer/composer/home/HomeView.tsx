@@ -1,5 +1,6 @@
 /** The page on which conversations begin. Whatever must be settled first stands above a composer that never moves. */
 import { type ReactNode, type Ref, type RefObject, useMemo, useRef } from 'react'
+import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import { Composer } from '#renderer/composer/box/Composer.tsx'
 import type { ComposerApi } from '#renderer/composer/box/types.ts'
 import { useModeMenu } from '#renderer/composer/modes/useModeMenu.tsx'
@@ -21,6 +22,7 @@ import { useRunsInRow } from './runsIn.tsx'
 import { StarterTasks } from './StarterTaskList.tsx'
 import { CompanionHero, type HomeProject, useStartPlace } from './slots.ts'
 import { TrustBlock } from './TrustBlock.tsx'
+import { useFoundAgents } from './useFoundAgents.ts'
 import { useHomeFocus } from './useHomeFocus.ts'
 import { type HomePage, useHomePage } from './useHomePage.ts'
 
@@ -65,6 +67,7 @@ function Home({ page, row, composerRef }: HomeProps) {
   useHomeFocus(state, root, composer)
 
   const vuzezName = useVuzezStatus(({ name }) => name)
+  const agents = useFoundAgents(state === 'no_model')
   const isFirstRun = useApp(({ threads, conversations }) => threads === 0 && conversations.length === 0)
   const hasSidebar = useLayout(({ leftOpen, wide }) => leftOpen && wide)
   const isAway = state === 'loading' || state === 'blocked'
@@ -79,11 +82,11 @@ function Home({ page, row, composerRef }: HomeProps) {
           </div>
         )}
         <h2 className={styles.heading} aria-live="polite">
-          {homeHeading(state, facts)}
+          {agents.length > 0 ? translate('connect.choose_connection') : homeHeading(state, facts)}
         </h2>
         <div className={styles.block}>
           {!HOST_CAN.thisComputer && isFirstRun && <p className={styles.hint}>{translate('web.first_conversation')}</p>}
-          <StateBlock page={page} composer={composer} />
+          <StateBlock page={page} composer={composer} agents={agents} />
         </div>
         {!hasSidebar && <div className={styles.recent}>{!isFirstRun && <RecentSessions showsRows={isSettled} />}</div>}
       </div>
@@ -111,8 +114,14 @@ function Home({ page, row, composerRef }: HomeProps) {
   )
 }
 
+interface StateBlockProps {
+  page: HomePage
+  composer: RefObject<ComposerApi | null>
+  agents: readonly ExternalAgent[]
+}
+
 /** What the state asks of the person, or offers them. */
-function StateBlock({ page, composer }: { page: HomePage; composer: RefObject<ComposerApi | null> }): ReactNode {
+function StateBlock({ page, composer, agents }: StateBlockProps): ReactNode {
   const { host, start } = page.facts
   const refresh = useApp(({ refresh }) => refresh)
   switch (page.state) {
@@ -126,7 +135,7 @@ function StateBlock({ page, composer }: { page: HomePage; composer: RefObject<Co
       return <TrustBlock key={host.workspace} folder={host.workspace ?? ''} onType={() => composer.current?.focus()} />
     case 'no_model': {
       const whose = JSON.stringify([host.workspace, host.account.person?.id, host.account.incarnation])
-      return <QuickModelSetup key={whose} onConnected={() => void refresh()} />
+      return <QuickModelSetup key={whose} agents={agents} onConnected={() => void refresh()} />
     }
     case 'ready':
       return <StarterTasks page={page} onWrite={(text) => composer.current?.insert(text)} />

@@ -1,27 +1,30 @@
 /** The shortest ways to a model, for a person who has none yet. */
 import type { ReactNode } from 'react'
-import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
+import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
-import { EXTERNAL_AGENT_CHOICES } from '#renderer/foundation/models/order.ts'
+import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
+import { credentialSourceLine, isProviderConnected, routeIdOf } from '#renderer/foundation/engine/providerRules.ts'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
+import { brandKindOf } from '#renderer/kit/marks/brandGlyphs.ts'
 import { ConnectHost } from '#renderer/shell/slots.ts'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
-import { offersAgents } from './pageState.ts'
-import { isProviderUsable, lockedKeyLine, routeIdOf } from './quickSetup.ts'
 import styles from './quickSetup.module.css'
 import rows from './rows.module.css'
-import { useQuickSetupChoices, useReadyDefault } from './useQuickSetup.ts'
+import { useDefault, useQuickSetupChoices, useReadyDefault } from './useQuickSetup.ts'
 
-export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
-  const hasAgents = useHost(({ state }) => offersAgents(state))
+interface QuickModelSetupProps {
+  agents: readonly ExternalAgent[]
+  onConnected(): void
+}
+
+export function QuickModelSetup({ agents, onConnected }: QuickModelSetupProps) {
   const choices = useQuickSetupChoices()
   const ready = choices?.readyDefault ?? null
   const { apply, isApplying } = useReadyDefault(ready, onConnected)
@@ -44,9 +47,9 @@ export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
           {translate('empty.use_default_model', { model: ready.model })}
         </Button>
       )}
-      {hasAgents && (
+      {canConnect && agents.length > 0 && (
         <Cards label={translate('model.agents')} isLabelShown>
-          {EXTERNAL_AGENT_CHOICES.map(({ id, name }) => (
+          {agents.map(({ id, name }) => (
             <button
               key={id}
               type="button"
@@ -54,7 +57,7 @@ export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
               data-quick-agent={id}
               onClick={() => openConnect({ agent: id })}
             >
-              <BrandMark kind="agent" name={name} service={brandKeyFor(id, name)} size={20} />
+              <BrandMark kind="agent" name={name} service={brandKeyFor(id, name)} />
               <span className="cut">{name}</span>
             </button>
           ))}
@@ -62,29 +65,47 @@ export function QuickModelSetup({ onConnected }: { onConnected(): void }) {
       )}
       {canConnect && !choices && <Placeholders />}
       {quick.length > 0 && (
-        <Cards label={translate('model.providers')} isLabelShown={hasAgents}>
+        <Cards label={translate('model.providers')} isLabelShown={agents.length > 0}>
           {quick.map((provider) => (
             <ProviderCard
               key={provider.id}
               provider={provider}
-              isUsable={isProviderUsable(provider, choices?.current ?? null)}
+              isConnected={isProviderConnected(provider, choices?.current ?? null)}
               onConnected={onConnected}
             />
           ))}
         </Cards>
       )}
-      {canConnect && (
-        <Button
-          variant={ready || quick.length > 0 ? 'ghost' : 'primary'}
-          data-action="connect-model"
-          onClick={() => openConnect({ onConnected })}
-        >
-          {quick.length > 0 && total > quick.length
-            ? translate('connect.show_all_n', { n: total })
-            : translate('action.connect_model')}
-        </Button>
-      )}
+      <div className={styles.others}>
+        {canConnect && (
+          <Button
+            variant={ready || quick.length > 0 ? 'ghost' : 'primary'}
+            data-action="connect-model"
+            onClick={() => openConnect({ onConnected })}
+          >
+            {quick.length > 0 && total > quick.length
+              ? translate('connect.show_all_n', { n: total })
+              : translate('action.connect_model')}
+          </Button>
+        )}
+        {choices?.guide && <LookAround guide={choices.guide} onConnected={onConnected} />}
+      </div>
     </section>
+  )
+}
+
+/** Nobody has to have a model to see what this is. */
+function LookAround({ guide, onConnected }: { guide: EngineProvider; onConnected(): void }) {
+  const { apply, isApplying } = useDefault(onConnected)
+  return (
+    <Button
+      variant="ghost"
+      loading={isApplying}
+      data-action="look-around"
+      onClick={() => void apply({ provider: guide, model: guide.default_model ?? null })}
+    >
+      {translate('empty.look_around')}
+    </Button>
   )
 }
 
@@ -116,13 +137,13 @@ const Placeholders = () => (
 
 interface ProviderCardProps {
   provider: EngineProvider
-  isUsable: boolean
+  isConnected: boolean
   onConnected(): void
 }
 
-function ProviderCard({ provider, isUsable, onConnected }: ProviderCardProps) {
+function ProviderCard({ provider, isConnected, onConnected }: ProviderCardProps) {
   const name = providerDisplayName(provider)
-  const obstacle = isUsable ? null : lockedKeyLine(provider)
+  const obstacle = isConnected ? null : credentialSourceLine(provider)
   const connect = () => openConnect({ provider: routeIdOf(provider), selectProvider: true, onConnected })
   return (
     <button
@@ -131,12 +152,12 @@ function ProviderCard({ provider, isUsable, onConnected }: ProviderCardProps) {
       title={obstacle ?? undefined}
       aria-disabled={obstacle ? true : undefined}
       data-quick-provider={provider.id}
-      data-quick-connected={isUsable ? '' : undefined}
+      data-quick-connected={isConnected ? '' : undefined}
       onClick={obstacle ? undefined : connect}
     >
-      <BrandMark kind="model" name={name} service={brandKeyFor(provider.id, name)} size={20} />
+      <BrandMark kind={brandKindOf(provider.id)} name={name} service={brandKeyFor(provider.id, name)} />
       <span className="cut">{name}</span>
-      {isUsable && <CheckIcon size={14} className={styles.connected} />}
+      {isConnected && <CheckIcon size={14} className={styles.connected} />}
     </button>
   )
 }

@@ -3,6 +3,7 @@ import type { StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { MessageImage } from '#core/records/images.ts'
 import { followUnseen, outboxOf } from '#renderer/composer/sending/outboxes.ts'
+import { modelChoice, type PendingModelSelection } from '#renderer/foundation/engine/modelChoice.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
 import type { NextDraft } from '#renderer/foundation/kept/draftRecord.ts'
 import {
@@ -39,6 +40,8 @@ export interface Handover extends FirstMessage {
   /** Both name the draft on the home page. */
   draftKey: string
   scope: string
+  /** Chosen for this conversation alone. */
+  chosenModel: PendingModelSelection | null
   isSameAccount(): Promise<boolean>
 }
 
@@ -104,6 +107,7 @@ export async function undoNewThread(
   if (!state || state.activeTurnId !== null || state.turns.size > 0) return
   const status = await deleteThread(api, threadId)
   if (status === null || status < 200 || status > 299) return
+  if (handover.chosenModel) modelChoice.restorePending(handover.chosenModel)
   await moveVoice(api, handover, threadId, handover.draftKey)
 
   // The person may have gone on writing, in either place, and may do so at this moment.

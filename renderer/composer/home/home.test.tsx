@@ -1,11 +1,14 @@
 import { flushSync } from 'react-dom'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { GUIDE } from '#core/engine/providers.ts'
 import type { RequestResult } from '#core/records/requests.ts'
+import { announceConfigChanged } from '#renderer/foundation/engine/configChanged.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope, written } from '#renderer/foundation/kept/drafts.ts'
 import { queueStore } from '#renderer/foundation/kept/queues.ts'
+import { closeConnect, openConnect } from '#renderer/foundation/routes/connect.ts'
 import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { missingSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
@@ -411,6 +414,56 @@ describe('for a newcomer', () => {
     await button('Use tern').click()
     await expect.poll(home.state).toBe('ready')
     expect(home.world.fake.asked('/switch')).toHaveLength(2)
+  })
+
+  it.each([
+    ['takes the model of a new key by itself once the dialog is closed', null],
+    ['leaves alone what was chosen in the dialog a moment ago', 'big'],
+  ])('%s', async (_, chosen) => {
+    const stored = { id: 'brellum', display_name: 'Brellum', default_model: 'tern', credentialState: 'configured' }
+    const providers: object[] = []
+    let model: string | null = null
+    const home = showHome({
+      answer(line) {
+        if (line === 'GET /v1/config') return ok({ model })
+        if (line === 'GET /v1/providers') return ok({ providers })
+        if (!line.endsWith('/switch')) return undefined
+        model = 'tern'
+        return ok()
+      },
+    })
+    await expect.poll(home.state).toBe('no_model')
+    openConnect()
+    onTestFinished(closeConnect)
+    providers.push(stored)
+    announceConfigChanged()
+    await expect.element(button('Use tern')).toBeVisible()
+    expect(home.world.fake.asked('/switch')).toEqual([])
+    model = chosen
+    const reads = home.sent('GET /v1/config').length
+    // The page hears of a choice only later.
+    closeConnect()
+    await expect.poll(() => home.sent('GET /v1/config').length).toBeGreaterThan(reads)
+    announceConfigChanged()
+    await expect.poll(home.state).toBe('ready')
+    expect(home.world.fake.asked('/switch')).toHaveLength(chosen ? 0 : 1)
+  })
+
+  it('shows a person around who has no model, once they ask for that', async () => {
+    const guide = { id: GUIDE, display_name: 'Ridavuz', default_model: 'guide', credentialState: 'no_auth' }
+    let model: string | null = null
+    const home = showHome({
+      answer(line) {
+        if (line === 'GET /v1/config') return ok({ model })
+        if (line === 'GET /v1/providers') return ok({ providers: [guide] })
+        if (!line.endsWith('/switch')) return undefined
+        model = 'guide'
+        return ok()
+      },
+    })
+    await button(translate('empty.look_around')).click()
+    await expect.poll(home.state).toBe('ready')
+    expect(home.sent(`POST /v1/providers/${GUIDE}/switch`)).toEqual([{ model: 'guide' }])
   })
 
   it('lets usage reporting be turned off, and the card be closed for good', async () => {

@@ -59,6 +59,7 @@ function beginHandover({ api }: WindowStores, { host, start, project }: Page, me
     folder: host.workspace,
     draftKey,
     scope: draftScope(person?.id ?? null, draftKey),
+    chosenModel: modelChoice.pending(),
     async isSameAccount() {
       const now = await api.state().catch(() => null)
       if (!now || now.account.person?.id !== person?.id) return false

@@ -38,12 +38,12 @@ export function homePageState(facts: HomeFacts): HomePageState {
 export const isFolderToBlame = ({ host, workspace }: HomeFacts): boolean =>
   host.engine.folder === true || workspace?.missing === true
 
-/** An external agent can be connected in place of a model. */
+/** Agents of other makers can be connected in place of a model, where there are any. */
 export const offersAgents = ({ engine }: HostState): boolean =>
   isFilled(ConnectHost) && HOST_CAN.thisComputer && meetsAgentsVersion(engine.version) && externalAgentsEnabled()
 
 export function homeHeading(state: HomePageState, facts: HomeFacts): string {
-  if (state === 'no_model') return translate(offersAgents(facts.host) ? 'connect.choose_connection' : 'empty.no_model')
+  if (state === 'no_model') return translate('empty.no_model')
   if (state === 'trust') return translate('trust.heading')
   if (state === 'blocked') {
     if (isFolderToBlame(facts)) return translate('empty.folder_unreadable')
@@ -58,7 +58,7 @@ export function homeHeading(state: HomePageState, facts: HomeFacts): string {
 /** Why nothing can be sent in that state; null where there is nothing to say beyond that it didn't work. */
 export function homeObjection(state: HomePageState, facts: HomeFacts): string | null {
   if (state === 'ready' || state === 'loading') return null
-  return state === 'no_model' ? translate('empty.no_model') : homeHeading(state, facts)
+  return homeHeading(state, facts)
 }
 
 /** The person is known a moment before the sign-in is confirmed: the greeting doesn't wait, so that it doesn't change. */

@@ -8,7 +8,6 @@ import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useModelCatalog } from './catalogStore.ts'
 import { createCatalogStore } from './createCatalogStore.ts'
-import { useThreadSettings } from './useThreadSettings.ts'
 
 const named = (revision: string) =>
   ({ revision, providers: [], unlisted: [], failed: false }) as unknown as ModelCatalog
@@ -95,21 +94,4 @@ it('keeps the catalog while a closed menu comes and goes, and not beyond its las
   show(both(true, false))
   expect(shown()).toEqual(['none', 'none'])
   await expect.poll(shown).toEqual(['b b', 'none'])
-})
-
-const Model = ({ id }: { id: string }) => useThreadSettings(id)[0]?.model ?? 'none'
-
-it('shows the settings of no other thread than the one that is asked for', async () => {
-  const world = createWorld()
-  const slow = later<ReturnType<typeof ok>>()
-  world.answer = (line) => {
-    if (line === 'GET /v1/threads/slow') return slow.promise
-    return line === 'GET /v1/threads/quick' ? ok({ thread: { model: 'tern', executor: 7 } }) : undefined
-  }
-  const { element, show } = showInWindow(<Model id="slow" />, { world })
-  show(<Model id="quick" />)
-  slow.give(ok({ thread: { model: 'late' } }))
-  await expect.poll(() => element.textContent).toBe('tern')
-  show(<Model id="third" />)
-  expect(element.textContent).toBe('none')
 })

@@ -115,7 +115,7 @@ export function unlistedModelEntry(
     provider: providers.find(({ key }) => key === unknown.key) ?? unknown,
     levels: [],
     context: null,
-    images: false,
+    images: null,
     tools: false,
     price: null,
     date: null,

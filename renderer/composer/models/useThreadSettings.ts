@@ -1,46 +1,45 @@
-/** With which model, and by whom, a thread of this computer is answered. */
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { z } from '#core/schema.ts'
-import { lookAs } from '#renderer/foundation/failure/ask.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+/** With which model, and by whom, the open conversation is answered. */
+import { useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
-import { record, wordsOrNone } from '#core/records/open.ts'
+import { type ConversationHandle, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 
-export const ThreadModelSettings = record(() => ({
-  model: wordsOrNone,
-  model_provider: wordsOrNone,
-  model_provider_id: wordsOrNone,
-  reasoning_effort: wordsOrNone,
-  workspace: wordsOrNone,
-  executor: z.unknown().optional().transform(parseExecutor),
-}))
-export type ThreadModelSettings = z.infer<typeof ThreadModelSettings>
+const ofModel = ({ meta, state }: ConversationHandle) =>
+  meta.conversationId !== null
+    ? null
+    : {
+        threadId: state.threadId,
+        isRead: state.hydrated,
+        model: state.model,
+        provider: state.modelProvider,
+        providerId: state.modelProviderId,
+        effort: state.reasoningEffort,
+        folder: state.workspace,
+        executor: state.executor,
+      }
 
-const ThreadAnswer = record(() => ({ thread: ThreadModelSettings }))
+/** What is null is as the Engine is set. */
+export type ThreadSettings = Omit<NonNullable<ReturnType<typeof ofModel>>, 'threadId' | 'isRead'>
 
-/** The setter is for whoever has changed them; what it is told of another thread counts for nothing. */
-export function useThreadSettings(threadId: string | null | undefined) {
-  const api = useHost(({ api }) => api)
-  const isReady = useHost(({ state }) => state.engine.state === 'ready')
-  const [known, setKnown] = useState<{ id: string; settings: ThreadModelSettings } | null>(null)
-  const current = useRef(threadId)
-  useLayoutEffect(() => {
-    current.current = threadId
-  })
-  const set = useCallback((id: string, settings: ThreadModelSettings) => {
-    if (id === current.current) setKnown({ id, settings })
-  }, [])
+export type ThreadSettingsHandle = NonNullable<ReturnType<typeof useThreadSettings>>
 
-  useEffect(() => {
-    if (!threadId || !isReady) return
-    let isOver = false
-    void lookAs(api, ThreadAnswer, 'GET /v1/threads/{id}', { params: { id: threadId } }).then((read) => {
-      if (read && !isOver) set(threadId, read.thread)
-    })
-    return () => {
-      isOver = true
-    }
-  }, [api, isReady, threadId, set])
-
-  return [known && known.id === threadId ? known.settings : null, set] as const
+/**
+ * Null without a conversation of this computer. They are read with it and kept in step by its events, so every window
+ * says the same, whoever has changed them.
+ */
+export function useThreadSettings() {
+  const told = useConversationPart(useShallow(ofModel))
+  // The answer to a change can come before its event. It counts until the conversation says anything new.
+  const [changed, setChanged] = useState<{ settings: Partial<ThreadSettings>; supersedes: unknown } | null>(null)
+  if (changed && changed.supersedes !== told) setChanged(null)
+  if (!told) return null
+  const { threadId, isRead, ...settings } = told
+  const now = { ...settings, ...changed?.settings }
+  return {
+    threadId,
+    /** Null until they are read. */
+    settings: isRead ? now : null,
+    agent: parseExecutor(now.executor),
+    take: (settings: Partial<ThreadSettings>) => setChanged({ settings, supersedes: told }),
+  }
 }

@@ -74,9 +74,6 @@ export const SynthesizedVuzezCards = componentSlot<{ transcript: Rows; artifacts
 export const DecisionsCard = componentSlot<{ transcript: Rows; scope: string }>()
 export const GroupTypingLine = componentSlot()
 
-/** Puts a model first among those that the person has used lately. */
-export const rememberRecentModel = slot((_person: string | null, _modelKey: string) => {})
-
 // The footer, and dialogs ------------------------------------------------------------------------------------------------
 
 export const RewindPicker = componentSlot<{

@@ -25,7 +25,7 @@ import {
 } from '#renderer/foundation/threadActions/newThreads.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { reloadModelCatalog } from '#renderer/composer/models/catalogStore.ts'
-import { rememberRecentModel } from './slots.ts'
+import { rememberRecentModel } from '#renderer/composer/models/list/recents.ts'
 
 export interface ThreadActionNeeds {
   api: HostApi

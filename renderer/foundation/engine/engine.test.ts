@@ -131,7 +131,7 @@ describe('a provider', () => {
   const session = refusal(409, 'x', 'Only for this Session')
   test.each<[string, RequestResult, RequestResult[], string, string[]]>([
     ['kept', ok(), [ok()], 'saved', ['durable']],
-    ['kept for the session', session, [session, ok()], 'saved', ['durable', 'session']],
+    ['kept for the session', session, [session, ok()], 'saved_for_now', ['durable', 'session']],
     ['wrong', refusal(422), [ok()], 'rejected', []],
     ['somebody else’s', refusal(409), [ok()], 'conflict', []],
     ['kept unchecked', refusal(500), [refusal(503)], 'unreachable', ['durable']],

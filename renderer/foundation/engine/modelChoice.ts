@@ -100,6 +100,11 @@ export function createModelChoice() {
     clearPending(selection: PendingModelSelection) {
       if (get().pending === selection) store.setState({ pending: null })
     },
+    /** The conversation that was to have it is no more. Whatever was chosen since stays. */
+    restorePending(selection: PendingModelSelection) {
+      const { pending, agent } = get()
+      if (!pending && !agent) store.setState({ pending: selection })
+    },
     /** A model takes the place of an agent. */
     setPending({ id, provider, route }: Pick<CatalogModel, 'id' | 'provider' | 'route'>, effort: string | null) {
       const { kind, routeId } = provider
@@ -211,10 +216,14 @@ export function agentExecutorBody(choice = modelChoice) {
   }
 }
 
+/** How hard a conversation that begins now is to think. A model that was chosen without an effort can't be told any. */
+export const beginningEffort = (choice: ModelChoice, pending = choice.pending()): string | null =>
+  pending ? pending.effort : choice.defaultEffort()
+
 /** The chosen model for a conversation that begins now. Once it has begun, `clearPending`. */
 export function pendingModelBody(choice = modelChoice) {
   const pending = choice.pending()
-  const effort = pending?.effort ?? choice.defaultEffort()
+  const effort = beginningEffort(choice)
   return { ...(pending && modelFields(pending)), ...(effort && { reasoning_effort: effort }) }
 }
 

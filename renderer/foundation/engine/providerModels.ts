@@ -9,6 +9,7 @@ import { isModelUsable, isTextModel } from '#renderer/foundation/models/usable.t
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type ConfigWriteResult, firstLine } from './config.ts'
 import { announceConfigChanged } from './configChanged.ts'
+import type { KeyOwner } from './providers.ts'
 
 export interface ModelsWanted {
   /** Of several entries of the same kind. */
@@ -61,7 +62,7 @@ export async function modelEffortLevels(
 /** With a `selection`, the model must still be had in that very way. */
 export async function switchProvider(
   host: EngineHost,
-  { id, model_provider_id: route }: EngineProvider,
+  { id, model_provider_id: route }: KeyOwner,
   model?: string | null,
   selection?: RouteSelection | null,
   folder?: string | null,

@@ -24,7 +24,8 @@ const entryOf = ({ id, model_provider_id: route }: KeyOwner) => ({
   query: { model_provider_id: route && route !== id ? route : null },
 })
 
-export type KeySaveOutcome = 'saved' | 'rejected' | 'forbidden' | 'conflict' | 'unreachable' | 'other'
+/** 'saved_for_now': without a keyring on this computer the Engine has it only until it ends. */
+export type KeySaveOutcome = 'saved' | 'saved_for_now' | 'rejected' | 'forbidden' | 'conflict' | 'unreachable' | 'other'
 
 /** The Engine can keep this key only until it ends. */
 const speaksOfSession = (answer: Answer) => /session/i.test(JSON.stringify(answer?.body) ?? '')
@@ -52,9 +53,12 @@ export async function saveProviderKey(
       ? (await ask(host, 'PUT /v1/providers/{kind}/key', { ...entry, body: { key, scope, ...route } })).answer
       : null
   let answer = await store('durable')
-  if (answer?.status === 409 && speaksOfSession(answer)) answer = await store('session')
-  if (answer && isDone(answer)) announceConfigChanged()
-  return keyOutcome(answer)
+  const isForNow = answer?.status === 409 && speaksOfSession(answer)
+  if (isForNow) answer = await store('session')
+  const outcome = keyOutcome(answer)
+  if (outcome !== 'saved') return outcome
+  announceConfigChanged()
+  return isForNow ? 'saved_for_now' : outcome
 }
 
 function keyOutcome(answer: Answer): KeySaveOutcome {

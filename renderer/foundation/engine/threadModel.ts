@@ -7,7 +7,13 @@ import { type Answer, codeOf, isDone } from '#renderer/foundation/failure/failur
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { isRecord } from '#core/records/open.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { type ModelChoice, modelChoice, modelFields, type PendingModelSelection } from './modelChoice.ts'
+import {
+  beginningEffort,
+  type ModelChoice,
+  modelChoice,
+  modelFields,
+  type PendingModelSelection,
+} from './modelChoice.ts'
 import { supports } from './capabilities.ts'
 
 const patch = (host: EngineHost, id: string, body: ThreadChanges) =>
@@ -29,7 +35,8 @@ export const setThreadModel = async (host: EngineHost, thread: string, model: st
 export const setThreadThoughtLevel = async (host: EngineHost, thread: string, level: string | null): Promise<Answer> =>
   (await patch(host, thread, { thought_level: level })).answer
 
-const messageOf = ({ body }: NonNullable<Answer>) => {
+/** Why it was refused, in the Engine's words; empty where it gives none. */
+export const messageOf = ({ body }: NonNullable<Answer>) => {
   const error = isRecord(body) && isRecord(body.error) ? body.error : {}
   return typeof error.message === 'string' ? error.message : ''
 }
@@ -46,6 +53,8 @@ export async function setThreadModelRoute(
 ): Promise<Answer> {
   const body = {
     ...modelFields({ model, kind, routeId, selection, effort: null }),
+    // Left out, the entry of the model before would stay.
+    model_provider_id: routeId,
     ...(selection && { route_selection: selection }),
   }
   const { answer } = await patch(host, thread, body)
@@ -87,7 +96,7 @@ export async function createThread(
       return { response: null, refusal: 'model.create_selection_requires_engine' }
     }
     if (choice.pending() !== pending) return { response: null, refusal: 'model.selection_changed' }
-    const effort = pending.effort ?? choice.defaultEffort()
+    const effort = beginningEffort(choice, pending)
     chosen = { ...modelFields(pending), ...(effort && { reasoning_effort: effort }), route_selection: selection }
   }
   const { answer: response } = await ask(host, 'POST /v1/threads', {

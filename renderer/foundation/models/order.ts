@@ -21,13 +21,6 @@ const AGENT_ORDER = [
   'muse',
 ]
 
-/** Agent programs that the home page offers. */
-export const EXTERNAL_AGENT_CHOICES = [
-  { id: 'codex', name: 'Codex' },
-  { id: 'antigravity', name: 'Antigravity' },
-  { id: 'claude', name: 'Claude Code' },
-]
-
 /** Of the hundreds that one provider passes on: what works well with tools, and then what costs nothing. */
 const AGGREGATOR_MODEL_ORDER = [
   'anthropic/claude-sonnet-4.5',

@@ -4,13 +4,17 @@ interface Source {
   /** Null until it is there. */
   part(): ComponentType<object> | null
   load(): Promise<void>
+  Waiting: ComponentType | null
 }
 
 /**
- * A component that is fetched when it is needed, and draws nothing until it is there. A fetch that fails is a fault of the
+ * A component that is fetched when it is needed; `Waiting` is drawn until it is there. A fetch that fails is a fault of the
  * region around it, as if the component had thrown; drawn again, it is fetched again. `load` fetches it ahead of time.
  */
-export function lazyPart<Props extends object>(fetchPart: () => Promise<ComponentType<Props>>) {
+export function lazyPart<Props extends object>(
+  fetchPart: () => Promise<ComponentType<Props>>,
+  Waiting: ComponentType | null = null,
+) {
   let part: ComponentType<Props> | null = null
   let coming: Promise<void> | null = null
 
@@ -22,7 +26,7 @@ export function lazyPart<Props extends object>(fetchPart: () => Promise<Componen
     throw error
   }
   const load = () => (coming ??= fetchPart().then(take, fail))
-  const source: Source = { part: () => part as ComponentType<object> | null, load }
+  const source: Source = { part: () => part as ComponentType<object> | null, load, Waiting }
   const draw = (props: Props): ReactNode => createElement(Fetched, { source, props })
   return Object.assign(draw, { load })
 }
@@ -47,5 +51,6 @@ function Fetched({ source, props }: { source: Source; props: object }): ReactNod
     }
   }, [source])
   const part = source.part()
-  return part && createElement(part, props)
+  if (part) return createElement(part, props)
+  return source.Waiting && createElement(source.Waiting)
 }

@@ -17,6 +17,9 @@ export function formatUsd(amount: number, locale = getLocale()): string {
   return dollars(locale, amount >= 1 ? 'cents' : amount > 0 && amount < 0.0001 ? 'tiny' : 'small').format(amount)
 }
 
+/** Where amounts stand below each other, or are set by the person: always to the cent. */
+export const formatDollars = (amount: number, locale = getLocale()): string => dollars(locale, 'cents').format(amount)
+
 /** How long something took: "59 s", "2 min 5 s", "1 h 0 min". */
 export function formatDuration(milliseconds: number, locale = getLocale()): string {
   const s = Math.max(0, Math.round(milliseconds / second))

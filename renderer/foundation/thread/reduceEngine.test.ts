@@ -154,6 +154,10 @@ test.each([
     { thread: { model: 'm2' }, changes: { model: 'm3', mode: 'plan' } },
     { model: 'm2', mode: 'plan' },
   ],
+  [
+    { thread: { model_provider: 'p', model_provider_id: '' }, changes: { reasoning_effort: 'high' } },
+    { modelProvider: 'p', modelProviderId: null, reasoningEffort: 'high' },
+  ],
 ])('Settings change as far as they were sent: %o', (payload, expected) => {
   const story = createStory()
   story.tell('auto_review.paused', { reason: 'why', approval_mode: 'auto' })

@@ -14,10 +14,15 @@ export function threadUpdated(state: ThreadState, { payload }: EngineEvent): Thr
   const sent = fields(payload)
   const thread = fields(sent.thread)
   const changes = fields(sent.changes)
+  /** An empty text clears. */
+  const told = (name: string, known: string | null) => (text(thread[name]) ?? text(changes[name]) ?? known) || null
   const next = {
     ...state,
     title: text(thread.title) ?? state.title,
-    model: text(thread.model) ?? text(changes.model) ?? state.model,
+    model: told('model', state.model),
+    modelProvider: told('model_provider', state.modelProvider),
+    modelProviderId: told('model_provider_id', state.modelProviderId),
+    reasoningEffort: told('reasoning_effort', state.reasoningEffort),
     mode: text(thread.mode) ?? text(changes.mode) ?? state.mode,
     executor: thread.executor ?? state.executor,
   }

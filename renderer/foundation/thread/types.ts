@@ -47,7 +47,12 @@ export interface ThreadState {
   /** The signed-in person's id in a shared conversation. */
   me: string | null
   title: string | null
+  /** These four are null where the Engine's own settings hold. */
   model: string | null
+  /** The kind of the model's provider, and its very entry. */
+  modelProvider: string | null
+  modelProviderId: string | null
+  reasoningEffort: string | null
   mode: string | null
   /** Who does the work, as the Engine names them; `parseExecutor` reads it. */
   executor: unknown

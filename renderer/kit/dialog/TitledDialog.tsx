@@ -21,6 +21,8 @@ interface TitledDialogProps {
   variant: 'dialog' | 'sheet'
   title: ReactNode
   description?: ReactNode
+  /** Before the title: the button that goes back, in a dialog of several steps. */
+  lead?: ReactNode
   closeLabel: string
   trigger?: ReactElement
   open?: boolean
@@ -36,6 +38,7 @@ export function TitledDialog({
   variant,
   title,
   description,
+  lead,
   closeLabel,
   trigger,
   actions,
@@ -54,7 +57,8 @@ export function TitledDialog({
         initialFocus={initialFocus}
         onKeyDown={scrollDialogBody}
       >
-        <div className={styles.header}>
+        <div className={styles.header} data-lead={lead ? '' : undefined}>
+          {lead}
           <DialogTitle id={titleId} className={styles.title}>
             {title}
           </DialogTitle>

@@ -26,6 +26,10 @@ export interface SearchFieldProps {
   size?: 'default' | 'small'
   /** For screen readers: how many were found. */
   status?: ReactNode
+  /** The same, for everybody. */
+  count?: number | undefined
+  /** Names its parts on the page: `data-MARKER`, `data-MARKER-count` and `data-MARKER-clear`. */
+  marker?: string
   autoFocus?: boolean
   onKeyDown?(event: KeyboardEvent<HTMLInputElement>): void
   ref?: Ref<HTMLInputElement>
@@ -58,7 +62,9 @@ export function SearchField({
   busyDelay = 300,
   disabled = false,
   size = 'default',
-  status,
+  count,
+  status = count,
+  marker,
   autoFocus,
   onKeyDown,
   ref,
@@ -68,6 +74,8 @@ export function SearchField({
   const [written, setWritten] = useState(defaultValue)
   const text = value ?? written
   const isSlow = useLasting(busy, busyDelay)
+
+  const named = (part: string) => marker && { [`data-${marker}${part}`]: '' }
 
   function change(next: string) {
     if (value === undefined) setWritten(next)
@@ -82,7 +90,11 @@ export function SearchField({
       event.preventDefault()
       event.stopPropagation()
       change('')
-    } else if (event.key === 'Enter') onSubmit?.(text)
+    } else if (event.key === 'Enter' && onSubmit) {
+      // What it leads to may take the focus, and would be pressed by the same key.
+      event.preventDefault()
+      onSubmit(text)
+    }
   }
 
   return (
@@ -102,9 +114,20 @@ export function SearchField({
           onValueChange={change}
           onKeyDown={hearKey}
           aria-busy={busy || undefined}
+          {...named('')}
         />
+        {count !== undefined && (
+          <span aria-hidden className={styles.count} {...named('-count')}>
+            {count}
+          </span>
+        )}
         {isSlow && <span aria-hidden className={classes.spinner} />}
-        <InputClear tabIndex={-1} aria-label={translate('ui.search.clear')} className={styles.clear}>
+        <InputClear
+          tabIndex={-1}
+          aria-label={translate('ui.search.clear')}
+          className={styles.clear}
+          {...named('-clear')}
+        >
           <CloseIcon size={14} />
         </InputClear>
       </InputGroup>

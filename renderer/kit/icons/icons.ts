@@ -3,6 +3,7 @@
  * alphabet; what nobody imports isn't shipped. Logos are elsewhere: they have colours and names of their own.
  */
 import {
+  AppWindow,
   Archive,
   ArrowDown,
   ArrowDownUp,
@@ -15,6 +16,7 @@ import {
   Bot,
   Bug,
   CalendarClock,
+  ChartColumn,
   Check,
   ChevronDown,
   ChevronLeft,
@@ -27,9 +29,12 @@ import {
   Clipboard,
   Cloud,
   Copy,
+  Cpu,
   Download,
   Ellipsis,
   ExternalLink,
+  Eye,
+  EyeOff,
   File,
   FileArchive,
   FileCode,
@@ -44,10 +49,13 @@ import {
   FoldVertical,
   GitBranch,
   GitCompare,
+  GitFork,
   GitPullRequest,
   Globe,
   History,
   Info,
+  Keyboard,
+  KeyRound,
   Lightbulb,
   Link,
   ListChecks,
@@ -58,11 +66,15 @@ import {
   MessageCircleQuestionMark,
   MessageSquareWarning,
   Minus,
+  Monitor,
+  Moon,
   OctagonAlert,
+  Palette,
   PanelLeft,
   PanelRight,
   Pause,
   Pencil,
+  Pin,
   Play,
   Plus,
   RotateCcw,
@@ -76,12 +88,14 @@ import {
   ShieldHalf,
   SlidersHorizontal,
   SquareKanban,
+  Sun,
   Target,
   Terminal,
   TextWrap,
   Trash2,
   TriangleAlert,
   UnfoldVertical,
+  Unplug,
   Wrench,
   X,
 } from 'lucide-react'
@@ -90,6 +104,7 @@ import { icon } from './icon.tsx'
 export type { Icon, IconProps } from './icon.tsx'
 
 export const AgentIcon = /* @__PURE__ */ icon(Bot)
+export const AppWindowIcon = /* @__PURE__ */ icon(AppWindow)
 export const ArchiveIcon = /* @__PURE__ */ icon(Archive)
 export const ArrowDownIcon = /* @__PURE__ */ icon(ArrowDown)
 export const ArrowLeftIcon = /* @__PURE__ */ icon(ArrowLeft, { onward: true })
@@ -99,6 +114,7 @@ export const ArtifactsIcon = /* @__PURE__ */ icon(Shapes)
 export const BlockedIcon = /* @__PURE__ */ icon(Ban)
 export const BugIcon = /* @__PURE__ */ icon(Bug)
 export const CautionIcon = /* @__PURE__ */ icon(OctagonAlert)
+export const ChartIcon = /* @__PURE__ */ icon(ChartColumn)
 export const CheckIcon = /* @__PURE__ */ icon(Check)
 export const ChevronDownIcon = /* @__PURE__ */ icon(ChevronDown)
 export const ChevronLeftIcon = /* @__PURE__ */ icon(ChevronLeft, { onward: true })
@@ -115,6 +131,8 @@ export const DownloadIcon = /* @__PURE__ */ icon(Download)
 export const EnvironmentsIcon = /* @__PURE__ */ icon(Server)
 export const ErrorIcon = /* @__PURE__ */ icon(CircleX)
 export const ExternalLinkIcon = /* @__PURE__ */ icon(ExternalLink)
+export const EyeIcon = /* @__PURE__ */ icon(Eye)
+export const EyeOffIcon = /* @__PURE__ */ icon(EyeOff)
 export const FileIcon = /* @__PURE__ */ icon(File)
 export const FileArchiveIcon = /* @__PURE__ */ icon(FileArchive)
 export const FileCodeIcon = /* @__PURE__ */ icon(FileCode)
@@ -127,12 +145,15 @@ export const FlaskIcon = /* @__PURE__ */ icon(FlaskConical)
 export const FoldIcon = /* @__PURE__ */ icon(FoldVertical)
 export const FolderIcon = /* @__PURE__ */ icon(Folder)
 export const FolderPlusIcon = /* @__PURE__ */ icon(FolderPlus)
+export const ForkIcon = /* @__PURE__ */ icon(GitFork)
 export const GitBranchIcon = /* @__PURE__ */ icon(GitBranch)
 export const GitCompareIcon = /* @__PURE__ */ icon(GitCompare)
 export const GlobeIcon = /* @__PURE__ */ icon(Globe)
 export const GoalIcon = /* @__PURE__ */ icon(Target)
 export const ImportantIcon = /* @__PURE__ */ icon(MessageSquareWarning)
 export const InfoIcon = /* @__PURE__ */ icon(Info)
+export const KeyboardIcon = /* @__PURE__ */ icon(Keyboard)
+export const KeyIcon = /* @__PURE__ */ icon(KeyRound)
 export const LightbulbIcon = /* @__PURE__ */ icon(Lightbulb)
 export const LinkIcon = /* @__PURE__ */ icon(Link)
 export const ListChecksIcon = /* @__PURE__ */ icon(ListChecks)
@@ -140,11 +161,16 @@ export const LocateIcon = /* @__PURE__ */ icon(LocateFixed)
 export const LockIcon = /* @__PURE__ */ icon(Lock)
 export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
+export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
+export const MonitorIcon = /* @__PURE__ */ icon(Monitor)
+export const MoonIcon = /* @__PURE__ */ icon(Moon)
 export const MoreIcon = /* @__PURE__ */ icon(Ellipsis)
+export const PaletteIcon = /* @__PURE__ */ icon(Palette)
 export const PanelLeftIcon = /* @__PURE__ */ icon(PanelLeft, { onward: true })
 export const PanelRightIcon = /* @__PURE__ */ icon(PanelRight)
 export const PauseIcon = /* @__PURE__ */ icon(Pause)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)
+export const PinIcon = /* @__PURE__ */ icon(Pin)
 export const PlayIcon = /* @__PURE__ */ icon(Play)
 export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
 export const PlusIcon = /* @__PURE__ */ icon(Plus)
@@ -162,11 +188,13 @@ export const ShieldHalfIcon = /* @__PURE__ */ icon(ShieldHalf)
 export const ShieldIcon = /* @__PURE__ */ icon(Shield)
 export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)
 export const SuccessIcon = /* @__PURE__ */ icon(CircleCheck)
+export const SunIcon = /* @__PURE__ */ icon(Sun)
 export const TasksIcon = /* @__PURE__ */ icon(ListChecks)
 export const TerminalIcon = /* @__PURE__ */ icon(Terminal)
 export const ToolIcon = /* @__PURE__ */ icon(Wrench)
 export const TrashIcon = /* @__PURE__ */ icon(Trash2)
 export const UnfoldIcon = /* @__PURE__ */ icon(UnfoldVertical)
+export const UnplugIcon = /* @__PURE__ */ icon(Unplug)
 export const VoiceIcon = /* @__PURE__ */ icon(AudioLines)
 export const WarningIcon = /* @__PURE__ */ icon(TriangleAlert)
 export const WorkIcon = /* @__PURE__ */ icon(SquareKanban)

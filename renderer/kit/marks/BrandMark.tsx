@@ -62,14 +62,15 @@ export function BrandMark({
   const image = src ?? logo
   const isGlyph = image === null
   const Glyph = brandFallbackGlyph(name, kind)
-  const tile = service && Object.hasOwn(BRAND_TILES, service) ? BRAND_TILES[service as keyof typeof BRAND_TILES] : null
+  const tile =
+    service && Object.hasOwn(BRAND_TILES, service) ? BRAND_TILES[service as keyof typeof BRAND_TILES] : 'plain'
   return (
     <span
       {...(labelled ? { role: 'img', 'aria-label': name } : { 'aria-hidden': true })}
       data-size={size}
       data-kind={isGlyph ? 'fallback' : 'image'}
       data-padded={service && PADDED_BRANDS.has(service) ? '' : undefined}
-      data-tile={isGlyph ? undefined : (tile ?? undefined)}
+      data-tile={logo ? tile : undefined}
       className={joinClasses(styles.mark, className)}
       style={frame(size)}
     >

@@ -58,7 +58,8 @@ export const BRAND_IMAGES: Partial<Record<BrandKey, BrandImage>> = {
   openrouter: pair(openrouter, black, white),
   huggingface: asUrl(huggingface),
   anthropic: pair(anthropic, '#181818', '#faf9f5'),
-  openaiCodex: asUrl(codex),
+  // It brings a white ground along, which marks have themselves.
+  openaiCodex: asUrl(codex.replace(/<path[^>]*fill="#fff"[^>]*>(?:<\/path>)?/, '')),
   gemini: asUrl(gemini),
   lmstudio: pair(lmstudio, '#4338ca', '#a5b4fc'),
   atlassian: pair(atlassian, '#1868db', '#669df1'),

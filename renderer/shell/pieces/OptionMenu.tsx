@@ -46,12 +46,14 @@ export interface OptionMenuProps {
   onOpenChange?(open: boolean): void
   /** The first nine options can be picked by their digits. */
   compact?: boolean
+  /** After a choice too, for one that a person tries out. */
+  staysOpen?: boolean
   /** Further items, after the groups. */
   children?: ReactNode
 }
 
 export function OptionMenu(props: OptionMenuProps): ReactNode {
-  const { trigger, groups, label, tooltip, side = 'bottom', align = 'end', compact = false, children } = props
+  const { trigger, groups, label, tooltip, side = 'bottom', align = 'end', compact = false, staysOpen = false } = props
   const [ownOpen, setOwnOpen] = useState(false)
   const open = props.open ?? ownOpen
   const numbered = compact
@@ -97,25 +99,27 @@ export function OptionMenu(props: OptionMenuProps): ReactNode {
                 <Option
                   key={option.value}
                   option={option}
+                  closes={!staysOpen}
                   digit={numbered.findIndex((one) => one.group === group && one.option === option) + 1}
                 />
               ))}
             </MenuRadioGroup>
           </Fragment>
         ))}
-        {children}
+        {props.children}
       </MenuPopup>
     </MenuRoot>
   )
 }
 
 /** `digit` is 0 for one that has none. */
-function Option({ option: { value, label, detail, note, disabled }, digit }: { option: MenuOption; digit: number }) {
+function Option({ option, closes, digit }: { option: MenuOption; closes: boolean; digit: number }) {
+  const { value, label, detail, note, disabled } = option
   return (
     <MenuRadioItem
       className={look.item}
       {...{ value, disabled }}
-      closeOnClick
+      closeOnClick={closes}
       data-option={value}
       data-detail={detail || note ? '' : undefined}
       aria-keyshortcuts={digit ? String(digit) : undefined}

@@ -112,8 +112,7 @@ test('a setting is found by all the words around it, in any order', () => {
     { id: 'appearance', rows: [{ id: 'theme', label: 'Dark mode', section: 'Look', terms: ['night'] }] },
     { id: 'browser', rows: [{ id: 'links', label: 'Links', line: 'In dark pages', section: 'Web' }] },
   ] as const
-  const find = (query: string) =>
-    matchSettingsRows<(typeof pages)[number]['rows'][number]>(query, pages, () => true, String)
+  const find = (query: string) => matchSettingsRows(query, pages, () => true, String)
   expect(['MODE,  dark', 'night browser', 'dark browser', ' … '].map(find)).toEqual([
     new Set(['theme']),
     new Set(),

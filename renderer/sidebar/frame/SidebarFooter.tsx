@@ -11,7 +11,7 @@ import { SettingsIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { SettingsSlot } from '#renderer/shell/slots.ts'
+import { AccountPage, SettingsSlot } from '#renderer/shell/slots.ts'
 import { useWebOffline } from '#renderer/sidebar/slots.ts'
 import { sessionRowStyles as styles } from '#renderer/sidebar/styles.ts'
 import { SidebarNavButton } from './SidebarNavButton.tsx'
@@ -97,7 +97,7 @@ function AccountMenu({
   )
   return (
     <Menu side="top" align="start" trigger={trigger}>
-      {isFilled(SettingsSlot) && (
+      {isFilled(AccountPage) && (
         <>
           <MenuItem label={account} onClick={() => showSettings(onNavigate, 'account')} />
           <MenuDivider />

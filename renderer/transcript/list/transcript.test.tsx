@@ -7,17 +7,16 @@ import { createWorld, message } from '#renderer/foundation/state/testing/world.t
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { createScript } from '#renderer/transcript/cells/testing/script.ts'
-import { ReplyActions, TurnChangesCard } from '#renderer/transcript/slots.ts'
+import { TurnChangesCard } from '#renderer/transcript/slots.ts'
 import { Transcript } from './Transcript.tsx'
 import { useOpened } from './testing/useOpened.ts'
 import type { TranscriptHandle, TranscriptProps } from './types.ts'
 
 const underReply = vi.fn()
-fill(ReplyActions, ({ id, onRetry }) => {
-  underReply(id)
-  return onRetry && <i data-retry={id} />
+fill(TurnChangesCard, ({ turnId }) => {
+  underReply(turnId)
+  return <i data-changes={turnId} />
 })
-fill(TurnChangesCard, ({ turnId }) => <i data-changes={turnId} />)
 
 const one = (selector: string) => document.querySelector<HTMLElement>(selector)
 const cell = (id: string) => one(`[data-cell-id="${id}"]`)
@@ -49,7 +48,7 @@ function Pane({ id, ...given }: { id: string } & Omit<TranscriptProps, 'rows' | 
   if (!conversation?.state.hydrated) return null
   const { view, state, commands } = conversation
   return (
-    <div style={{ display: 'flex', height: 400, width: 400 }}>
+    <div style={{ display: 'flex', height: 440, width: 400 }}>
       <Transcript {...given} rows={view.transcript} threadId={state.threadId} commands={commands} />
     </div>
   )
@@ -267,7 +266,8 @@ test('Tab comes to a message also from a link in one above it', async () => {
   play('reply end')
   await rest()
   one('[data-cell-id="reply1"] a')!.focus()
-  await userEvent.tab()
+  // Past what can be done with the first one.
+  await userEvent.keyboard('{Tab}{Tab}')
   expect(focused()).toBe('reply2')
 })
 
@@ -321,9 +321,8 @@ test('only the end of a conversation can be tried again or carried on', async ()
   play('start limited reply reply end')
   const carryOn = page.getByRole('button', { name: 'Continue' })
   await expect.element(carryOn).toBeVisible()
-  expect([...document.querySelectorAll('[data-retry]')].map((mark) => mark.getAttribute('data-retry'))).toEqual([
-    'reply2',
-  ])
+  const retries = page.getByRole('button', { name: 'Retry' }).elements()
+  expect(retries.map((button) => button.closest('[data-cell-id]')?.getAttribute('data-cell-id'))).toEqual(['reply2'])
   expect(page.getByRole('button', { name: 'Try again' }).query()).toBeNull()
 
   world.answer = (line) => (line === 'POST /v1/threads/a/turns' ? ok({ turn: { id: 'turn2' } }) : undefined)

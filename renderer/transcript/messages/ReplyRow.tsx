@@ -9,7 +9,8 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ReasoningRow, ReplyRow as Reply } from '#renderer/foundation/thread/types.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
-import { InlineArtifactsStrip, ReplyActions, ResearchBlocks, TurnChangesCard } from '#renderer/transcript/slots.ts'
+import { ReplyActions } from '#renderer/transcript/replyActions/ReplyActions.tsx'
+import { InlineArtifactsStrip, ResearchBlocks, TurnChangesCard } from '#renderer/transcript/slots.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { messageMenuName, messageMenuTarget } from './messageMenu.ts'
 import styles from './messages.module.css'
@@ -74,19 +75,22 @@ function AfterReply(props: ReplyRowProps & { turnId: string | null }): ReactNode
   const threadId = props.threadId ?? openThreadId
   const { lastOfTurn, artifacts, turnInfo } = useReplySlice(row.id, turnId, useThreadFolder(threadId))
   const isTurnOver = useConversationPart(({ state }) => state.activeTurnId !== turnId)
+  const isLastWord = lastOfTurn && isTurnOver === true
 
   return (
     <>
       {artifacts.length > 0 && <InlineArtifactsStrip items={artifacts} />}
-      {lastOfTurn && isTurnOver && threadId && turnId && (
-        <TurnChangesCard api={api} threadId={threadId} turnId={turnId} />
-      )}
+      {isLastWord && threadId && turnId && <TurnChangesCard api={api} threadId={threadId} turnId={turnId} />}
       <ReplyActions
-        {...{ id: row.id, text: row.text, time: row.time, latest, threadId, turnId, turnInfo }}
+        text={row.text}
+        time={row.time}
+        turnId={turnId}
+        turn={turnInfo}
+        hidesDuration={summarised}
+        quiet={turnId !== null && !isLastWord}
         onFork={onFork ?? null}
         onRetry={(latest && onRetry) || null}
         onRetryWithModel={(latest && onRetryWithModel) || null}
-        hideDuration={summarised}
       />
     </>
   )

@@ -3,7 +3,7 @@ import { memo, type ReactNode } from 'react'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
-import { navigateTo } from '#renderer/foundation/routes/navigation.ts'
+import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -11,7 +11,7 @@ import { WarningIcon } from '#renderer/kit/icons/icons.ts'
 import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { SettingsSlot } from '#renderer/shell/slots.ts'
 import type { ProviderTroubleKind, RetryLine } from '#renderer/transcript/cells/statusLines.ts'
 import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
 import { SetupCommandBar } from '#renderer/transcript/setup/SetupCommandBar.tsx'
@@ -35,11 +35,11 @@ interface ProblemAction extends NoticeAction {
 
 type OnRetry = RunAction | null | undefined
 
-export const openModelsPage: RunAction = async () => void navigateTo({ kind: 'customize', page: 'models' })
+export const openModelsPage: RunAction = async () => void openSettings('models')
 
 // Each is a list: one action, or none where it isn't offered.
 const modelsAction = (): ProblemAction[] =>
-  isFilled(CustomizeSlot) ? [{ id: 'models', label: translate('models.action.open'), run: openModelsPage }] : []
+  isFilled(SettingsSlot) ? [{ id: 'models', label: translate('models.action.open'), run: openModelsPage }] : []
 
 const retryAction = (run: OnRetry, label: TextKey = 'action.try_again'): ProblemAction[] =>
   run ? [{ id: 'retry', label: translate(label), run, again: true }] : []

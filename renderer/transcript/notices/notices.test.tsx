@@ -4,7 +4,7 @@ import { fill } from '#renderer/foundation/slots.ts'
 import { createStory, timeOf } from '#renderer/foundation/thread/testing/story.ts'
 import type { NoticeRow as Notice } from '#renderer/foundation/thread/types.ts'
 import { threadView } from '#renderer/foundation/thread/view.ts'
-import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { SettingsSlot } from '#renderer/shell/slots.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { parseRetryLine } from '#renderer/transcript/cells/statusLines.ts'
 import { one, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
@@ -55,7 +55,7 @@ test('a provider’s problem offers first what helps most, and the models only w
   const { show } = showInWindow(<ProviderProblemRow trouble="key" detail={`Bad key sk-${'a'.repeat(20)}`} />)
   const actions = () => textsOf('[data-provider-action]').join()
   expect([actions(), one('[data-provider-problem="key"] pre')?.textContent]).toEqual(['', 'Bad key [redacted]'])
-  fill(CustomizeSlot, () => null)
+  fill(SettingsSlot, () => null)
   const retry = (line: string, gaveUp: boolean) => (
     <RetryNotice {...{ gaveUp, onRetry }} lines={[line]} latest={parseRetryLine(line)} at={null} />
   )

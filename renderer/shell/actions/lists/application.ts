@@ -6,14 +6,13 @@ import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { say } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import {
+  AccountPage,
   ConnectHost,
-  CustomizeSlot,
   FeedbackSlot,
   RightPanelSlot,
   SettingsSlot,
   ShortcutSheetSlot,
 } from '#renderer/shell/slots.ts'
-import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 
 const control = { on: ['app'], group: 1 } as const
@@ -43,8 +42,8 @@ const controls: Action<'app' | 'approval'>[] = [
       ...['claude', 'codex', 'antigravity', 'chatgpt', 'muse', 'import', 'connect'],
     ],
     leadsAway: true,
-    opens: CustomizeSlot,
-    run: () => openCustomize('models'),
+    opens: SettingsSlot,
+    run: ({ s }) => s.openSettings('models'),
   },
   {
     ...control,
@@ -150,7 +149,7 @@ const settingsAndHelp: Action<'app'>[] = [
     slash: ['permissions', 'trust'],
   },
   { ...settingsAt('appearance'), id: 'app.appearance', label: 'actions.appearance', slash: ['theme'] },
-  { ...settingsAt('account'), id: 'app.account', label: 'actions.account', slash: ['login'] },
+  { ...settingsAt('account'), id: 'app.account', label: 'actions.account', slash: ['login'], opens: AccountPage },
   {
     ...general,
     id: 'app.sign_out',

@@ -14,9 +14,10 @@ interface CommittedProps {
   onProblem?(problem: string | null): void
 }
 
+/** What counts for the text that was typed, or why nothing does. */
 type Verdict = { text: string } | { problem: string }
 
-function CommittedInput({
+export function CommittedInput({
   value,
   label,
   judge,

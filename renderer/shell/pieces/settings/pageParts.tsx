@@ -4,7 +4,7 @@ import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { OptionCard, type OptionCardProps, RadioGroup, type RadioGroupProps } from '#renderer/kit/choice/RadioGroup.tsx'
-import { InfoIcon } from '#renderer/kit/icons/icons.ts'
+import { ChevronRightIcon, InfoIcon } from '#renderer/kit/icons/icons.ts'
 import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import { Chip, type ChipProps } from '#renderer/kit/styled/chip/Chip.tsx'
 import styles from './settings.module.css'
@@ -36,6 +36,7 @@ export function SettingsPageHeader(props: SettingsPageHeaderProps): ReactNode {
           {onTitleClick ? (
             <button type="button" onClick={onTitleClick}>
               {title}
+              <ChevronRightIcon />
             </button>
           ) : (
             title
@@ -49,8 +50,15 @@ export function SettingsPageHeader(props: SettingsPageHeaderProps): ReactNode {
   )
 }
 
-export function SettingsSection(props: Headed & { className?: string; children?: ReactNode }): ReactNode {
-  const { title, line, action, className, children } = props
+interface SettingsSectionProps extends Headed {
+  className?: string
+  /** On its card. */
+  children?: ReactNode
+  below?: ReactNode
+}
+
+export function SettingsSection(props: SettingsSectionProps): ReactNode {
+  const { title, line, action, className, children, below } = props
   return (
     <section className={joinClasses(styles.section, className)}>
       {(title || action) && (
@@ -61,6 +69,7 @@ export function SettingsSection(props: Headed & { className?: string; children?:
       )}
       {line && <p className={styles.line}>{line}</p>}
       <div className="card">{children}</div>
+      {below}
     </section>
   )
 }
@@ -92,11 +101,15 @@ export function AdvancedSettings({ title, forceOpen = false, defaultOpen = false
   return (
     <CollapsibleSection
       flush
+      headingLevel={2}
+      className={styles.fold}
       title={title ?? translate('settings.advanced_settings')}
       open={state.open}
       onOpenChange={(open) => setState({ open, forceOpen })}
     >
-      <div data-settings-advanced="">{children}</div>
+      <div data-settings-advanced="" className={styles.advanced}>
+        {children}
+      </div>
     </CollapsibleSection>
   )
 }

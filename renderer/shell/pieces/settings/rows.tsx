@@ -21,15 +21,20 @@ export interface SettingRowProps {
   label?: ReactNode
   line?: ReactNode
   control?: ReactNode
+  /** Whose value it is, and when it applies. */
+  origin?: ReactNode
   /** Below the line: a problem, for one. */
   extra?: ReactNode
+  /** Below all of it, and as wide. */
+  below?: ReactNode
   mark?: ReactNode
   unavailable?: boolean
   /** The organization that sets this for everybody. */
   locked?: string | null
 }
 
-export function SettingRow({ id, label, line, control, extra, mark, unavailable, locked }: SettingRowProps): ReactNode {
+export function SettingRow(props: SettingRowProps): ReactNode {
+  const { id, label, line, control, origin, extra, below, mark, unavailable, locked } = props
   useLocale()
   return (
     <div
@@ -42,6 +47,7 @@ export function SettingRow({ id, label, line, control, extra, mark, unavailable,
       <div className={styles.words}>
         <div className={styles.label}>
           <span id={`row-${id}`}>{label}</span>
+          {origin && <span className={`${styles.origin} cut`}>{origin}</span>}
           {HOST_KIND === 'web' && <SettingCopyLink {...{ id, label }} />}
         </div>
         {line && <p className={styles.line}>{line}</p>}
@@ -58,6 +64,7 @@ export function SettingRow({ id, label, line, control, extra, mark, unavailable,
           {control && (locked ? <Locked label={`row-${id}`}>{control}</Locked> : <div>{control}</div>)}
         </div>
       )}
+      {below && <div className={styles.below}>{below}</div>}
     </div>
   )
 }

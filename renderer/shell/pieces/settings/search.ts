@@ -15,6 +15,8 @@ export interface SettingsCatalogRow {
   line?: string | null
   section: string
   terms?: readonly string[]
+  /** The names of what belongs to it, as keys. */
+  parts?: readonly string[]
 }
 
 export interface SettingsCatalogPage<Row extends SettingsCatalogRow = SettingsCatalogRow> {
@@ -46,17 +48,17 @@ function matcher(query: string) {
 }
 
 /** The ids of the rows that are found; null while nothing is searched for. */
-export function matchSettingsRows<Row extends SettingsCatalogRow>(
+export function matchSettingsRows<Page extends SettingsCatalogPage>(
   query: string,
-  pages: readonly SettingsCatalogPage<Row>[],
-  filter: (row: Row, page: SettingsCatalogPage<Row>) => boolean,
+  pages: readonly Page[],
+  filter: (row: Page['rows'][number], page: Page) => boolean,
   translate: Translate,
 ): Set<string> | null {
   const holds = matcher(query)
   if (!holds) return null
   const found = pages.flatMap((page) =>
     page.rows.filter((row) => {
-      const keys = [row.label, row.line, row.section, `settings.page.${page.id}`]
+      const keys = [row.label, row.line, row.section, `settings.page.${page.id}`, ...(row.parts ?? [])]
       return filter(row, page) && holds(...keys.map((key) => key && translate(key)), ...(row.terms ?? []))
     }),
   )
@@ -99,7 +101,3 @@ export function registerSettingsSearchSource(key: string, provider: () => readon
 }
 
 export const settingsSearchEntries = (): SettingsSearchEntry[] => [...sources.values()].flatMap((source) => source())
-
-/** What Escape ends in the settings: the innermost thing first. */
-export const settingsEscapeStep = (open: { menu: boolean; nested: boolean; query: boolean }) =>
-  open.menu ? 'menu' : open.nested ? 'nested' : open.query ? 'clear-query' : 'close'

@@ -1,0 +1,87 @@
+/** What can be done with a reply, and what it took. */
+import type { ReactNode } from 'react'
+import type { CatalogModel } from '#renderer/foundation/models/records.ts'
+import { formatDuration } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { ThreadTurn } from '#renderer/foundation/thread/types.ts'
+import { StyledToolbar, ToolbarItem } from '#renderer/kit/button/StyledToolbar.tsx'
+import { ToolbarButton } from '#renderer/kit/button/toolbarParts.tsx'
+import { CheckIcon, CopyIcon, ForkIcon, RetryIcon } from '#renderer/kit/icons/icons.ts'
+import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
+import { RetryWithModelMenu } from '#renderer/transcript/slots.ts'
+import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
+import styles from './replyActions.module.css'
+import { turnFacts, turnLine } from './turnLine.ts'
+
+interface ReplyActionsProps {
+  text: string
+  /** When it came, as a clock shows it. */
+  time: string
+  turnId: string | null
+  /** As the conversation has heard it. */
+  turn: ThreadTurn | null
+  /** The turn's work line says how long it took. */
+  hidesDuration: boolean
+  /** The agent goes on after it: its toolbar waits for the pointer or the focus. */
+  quiet: boolean
+  onFork: (() => unknown) | null
+  /** These two are for the last reply. */
+  onRetry: (() => unknown) | null
+  onRetryWithModel: ((model: CatalogModel) => unknown) | null
+}
+
+export function ReplyActions(props: ReplyActionsProps): ReactNode {
+  const { text, turnId, turn, onFork, onRetry, onRetryWithModel } = props
+  const { turns } = useThreadInfo()
+  const { copied, copy } = useCopied(text)
+  const facts = turnFacts(turns.get(turnId ?? '') ?? null, turn)
+  return (
+    <StyledToolbar
+      size="compact"
+      aria-label={translate('reply.actions')}
+      className={styles.actions}
+      data-reply-actions=""
+      data-quiet={props.quiet ? '' : undefined}
+    >
+      <ToolbarItem
+        label={translate(copied ? 'action.copied' : 'action.copy')}
+        icon={copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
+        data-reply-copy=""
+        data-copied={copied || undefined}
+        onClick={copy}
+      />
+      {onRetry && (
+        <ToolbarItem
+          label={translate('actions.retry')}
+          icon={<RetryIcon size={14} />}
+          data-reply-retry=""
+          onClick={() => void onRetry()}
+        />
+      )}
+      {onRetryWithModel && <RetryWithModelMenu model={facts.model} onSelect={onRetryWithModel} />}
+      {onFork && (
+        <ToolbarItem
+          label={translate('action.fork_here')}
+          icon={<ForkIcon size={14} />}
+          data-reply-fork=""
+          onClick={() => void onFork()}
+        />
+      )}
+      <Took time={props.time} took={props.hidesDuration ? null : facts.durationMs} line={turnLine(facts)} />
+    </StyledToolbar>
+  )
+}
+
+/** Time and duration; all that is known besides waits in the tooltip. */
+function Took({ time, took, line }: { time: string; took: number | null; line: string | null }): ReactNode {
+  const label = [time, took && formatDuration(took)].filter(Boolean).join(' · ')
+  if (!line) return label && <span className={styles.took}>{label}</span>
+  return (
+    <Tooltip label={line}>
+      <ToolbarButton render={<span role="note" />} className={styles.took} data-reply-usage={line}>
+        {label || line}
+      </ToolbarButton>
+    </Tooltip>
+  )
+}
