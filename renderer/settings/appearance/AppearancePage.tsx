@@ -1,0 +1,35 @@
+/** How the application looks and reads. But for one, all of this is kept by the pages themselves, and applies at once. */
+import type { ReactNode } from 'react'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
+import { DensityRow } from './DensityRow.tsx'
+import { ContrastRow, FontRow, FontSizeRow, ReduceMotionRow, ScreenReaderRow, ThemeRow, WidthRow } from './lookRows.tsx'
+import { ThemeColoursSection } from './ThemeColoursSection.tsx'
+import { TranscriptDetailRow } from './TranscriptDetailRow.tsx'
+
+export function AppearancePage(): ReactNode {
+  useLocale()
+  return (
+    <>
+      <RowsSection title="settings.section.chat" rows={{ transcript_detail: <TranscriptDetailRow /> }} ofEngine />
+      <RowsSection
+        title="settings.section.appearance"
+        rows={{
+          theme: <ThemeRow />,
+          contrast: <ContrastRow />,
+          font: <FontRow />,
+          session_density: <DensityRow />,
+          font_size: <FontSizeRow />,
+        }}
+      />
+      <ThemeColoursSection />
+      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion']}>
+        <RowsSection title="settings.section.chat_layout" rows={{ session_width: <WidthRow /> }} />
+        <RowsSection
+          title="settings.section.accessibility"
+          rows={{ screen_reader: <ScreenReaderRow />, reduce_motion: <ReduceMotionRow /> }}
+        />
+      </AdvancedRows>
+    </>
+  )
+}

@@ -1,0 +1,40 @@
+import { PaletteIcon } from '#renderer/kit/icons/icons.ts'
+import { settingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+
+const colour = 'theme color custom palette hex dark light code preview syntax'
+
+export default settingsPage('appearance', {
+  icon: PaletteIcon,
+  load: async () => (await import('./AppearancePage.tsx')).AppearancePage,
+  rows: {
+    'settings.section.chat': {
+      transcript_detail: {
+        needs: ['thisComputer', 'engine'],
+        setting: 'show_tool_details',
+        terms: 'show_tool_details show_thinking verbose steps thinking',
+      },
+    },
+    'settings.section.appearance': {
+      theme: { line: null, terms: 'theme dark light system' },
+      contrast: { terms: 'contrast strong high contrast borders accessibility' },
+      font: { terms: 'font typeface geist system typography' },
+      session_density: { line: null, terms: 'sidebar sessions density compact focused comfortable' },
+      font_size: { terms: 'font size text size scale px 12 14 18' },
+    },
+    'settings.section.theme_colors': {
+      theme_background: { terms: `background ${colour}` },
+      theme_foreground: { terms: `foreground text ${colour}` },
+      theme_accent: { terms: `accent link button ${colour}` },
+    },
+    'settings.section.chat_layout': {
+      session_width: { advanced: true, terms: 'width session width narrow wide fill layout reading' },
+    },
+    'settings.section.accessibility': {
+      screen_reader: {
+        advanced: true,
+        terms: 'screen reader accessibility a11y assistive voiceover xterm live region',
+      },
+      reduce_motion: { advanced: true, terms: 'motion animation reduce accessibility' },
+    },
+  },
+})

@@ -1,0 +1,76 @@
+/** What belongs to the application rather than to the agent. The host keeps it, so none of it needs an Engine. */
+import { type ReactNode, useEffect, useState } from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import { useSettingsWindow } from '#renderer/settings/window/context.ts'
+import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
+import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
+import styles from './application.module.css'
+import { EnergySection } from './EnergySection.tsx'
+
+export function ApplicationPage(): ReactNode {
+  useLocale()
+  const { visible } = useSettingsWindow()
+  const version = useVersion()
+  const hasVersion = version !== null && visible('app_version')
+  return (
+    <>
+      {(visible('keep_awake') || visible('keep_awake_battery')) && <EnergySection />}
+      {hasVersion && (
+        <RowsSection title="settings.section.version" rows={{ app_version: <VersionRow version={version} /> }} />
+      )}
+      <AdvancedRows rows={['diagnostics']}>
+        <SettingsSection title={hasVersion ? undefined : translate('settings.section.version')}>
+          <DiagnosticsRow />
+        </SettingsSection>
+      </AdvancedRows>
+    </>
+  )
+}
+
+function useVersion(): string | null {
+  const { api, host } = useSettingsWindow()
+  const [version, setVersion] = useState<string | null>(null)
+  useEffect(() => {
+    let isWanted = true
+    api.appInfo?.().then(
+      (info) => isWanted && setVersion(info.version),
+      () => {},
+    )
+    return () => void (isWanted = false)
+  }, [api])
+  return version ?? host.update?.current ?? null
+}
+
+const VersionRow = ({ version }: { version: string }) => (
+  <SettingRow
+    id="app_version"
+    label={translate('settings.row.app_version')}
+    line={translate('settings.row.app_version.line')}
+    control={<code className={styles.version}>{version}</code>}
+  />
+)
+
+function DiagnosticsRow() {
+  const { api } = useSettingsWindow()
+  const [isCopied, setCopied] = useState(false)
+  const label = translate('diagnostics.copy')
+  // The host shows first what it would copy.
+  const copy = () => api.copyDiagnostics().then(setCopied, () => setCopied(false))
+  return (
+    <SettingRow
+      id="diagnostics"
+      label={label}
+      line={
+        <span role="status" className={styles.copied}>
+          {isCopied && <CheckIcon size={14} />}
+          {translate(isCopied ? 'diagnostics.copied' : 'diagnostics.copied_detail')}
+        </span>
+      }
+      control={<Button onClick={copy}>{label}</Button>}
+    />
+  )
+}

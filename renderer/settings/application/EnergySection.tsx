@@ -1,0 +1,62 @@
+/** Whether the computer may sleep while agents work. */
+import type { ReactNode } from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Switch } from '#renderer/kit/choice/Switch.tsx'
+import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { useSettingsWindow } from '#renderer/settings/window/context.ts'
+import { RowsSection } from '#renderer/settings/window/RowsSection.tsx'
+import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
+import { useHostRecord } from './useHostRecord.ts'
+
+export function EnergySection(): ReactNode {
+  const { api, visible } = useSettingsWindow()
+  const { value: prefs, isUnreadable, change } = useHostRecord(api.keepAwake)
+  if (isUnreadable) return null
+  if (!prefs) {
+    return (
+      <SettingsSection title={translate('settings.section.general')}>
+        <div role="status" aria-busy aria-label={translate('settings.loading')}>
+          {['keep_awake', 'keep_awake_battery'].filter(visible).map((id) => (
+            <Skeleton key={id} height={44} delay={0} />
+          ))}
+        </div>
+      </SettingsSection>
+    )
+  }
+  const { on, battery } = prefs
+  return (
+    <RowsSection
+      title="settings.section.general"
+      rows={{
+        keep_awake: <SwitchRow id="keep_awake" checked={on} onChange={(next) => void change({ on: next, battery })} />,
+        keep_awake_battery: (
+          <SwitchRow
+            id="keep_awake_battery"
+            checked={on && battery}
+            disabled={!on}
+            onChange={(next) => void change({ on, battery: next })}
+          />
+        ),
+      }}
+    />
+  )
+}
+
+interface SwitchRowProps {
+  id: 'keep_awake' | 'keep_awake_battery'
+  checked: boolean
+  disabled?: boolean
+  onChange(checked: boolean): void
+}
+
+function SwitchRow({ id, checked, disabled, onChange }: SwitchRowProps) {
+  const label = translate(`settings.row.${id}`)
+  return (
+    <SettingRow
+      {...{ id, label }}
+      line={translate(`settings.row.${id}.line`)}
+      control={<Switch aria-label={label} {...{ checked, disabled }} onCheckedChange={onChange} />}
+    />
+  )
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { KeepAwakePrefs } from '#core/records/preferences.ts'
+import { openSettingsWindow, shownRows } from '#renderer/settings/testing/settings.tsx'
+
+const toggle = (name: string) => page.getByRole('switch', { name, exact: true })
+const awake = toggle('Keep this computer awake')
+const onBattery = toggle('Also on battery')
+
+function open(at: string, host: Partial<HostApi> = {}) {
+  const stored = { prefs: { on: true, battery: true }, refuses: false }
+  const keepAwake = {
+    get: async () => stored.prefs,
+    async set(prefs: KeepAwakePrefs) {
+      if (stored.refuses) throw new Error('Disk full')
+      stored.prefs = prefs
+      return prefs
+    },
+  }
+  openSettingsWindow({ at: `/application${at}`, host: { keepAwake, ...host } })
+  return stored
+}
+
+test('the computer’s sleep is the host’s: off leaves the choice for the battery alone', async () => {
+  const stored = open('')
+  await awake.click()
+  await expect.element(onBattery).toBeDisabled()
+  await expect.element(onBattery).not.toBeChecked()
+  expect(stored.prefs).toEqual({ on: false, battery: true })
+  await awake.click()
+  await expect.element(onBattery).toBeChecked()
+})
+
+test('what couldn’t be saved goes back to what the host has, and is said', async () => {
+  const stored = open('')
+  stored.refuses = true
+  await awake.click()
+  await expect.element(page.getByText('Couldn’t save this setting. Try again.').first()).toBeVisible()
+  await expect.element(awake).toBeChecked()
+})
+
+test('diagnostics count as copied only when the person has said yes to it', async () => {
+  const answers = [false, true]
+  open('?row=diagnostics', {
+    appInfo: async () => ({ version: '3.2.1', packaged: true, platform: 'linux' }),
+    copyDiagnostics: async () => answers.shift()!,
+  })
+  await expect.element(page.getByText('3.2.1')).toBeVisible()
+  const copy = page.getByRole('button', { name: 'Copy diagnostics' })
+  await copy.click()
+  await expect.element(page.getByText('Paste them into an email')).toBeVisible()
+  await copy.click()
+  await expect.element(page.getByText('Diagnostics are on your clipboard.')).toBeVisible()
+  expect(shownRows()).toEqual(['keep_awake', 'keep_awake_battery', 'app_version', 'diagnostics'])
+})

@@ -1,0 +1,23 @@
+import { AppWindowIcon } from '#renderer/kit/icons/icons.ts'
+import { settingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+
+export default settingsPage('application', {
+  icon: AppWindowIcon,
+  load: async () => (await import('./ApplicationPage.tsx')).ApplicationPage,
+  rows: {
+    'settings.section.general': {
+      keep_awake: { needs: ['desktop', 'api:keepAwake'], terms: 'sleep caffeinate power awake' },
+      keep_awake_battery: { needs: ['desktop', 'api:keepAwake'], terms: 'sleep battery power' },
+    },
+    'settings.section.version': {
+      app_version: { needs: ['desktop', 'api:appInfo'], terms: 'version app version build release' },
+      diagnostics: {
+        label: 'diagnostics.copy',
+        line: 'diagnostics.copied_detail',
+        needs: ['desktop', 'api:copyDiagnostics'],
+        advanced: true,
+        terms: 'diagnostics support bug report logs crash',
+      },
+    },
+  },
+})

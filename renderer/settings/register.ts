@@ -1,0 +1,8 @@
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { SettingsSlot } from '#renderer/shell/slots.ts'
+
+fill(
+  SettingsSlot,
+  lazyPart(async () => (await import('./modal/SettingsModal.tsx')).SettingsModal),
+)

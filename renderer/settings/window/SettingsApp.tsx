@@ -1,0 +1,141 @@
+/** The settings: a rail beside a page, or beside all pages on which a search has found something. */
+import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef } from 'react'
+import { HOST_CAN, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
+import { navigateTo } from '#renderer/foundation/routes/navigation.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
+import { isPageVisible, isRowVisible, settingsCapabilities } from '#renderer/settings/catalogue/needs.ts'
+import { findSettingsRow, SettingsCatalog } from '#renderer/settings/catalogue/pages.ts'
+import type { SettingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+import { useFindKey } from '#renderer/settings/rail/findKey.ts'
+import { SettingsRail } from '#renderer/settings/rail/SettingsRail.tsx'
+import { SettingsPageHeader } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { pageOfSetting } from '#renderer/shell/pieces/settings/rows.tsx'
+import { countMatchesPerPage, matchSettingsRows } from '#renderer/shell/pieces/settings/search.ts'
+import { useArrival } from './arrival.ts'
+import { SettingsContext, type SettingsGoal, type SettingsWindow } from './context.ts'
+import { useEngineData } from './engineData.ts'
+import { useSettingsPlace } from './place.ts'
+import styles from './window.module.css'
+
+fill(pageOfSetting, (row) => findSettingsRow(row)?.page.id ?? null)
+
+interface SettingsAppProps {
+  query: string
+  onQueryChange(query: string): void
+  searchRef: RefObject<HTMLInputElement | null>
+  /** Of the element that names what is shown. */
+  titleId: string
+}
+
+export function SettingsApp({ query, onQueryChange, searchRef, titleId }: SettingsAppProps): ReactNode {
+  const locale = useLocale()
+  const main = useRef<HTMLDivElement>(null)
+  const { state: host, api } = useHost()
+  const { reload, ...engine } = useEngineData(api, host.engine, host.workspace)
+  const layout = useInterfaceLayout()
+  const endSearch = useCallback(() => onQueryChange(''), [onQueryChange])
+  const place = useSettingsPlace(endSearch)
+
+  const { schema, config } = engine
+  const facts = useMemo(
+    () => settingsCapabilities({ api, host, layout, schema, config }),
+    [api, host, layout, schema, config],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
+  const matches = useMemo(
+    () => matchSettingsRows(query, SettingsCatalog, (row, page) => isRowVisible(row, page, facts), translate),
+    [query, facts, locale],
+  )
+  const pages = SettingsCatalog.filter((page) => isPageVisible(page, facts))
+  const current = pages.find(({ id }) => id === place.page) ?? pages[0]
+  const counts = countMatchesPerPage(matches, pages)
+  const shown = matches ? pages.filter(({ id }) => counts.has(id)) : pages.filter((page) => page === current)
+
+  useArrival(main, place, matches !== null)
+  useFindKey(searchRef)
+  const isWriting = query.trim() !== ''
+  useEffect(() => {
+    // What can't be fetched now says so where it is shown.
+    if (isWriting) for (const { Component } of SettingsCatalog) Component?.load().catch(() => {})
+  }, [isWriting])
+
+  const go = useCallback(
+    (goal: SettingsGoal) => {
+      endSearch()
+      navigateTo({ kind: 'settings', ...(typeof goal === 'string' ? { page: goal } : goal) }, HOST_CAN.desktop)
+    },
+    [endSearch],
+  )
+
+  const visible = (id: string) => {
+    const found = findSettingsRow(id)
+    return found !== undefined && isRowVisible(found.row, found.page, facts) && (matches?.has(id) ?? true)
+  }
+  const settings: SettingsWindow = { ...engine, api, host, reload, visible, matches, targetRow: place.row, go }
+
+  function reset() {
+    endSearch()
+    searchRef.current?.focus()
+  }
+
+  const isNamedByPage = !matches && current?.ownHeader === false
+  return (
+    <SettingsContext value={settings}>
+      <div className={styles.window} data-settings-window="">
+        <SettingsRail
+          {...{ query, onQueryChange, searchRef, pages }}
+          current={matches ? null : (current?.id ?? null)}
+          counts={matches && counts}
+          onGo={go}
+        />
+        <div ref={main} className={`${styles.main} scroll`} data-settings-page={matches ? 'search' : current?.id}>
+          {!isNamedByPage && (
+            <span id={titleId} className="unseen">
+              {translate('settings.title')}
+            </span>
+          )}
+          {shown.map((page) => (
+            <Page
+              key={page.id}
+              page={page}
+              titleId={isNamedByPage ? titleId : `page-${page.id}`}
+              onTitleClick={matches ? () => go(page.id) : undefined}
+            />
+          ))}
+          {matches?.size === 0 && (
+            <div role="status" className={styles.empty}>
+              <p>{translate('settings.no_results')}</p>
+              <Button variant="ghost" data-settings-search-reset="" onClick={reset}>
+                {translate('settings.reset')}
+              </Button>
+            </div>
+          )}
+        </div>
+      </div>
+    </SettingsContext>
+  )
+}
+
+function Page({ page, titleId, onTitleClick }: { page: SettingsPage; titleId: string; onTitleClick?: () => void }) {
+  const { id, ownHeader, Component } = page
+  const hasHeader = !ownHeader || onTitleClick !== undefined
+  return (
+    <article aria-labelledby={hasHeader ? titleId : undefined}>
+      {hasHeader && (
+        <SettingsPageHeader
+          title={translate(`settings.page.${id}`)}
+          line={translate(`settings.page.${id}.line`)}
+          {...{ titleId, onTitleClick }}
+        />
+      )}
+      <RenderErrorBoundary name={`settings ${id}`} title={translate('settings.page_problem')} compact>
+        {Component && <Component />}
+      </RenderErrorBoundary>
+    </article>
+  )
+}
