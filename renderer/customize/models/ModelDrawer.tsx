@@ -17,10 +17,14 @@ import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { EyeIcon, EyeOffIcon, PinIcon } from '#renderer/kit/icons/icons.ts'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import styles from './models.module.css'
 import { keyOf } from './providers.ts'
 
 const mostWithoutSearch = 8
+
+const handsFocusToDrawer = handsFocusWithin('[data-model-drawer]')
+const handsFocusToModel = handsFocusWithin('[data-model]')
 
 interface ModelDrawerProps {
   provider: EngineProvider
@@ -35,7 +39,7 @@ interface ModelDrawerProps {
 
 export function ModelDrawer({ provider, models, ...row }: ModelDrawerProps): ReactNode {
   return (
-    <div className={styles.inside}>
+    <div className={styles.inside} data-model-drawer="">
       <FleetPoolPanel provider={provider} open={false} />
       {models ? (
         <Models provider={provider} models={models} {...row} />
@@ -73,7 +77,12 @@ function Models({ provider, models, ...row }: ModelDrawerProps & { models: reado
             />
           )}
           {hidden > 0 && (
-            <Button variant="ghost" data-size="compact" onClick={() => unhideProviderModels(person, key)}>
+            <Button
+              ref={handsFocusToDrawer}
+              variant="ghost"
+              data-size="compact"
+              onClick={() => unhideProviderModels(person, key)}
+            >
               {translate('models.restore_hidden', { n: hidden })}
             </Button>
           )}
@@ -118,7 +127,13 @@ function ModelRow({ model, modelKey: key, inUse, person, preferences, onChoose }
       </span>
       <span className={styles.later}>
         {!isDefault && (
-          <Button variant="ghost" data-size="compact" aria-describedby={described} onClick={() => onChoose(model)}>
+          <Button
+            ref={handsFocusToModel}
+            variant="ghost"
+            data-size="compact"
+            aria-describedby={described}
+            onClick={() => onChoose(model)}
+          >
             {translate('models.set_default')}
           </Button>
         )}

@@ -37,23 +37,24 @@ export function ModelsPage({ titled = true }: { titled?: boolean }): ReactNode {
   useLocale()
   const page = useModelsRecord()
   const { api, record, hasFailed, agents, reload } = page
+  const actions = record && (
+    <div className={styles.actions}>
+      <UsageTrigger label={translate('usage.title')} side="bottom" />
+      <Button variant="primary" onClick={() => openConnect({ onConnected: () => void reload() })}>
+        {translate('models.add')}
+      </Button>
+    </div>
+  )
   return (
     <div className={styles.page} data-models-page="">
-      {titled && (
+      {titled ? (
         <SettingsPageHeader
           title={translate('customize.models')}
           line={translate('customize.models.subtitle')}
-          action={
-            record && (
-              <div className={styles.actions}>
-                <UsageTrigger label={translate('usage.title')} side="bottom" />
-                <Button variant="primary" onClick={() => openConnect({ onConnected: () => void reload() })}>
-                  {translate('models.add')}
-                </Button>
-              </div>
-            )
-          }
+          action={actions}
         />
+      ) : (
+        actions
       )}
       {record ? (
         <>

@@ -165,6 +165,13 @@ test('a list that can’t be refreshed still shows, and a long one can be search
   await row('Seal').getByRole('button', { name: 'Hide model', exact: true }).first().click({ force: true })
   await row('Seal').getByRole('button', { name: 'Show hidden (1)' }).click()
   await expect.element(row('Seal').getByText('Hidden')).not.toBeInTheDocument()
+  expect(document.activeElement?.closest('[data-model]')).not.toBeNull()
+
+  const choose = row('Seal').getByRole('button', { name: 'Use for new sessions' })
+  const chosen = choose.first().element().closest('[data-model]')
+  await choose.first().click({ force: true })
+  await expect.element(row('Seal').getByText('Default', { exact: true })).toBeVisible()
+  expect(document.activeElement?.closest('[data-model]')).toBe(chosen)
 })
 
 test('providers that can’t be read can be asked for again', async () => {

@@ -40,7 +40,7 @@ export function ThemeColourRow({ id, value, usual, onCommit }: ThemeColourRowPro
             <CommittedInput
               label={translate('settings.appearance.color_hex', { label })}
               value={value}
-              judge={(typed) => ({ text: typed || usual })}
+              judge={(typed) => ({ text: normalizeHex(typed) ?? (typed || usual) })}
               onCommit={onCommit}
               data-hex=""
             />

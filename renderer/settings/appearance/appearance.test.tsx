@@ -26,6 +26,9 @@ test('each colour is tried before it is kept, and only what differs from the the
     dark: { preset: null, background: null, foreground: null, accent: '#aabbcc' },
   })
 
+  await type('Accent', 'ABC')
+  await expect.element(field('Accent')).toHaveValue('#aabbcc')
+
   await type('Accent', '12345')
   await expect.element(page.getByText(/^Enter a hex color/)).toBeVisible()
   await type('Accent', '#aabbcc')

@@ -29,13 +29,13 @@ export function EnergySection(): ReactNode {
     <RowsSection
       title="settings.section.general"
       rows={{
-        keep_awake: <SwitchRow id="keep_awake" checked={on} onChange={(next) => void change({ on: next, battery })} />,
+        keep_awake: <SwitchRow id="keep_awake" checked={on} onChange={(next) => void change({ on: next })} />,
         keep_awake_battery: (
           <SwitchRow
             id="keep_awake_battery"
             checked={on && battery}
             disabled={!on}
-            onChange={(next) => void change({ on, battery: next })}
+            onChange={(next) => void change({ battery: next })}
           />
         ),
       }}

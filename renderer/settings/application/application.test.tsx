@@ -32,6 +32,17 @@ test('the computer’s sleep is the host’s: off leaves the choice for the batt
   await expect.element(onBattery).toBeChecked()
 })
 
+test('what another window has changed stays, and shows when one comes back', async () => {
+  const stored = open('')
+  await expect.element(onBattery).toBeChecked()
+  stored.prefs = { on: true, battery: false }
+  await awake.click()
+  await expect.poll(() => stored.prefs).toEqual({ on: false, battery: false })
+  stored.prefs = { on: true, battery: true }
+  dispatchEvent(new Event('focus'))
+  await expect.element(onBattery).toBeChecked()
+})
+
 test('what couldn’t be saved goes back to what the host has, and is said', async () => {
   const stored = open('')
   stored.refuses = true

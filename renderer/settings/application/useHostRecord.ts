@@ -1,5 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
-import { latest } from '#renderer/foundation/latest.ts'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 
@@ -9,35 +8,39 @@ interface HostRecord<Value> {
 }
 
 /**
- * A record that the host keeps, changed as a whole. A change shows at once; then counts what the host says, which is asked
- * again when it couldn't save.
+ * A record that the host keeps and other windows change too. A change shows at once; then counts what the host says, which
+ * is asked again when it couldn't save.
  */
-export function useHostRecord<Value>(host: HostRecord<Value>) {
+export function useHostRecord<Value extends object>(host: HostRecord<Value>) {
   const toasts = useToastManager()
   const [value, setValue] = useState<Value | null>(null)
   const [isUnreadable, setUnreadable] = useState(false)
-  const [begin] = useState(latest)
+  const last = useRef<Promise<unknown>>(Promise.resolve())
 
-  const read = useCallback(async () => {
-    const isLatest = begin()
-    const answer = await host.get()
-    if (isLatest()) setValue(answer)
-  }, [host, begin])
+  /** One after the other; only the last one's answer shows. */
+  const inTurn = useCallback((ask: () => Promise<Value>) => {
+    const own: Promise<void> = last.current.then(ask, ask).then((answer) => {
+      if (last.current === own) setValue(answer)
+    })
+    last.current = own
+    return own
+  }, [])
 
   useEffect(() => {
-    read().catch(() => setUnreadable(true))
-    return () => void begin()
-  }, [read, begin])
+    const read = () => void inTurn(() => host.get()).catch(() => setUnreadable(true))
+    read()
+    addEventListener('focus', read)
+    return () => removeEventListener('focus', read)
+  }, [host, inTurn])
 
-  async function change(next: Value) {
-    const isLatest = begin()
-    setValue(next)
+  async function change(part: Partial<Value>) {
+    setValue((old) => old && { ...old, ...part })
     try {
-      const answer = await host.set(next)
-      if (isLatest()) setValue(answer)
+      // The rest may have changed in another window.
+      await inTurn(async () => host.set({ ...(await host.get()), ...part }))
     } catch {
       toasts.add({ title: translateLive('settings.not_saved') })
-      if (isLatest()) await read().catch(() => {})
+      await inTurn(() => host.get()).catch(() => {})
     }
   }
 

@@ -13,7 +13,7 @@ import { SelectSettingRow, SettingRow } from '#renderer/shell/pieces/settings/ro
 export const WebSearchSection = (): ReactNode => (
   <RowsSection
     title="settings.section.web_search"
-    ofEngine
+    ofEngine="values"
     rows={{ search_third_party: <ThirdPartySearchRow />, search_provider: <SearchProviderRow /> }}
   />
 )

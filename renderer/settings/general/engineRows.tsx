@@ -65,7 +65,7 @@ export function CompactThresholdRow(): ReactNode {
   const label = translate('settings.row.auto_compact_threshold_percent')
   function change(percent: string) {
     setProblem(null)
-    void write(THRESHOLD, percent)
+    return write(THRESHOLD, percent)
   }
   return (
     <SettingRow
@@ -83,7 +83,7 @@ export function CompactThresholdRow(): ReactNode {
       control={
         <>
           {row.editable ? (
-            <WriteDefaultButton row={row} name={(value) => `${value} %`} onReset={change} />
+            <WriteDefaultButton row={row} name={(value) => `${value} %`} onReset={(value) => void change(value)} />
           ) : (
             <SetElsewhereChip />
           )}
@@ -92,6 +92,7 @@ export function CompactThresholdRow(): ReactNode {
             value={String(Number(schemaRowValue(row) ?? 80))}
             min={10}
             max={100}
+            whole
             disabled={!row.editable}
             onCommit={change}
             onProblem={setProblem}

@@ -31,13 +31,27 @@ test('when sessions are made shorter is a number between 10 and 100, while they 
   await userEvent.fill(percent, '9')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Enter a number from 10 to 100.')).toBeVisible()
+  await userEvent.fill(percent, '85.5')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Enter a number from 10 to 100.')).toBeVisible()
   await userEvent.fill(percent, '85%')
   await userEvent.keyboard('{Enter}')
   await button('Reset to 80 %').click()
   await expect.element(percent).toHaveValue('80')
+  await expect.element(percent).toHaveFocus()
   expect(engine.written).toEqual(['85', '80'].map((value) => `auto_compact_threshold_percent=${value}`))
   await page.getByRole('switch', { name: 'Make room automatically' }).click()
   await expect.element(percent).not.toBeInTheDocument()
+})
+
+test('a refused number gives way to the one that holds', async () => {
+  const { engine } = openSettingsWindow({ at: '/general?row=auto_compact', schema })
+  const percent = page.getByRole('textbox', { name: 'Make room at' })
+  engine.refuses = true
+  await userEvent.fill(percent, '70')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Read only.').first()).toBeVisible()
+  await expect.element(percent).toHaveValue('80')
 })
 
 test('a search for what is folded away shows it', async () => {

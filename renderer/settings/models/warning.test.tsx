@@ -37,3 +37,12 @@ test('when all are in trouble one press leads to the key of the first', async ()
   await expect.element(page.getByText('{"provider":"route-0","replace":true}')).toBeInTheDocument()
   closeConnect()
 })
+
+test('a model can also be added while one searches the settings', async () => {
+  open()
+  const add = page.getByRole('button', { name: 'Add a model' })
+  await expect.element(add).toBeVisible()
+  await page.getByRole('textbox', { name: 'Find a setting' }).fill('model')
+  await expect.element(page.getByRole('heading', { name: 'Models' }).getByRole('button')).toBeVisible()
+  await expect.element(add).toBeVisible()
+})

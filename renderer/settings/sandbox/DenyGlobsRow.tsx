@@ -7,6 +7,7 @@ import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input } from '#renderer/kit/field/Input.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import styles from './sandbox.module.css'
@@ -27,6 +28,8 @@ export const customGlobs = (deny: readonly string[]): string[] =>
   [...new Set(deny.map((glob) => glob.trim()))].filter(
     (glob) => glob && !hasControlCharacters(glob) && !PROTECTED_DENY_GLOBS.includes(glob),
   )
+
+const handsFocusToField = handsFocusWithin('[data-setting]', 'input')
 
 function problemWith(glob: string, own: readonly string[]) {
   if (!glob || hasControlCharacters(glob)) return 'settings.sandbox.deny.invalid'
@@ -75,6 +78,7 @@ export function DenyGlobsRow({ deny, isEnforced, isLocked, note, problem, onChan
               <li key={glob}>
                 <code className="cut">{glob}</code>
                 <IconButton
+                  ref={handsFocusToField}
                   label={translate('common.pair', { a: translate('settings.sandbox.deny.remove'), b: glob })}
                   icon={<CloseIcon size={12} />}
                   data-size="compact"

@@ -131,7 +131,7 @@ export function SandboxSection({ platform = platformOf(navigator.platform) }: { 
           control={
             <>
               {file.problem !== null && (
-                <Button variant="ghost" onClick={() => void file.reload()}>
+                <Button variant="ghost" onClick={() => void file.retry()}>
                   {translate('action.try_again')}
                 </Button>
               )}

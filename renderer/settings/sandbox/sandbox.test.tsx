@@ -67,6 +67,7 @@ test('nothing is written before the file was read, and then all that it says sta
   await expect.element(pattern).toHaveFocus()
   await page.getByRole('button', { name: 'Remove · secrets/**' }).click()
   await expect.poll(() => file.written.at(-1)).toContain('deny = ["*.pem"]')
+  await expect.element(pattern).toHaveFocus()
 })
 
 test('a file that has changed meanwhile is left alone, and shows as it is now', async () => {
@@ -77,9 +78,10 @@ test('a file that has changed meanwhile is left alone, and shows as it is now', 
   await expect.element(page.getByText(/^Couldn’t save this change/)).toBeVisible()
   await expect.element(profile).toHaveTextContent('Strict')
   expect(file.written).toEqual([])
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(page.getByText(/^Couldn’t save this change/)).not.toBeInTheDocument()
   await network.click()
   await expect.poll(() => file.written).toEqual(['extends = "strict"\nrestrict_network = true\n'])
-  await expect.element(page.getByText(/^Couldn’t save this change/)).not.toBeInTheDocument()
 })
 
 test('a file with a mistake says where it is, and can only be reset', async () => {
@@ -91,6 +93,17 @@ test('a file with a mistake says where it is, and can only be reset', async () =
   await page.getByRole('dialog').getByRole('button', { name: 'Reset' }).last().click()
   await expect.poll(() => file.written).toEqual([''])
   await expect.element(network).toBeEnabled()
+})
+
+test('what was read last still shows, locked, while the file can’t be told', async () => {
+  const file = open('deny = ["secrets/**"]\n')
+  const own = page.getByText('secrets/**', { exact: true })
+  await expect.element(own).toBeVisible()
+  file.text = 'deny = [secrets]\n'
+  dispatchEvent(new Event('focus'))
+  await expect.element(page.getByText('sandbox.toml:1: deny: expected quoted string')).toBeVisible()
+  await expect.element(own).toBeVisible()
+  await expect.element(pattern).toBeDisabled()
 })
 
 test('with full access nothing here has an effect, and it says so', async () => {

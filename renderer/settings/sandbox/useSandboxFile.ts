@@ -14,7 +14,8 @@ import { useFocusReload } from '#renderer/shell/pieces/usage/useFocusReload.ts'
 
 interface SandboxFile {
   kind: 'ready'
-  overlay: SandboxOverlay
+  /** Null while its rules can't be told. */
+  overlay: SandboxOverlay | null
   /** Null when there is no file. */
   revision: string | null
   /** Why its rules can't be told. */
@@ -27,7 +28,7 @@ async function readFile(host: EngineHost, folder: string): Promise<SandboxFile> 
   const { answer, body } = await ask(host, 'GET /v1/workspace/files/read', { query, expectedWorkspace: folder })
   if (answer?.status === 404) return none
   const { content = null, encoding, truncated, revision = null } = body ?? {}
-  const known = { ...none, revision }
+  const known = { ...none, overlay: null, revision }
   if (content === null || truncated || (encoding ?? 'utf-8') !== 'utf-8') {
     return { ...known, problem: translate('settings.sandbox.overlay.read_failed') }
   }
@@ -40,6 +41,9 @@ export function useSandboxFile() {
   const folder = host.workspace ?? ''
   const { load, reload } = useFocusReload(() => readFile(api, folder), [api, folder])
   const file = load.kind === 'ready' ? load : null
+  /** What the file said when it could last be read. */
+  const [told, setTold] = useState({ by: file, overlay: emptySandboxOverlay })
+  if (told.by !== file) setTold({ by: file, overlay: file?.overlay ?? told.overlay })
   /** What is being written, and shows already. */
   const [wanted, setWanted] = useState<SandboxOverlay | null>(null)
   const [saveProblem, setSaveProblem] = useState<string | null>(null)
@@ -71,8 +75,10 @@ export function useSandboxFile() {
       next.current = null
       const { body } = await write(now, revision)
       setSaveProblem(body ? null : translate('settings.sandbox.overlay.save_failed'))
-      if (body) revision = body.revision
-      else next.current = null
+      if (body) {
+        revision = body.revision
+        setTold((old) => ({ ...old, overlay: now }))
+      } else next.current = null
       // Refused, it has changed meanwhile: the next try goes out from what it says now.
       if (!next.current) await reload()
     }
@@ -81,13 +87,16 @@ export function useSandboxFile() {
   }
 
   return {
-    overlay: wanted ?? file?.overlay ?? emptySandboxOverlay,
+    overlay: wanted ?? told.overlay,
     problem: file?.problem ?? saveProblem,
     /** Its rules are known and can be changed. */
     isOpen: file?.problem === null,
     /** It can be replaced, even where its rules can't be told. */
     isReplaceable: file !== null && (file.problem === null || file.revision !== null),
     save,
-    reload,
+    async retry() {
+      await reload()
+      setSaveProblem(null)
+    },
   }
 }

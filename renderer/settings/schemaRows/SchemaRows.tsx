@@ -10,6 +10,7 @@ import type { PickerOption } from '#renderer/kit/pickers/OptionContent.tsx'
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { settingsKitStyles as styles } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import {
@@ -22,17 +23,37 @@ import {
   useSchemaRow,
 } from './schema.ts'
 
+interface SettingsEngineGateProps {
+  /** The rows are made from what the Engine says of its settings: unread, there would be none. */
+  needsSchema?: boolean
+  children: ReactNode
+}
+
 /** Around the rows of a card that are the Engine's. */
-export function SettingsEngineGate({ children }: { children: ReactNode }): ReactNode {
-  const { host, api, ready, settled } = useSettingsWindow()
+export function SettingsEngineGate({ needsSchema = true, children }: SettingsEngineGateProps): ReactNode {
+  const { host, api, ready, settled, schema } = useSettingsWindow()
   return (
     <NeedsEngine
       {...{ host, api, ready, settled }}
       folderNotice={translate('settings.needs_folder')}
       elsewhereNotice={translate('settings.open_desktop')}
     >
-      {children}
+      {needsSchema && !schema ? <Unread /> : children}
     </NeedsEngine>
+  )
+}
+
+const handsFocusToCard = handsFocusWithin('section')
+
+function Unread() {
+  const { reload } = useSettingsWindow()
+  return (
+    <div role="alert" className={styles.row}>
+      <p className={styles.words}>{translate('composer.menu_failed')}</p>
+      <Button ref={handsFocusToCard} onClick={reload}>
+        {translate('action.try_again')}
+      </Button>
+    </div>
   )
 }
 
@@ -49,6 +70,9 @@ export function SettingOrigin({ row }: { row: SettingsSchemaRow }): ReactNode {
   )
 }
 
+/** Once there is nothing to set back, the button is gone. */
+const handsFocusToRow = handsFocusWithin('[data-setting]', '[role="combobox"], [role="switch"], input')
+
 interface WriteDefaultButtonProps {
   row: SettingsSchemaRow
   /** What the value is called. */
@@ -60,7 +84,7 @@ export function WriteDefaultButton({ row, name = String, onReset }: WriteDefault
   const value = defaultToWrite(row)
   if (value === null) return null
   return (
-    <Button variant="ghost" data-reset={row.key} onClick={() => onReset(value)}>
+    <Button ref={handsFocusToRow} variant="ghost" data-reset={row.key} onClick={() => onReset(value)}>
       {translate('settings.write_default', { value: name(value) })}
     </Button>
   )
@@ -151,7 +175,14 @@ export function SchemaSelectRow(props: SchemaSelectRowProps): ReactNode {
   const nameOf = (text: string) => options.find(({ value }) => value === normalize(text))?.label ?? text
   const wayBack = isForgotten(row) ? (
     stored && (
-      <Button variant="ghost" data-reset={id} disabled={isLocked} onClick={() => void forget(stored)}>
+      <Button
+        ref={handsFocusToRow}
+        variant="ghost"
+        data-reset={id}
+        // Disabled while it works, it would lose the focus.
+        disabled={lock}
+        onClick={() => void (isForgetting || forget(stored))}
+      >
         {translate('settings.reset')}
       </Button>
     )

@@ -42,6 +42,7 @@ test('a switch shows what the Engine says, also when a change was refused', asyn
   await expect.element(control).not.toBeChecked()
   await button('Reset to On').click()
   await expect.element(control).toBeChecked()
+  await expect.element(control).toHaveFocus()
 })
 
 test('what somebody else has set can be read and not changed; what the Engine hides or lacks has no row', async () => {
@@ -74,6 +75,7 @@ test('the usual mode is forgotten, not written', async () => {
   await page.getByRole('option', { name: 'Plan' }).click()
   await button('Reset').click()
   await expect.element(mode).toHaveTextContent('Work')
+  await expect.poll(() => document.activeElement?.closest('[data-setting]')).not.toBeNull()
   expect(engine.written).toEqual(['default_mode=plan', 'default_mode≠plan'])
 })
 

@@ -10,8 +10,8 @@ interface RowsSectionProps {
   title: TextKey
   /** By their ids. */
   rows: Readonly<Record<string, ReactNode>>
-  /** They are the Engine's: without it the card says why. */
-  ofEngine?: boolean
+  /** They are the Engine's: without it, or what it says of its settings, the card says why. Some need only its values. */
+  ofEngine?: boolean | 'values'
   action?: ReactNode
   /** Below the card. */
   children?: ReactNode
@@ -24,7 +24,7 @@ export function RowsSection({ title, rows, ofEngine = false, action, children }:
   const list = shown.map(([id, row]) => <Fragment key={id}>{row}</Fragment>)
   return (
     <SettingsSection title={translate(title)} action={action} below={children}>
-      {ofEngine ? <SettingsEngineGate>{list}</SettingsEngineGate> : list}
+      {ofEngine ? <SettingsEngineGate needsSchema={ofEngine === true}>{list}</SettingsEngineGate> : list}
     </SettingsSection>
   )
 }

@@ -13,7 +13,16 @@ export function useArrival(main: RefObject<HTMLElement | null>, place: SettingsP
   useEffect(() => {
     const root = main.current
     if (!root || isSearching) return
-    if (place.row) return whenThere(root, `[data-setting="${CSS.escape(place.row)}"]`, (row) => showRow(root, row))
+    if (place.row) {
+      let leave: Off = () => {}
+      const stop = whenThere(root, `[data-setting="${CSS.escape(place.row)}"]`, (row) => {
+        leave = showRow(root, row)
+      })
+      return () => {
+        stop()
+        leave()
+      }
+    }
     if (HOST_CAN.desktop) {
       root.scrollTop = 0
       return
@@ -25,12 +34,25 @@ export function useArrival(main: RefObject<HTMLElement | null>, place: SettingsP
   }, [main, place, isSearching])
 }
 
-function showRow(root: HTMLElement, row: HTMLElement) {
-  centerInScroller(root, row)
+function showRow(root: HTMLElement, row: HTMLElement): Off {
+  const center = () => centerInScroller(root, row)
+  center()
+  // What it is folded into may still be unfolding. Whoever does something meanwhile has seen it.
+  const observer = new ResizeObserver(center)
+  for (const page of root.children) observer.observe(page)
+  const letGo = () => observer.disconnect()
+  const ends = ['pointerdown', 'keydown', 'wheel'].map((type) => listen(document, type, letGo, { capture: true }))
   // In the dialog one goes on searching.
   if (!HOST_CAN.desktop) focusByScript(focusableElements(row)[0] ?? row)
   row.dataset.highlighted = 'true'
-  setTimeout(() => delete row.dataset.highlighted, LIT_MS)
+  const leave = () => {
+    clearTimeout(timer)
+    letGo()
+    for (const end of ends) end()
+    delete row.dataset.highlighted
+  }
+  const timer = setTimeout(leave, LIT_MS)
+  return leave
 }
 
 function focusByScript(element: HTMLElement) {

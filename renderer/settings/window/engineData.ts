@@ -24,7 +24,17 @@ export function useEngineData(api: HostApi, engine: EngineView, folder: string |
       look(api, 'GET /v1/config'),
       loadProviders(api),
     ])
-    if (isLatest()) setData({ schema: schema?.settings ?? null, config, providers, settled: true })
+    if (!isLatest()) return
+    setData((old) => {
+      // What can't be read now stays as it was, unless it was of another folder or Engine.
+      const known = old.settled ? old : unread
+      return {
+        schema: schema?.settings ?? known.schema,
+        config: config ?? known.config,
+        providers: providers ?? known.providers,
+        settled: true,
+      }
+    })
   }, [api, begin])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder or Engine has other settings

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostState } from '#core/records/hostState.ts'
 import { announceConfigChanged } from '#renderer/foundation/engine/configChanged.ts'
+import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { closeConnect, openConnect } from '#renderer/foundation/routes/connect.ts'
 import { readHash, writeHash } from '#renderer/foundation/routes/hash.ts'
 import { fill } from '#renderer/foundation/slots.ts'
@@ -117,6 +118,31 @@ describe('an address', () => {
     await expect.poll(() => rowOf('session_width')?.dataset.highlighted).toBeUndefined()
   })
 
+  test('leads to the row where it stands once all is unfolded, and lights it as long each time', async () => {
+    await page.viewport(1300, 500)
+    openSettingsWindow({ at: '/appearance', schema })
+    await expect.element(page.getByRole('button', { name: 'Advanced settings' })).toBeInTheDocument()
+    const come = () => writeHash('#/settings/appearance?row=reduce_motion')
+    const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
+    come()
+    await expect.poll(() => rowOf('reduce_motion')?.dataset.highlighted).toBe('true')
+    await wait(1300)
+    const [row, main] = [rowOf('reduce_motion')!, document.querySelector('[data-settings-page]')!]
+    const middle = (element: Element) => {
+      const { top, height } = element.getBoundingClientRect()
+      return top + height / 2
+    }
+    const isAtEnd = main.scrollTop + main.clientHeight >= main.scrollHeight - 1
+    expect(isAtEnd || Math.abs(middle(row) - middle(main)) < 2).toBe(true)
+
+    writeHash('#/settings/appearance?row=session_width')
+    await expect.poll(() => rowOf('session_width')?.dataset.highlighted).toBe('true')
+    come()
+    await expect.poll(() => row.dataset.highlighted).toBe('true')
+    await wait(1300)
+    expect(row.dataset.highlighted).toBe('true')
+  })
+
   test('of a page that there is not leads to the first one', async () => {
     openSettingsWindow({ at: '/browser', schema })
     const [first] = SettingsCatalog
@@ -162,6 +188,30 @@ describe('the Engine’s settings', () => {
     engine.schema = [{ ...engine.schema[0]!, value: 'true' }]
     tell(hostState())
     await expect.element(detail('Every step')).toHaveAttribute('aria-pressed', 'true')
+  })
+
+  test('stay while they can’t be read again; unread, they can be asked for', async () => {
+    const { tell, world } = openSettingsWindow({ at: '/appearance', schema })
+    await expect.element(detail('Summary')).toBeVisible()
+    const { answer } = world
+    let refused = 0
+    world.answer = (line, request) => {
+      if (line !== 'GET /v1/settings/schema') return answer(line, request)
+      refused += 1
+      return refusal(500)
+    }
+    dispatchEvent(new Event('focus'))
+    await expect.poll(() => refused).toBeGreaterThan(0)
+    await new Promise((done) => setTimeout(done, 200))
+    expect(shownRows()).toContain('transcript_detail')
+
+    tell(gone)
+    await expect.element(detail('Summary')).not.toBeInTheDocument()
+    tell(hostState())
+    await expect.element(page.getByText('Couldn’t load the list')).toBeVisible()
+    world.answer = answer
+    await detail('Try again').click()
+    await expect.element(detail('Summary')).toBeVisible()
   })
 
   test('that it does not have show nowhere, and are not found', async () => {

@@ -10,7 +10,8 @@ interface CommittedProps {
   value: string
   label: string
   disabled?: boolean
-  onCommit(text: string): void
+  /** May answer later whether the text holds: if not, the field shows again what does. */
+  onCommit(text: string): void | Promise<boolean>
   onProblem?(problem: string | null): void
 }
 
@@ -33,11 +34,13 @@ export function CommittedInput({
     onProblem?.(null)
   }
 
-  function commit() {
+  async function commit() {
     const verdict = judge(pending.text.trim())
     if ('problem' in verdict) return onProblem?.(verdict.problem)
     show(verdict.text)
-    if (verdict.text !== value) onCommit(verdict.text)
+    if (verdict.text === value || (await onCommit(verdict.text)) !== false) return
+    // Unless the person writes on.
+    setPending((now) => (now.text === verdict.text ? { of: now.of, text: now.of } : now))
   }
 
   function hearKey(event: KeyboardEvent) {
@@ -48,7 +51,7 @@ export function CommittedInput({
       show(value)
     } else if (event.key === 'Enter') {
       event.preventDefault()
-      commit()
+      void commit()
     }
   }
 
@@ -61,17 +64,24 @@ export function CommittedInput({
       autoComplete="off"
       value={pending.text}
       onValueChange={show}
-      onBlur={commit}
+      onBlur={() => void commit()}
       onKeyDown={hearKey}
     />
   )
 }
 
-export function PercentInput({ min, max, ...props }: CommittedProps & { min: number; max: number }): ReactNode {
+interface PercentInputProps extends CommittedProps {
+  min: number
+  max: number
+  /** Takes no fractions. */
+  whole?: boolean
+}
+
+export function PercentInput({ min, max, whole = false, ...props }: PercentInputProps): ReactNode {
   function judge(typed: string): Verdict {
     const digits = typed.replace(/%$/, '').trim()
     const number = digits === '' ? Number.NaN : Number(digits)
-    const fits = number >= min && number <= max
+    const fits = number >= min && number <= max && (!whole || Number.isInteger(number))
     return fits ? { text: String(number) } : { problem: translate('settings.percent.range', { min, max }) }
   }
   return <CommittedInput {...props} judge={judge} inputMode="decimal" data-percent-input="" />
