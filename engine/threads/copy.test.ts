@@ -76,6 +76,21 @@ describe('a conversation made of another', () => {
     expect(JSON.stringify((await engine.snapshot(copy)).items[2]?.metadata)).toContain('data:image/png;base64,AAAA')
   })
 
+  it('is retried with another model from its first word on', async () => {
+    const { thread } = await twoTurns()
+    await engine.ask('PATCH', `/v1/threads/${thread}`, {
+      model: 'a',
+      model_provider: 'one',
+      model_provider_id: 'one-2',
+    })
+    const other = { model: 'b', model_provider: 'two' }
+    const { body } = await post(thread, 'retry', { depth: 0, ...other })
+    expect(body.thread).toMatchObject(other)
+    expect(body.thread.model_provider_id).toBeUndefined()
+    expect((await post(thread, 'retry', { depth: 0 })).body.thread.model).toBe('a')
+    expect((await post(thread, 'retry', { depth: 0, model: 7 })).status).toBe(422)
+  })
+
   it.each(['fork-at-turn', 'undo', 'retry'])('%s refuses a turn that the conversation lacks', async (name) => {
     const { turns } = await twoTurns()
     expect((await post(await engine.createThread(), name, { turn_id: turns[0] })).status).toBe(404)

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
@@ -74,6 +74,63 @@ it('stores nothing once it is closed', async () => {
   check.release(ok())
   await shown.world.settle()
   expect(shown.keys.size).toBe(0)
+})
+
+describe('an answer that comes late', () => {
+  const other = provider('otter', { display_name: 'Otter' })
+
+  it.each(['Back', 'Escape'])('closes nothing when the model was chosen before %s', async (way) => {
+    const change = held()
+    const onConnected = vi.fn()
+    const shown = showConnect({
+      providers: [{ ...openai, credentialState: 'configured' }, other],
+      models,
+      request: { onConnected },
+      answer: (line) => (line.includes('/openai/switch') ? change.answer : undefined),
+    })
+    await button(/^OpenAI API/).click()
+    await button(/Big One/).click()
+    await expect.poll(() => shown.asked('/switch').length).toBe(1)
+    if (way === 'Back') await button(translate('connect.back')).click()
+    else {
+      await userEvent.keyboard('{Escape}')
+      await expect.poll(shown.step).toBeUndefined()
+      openConnect()
+    }
+    await userEvent.fill(search(), 'otter')
+    await userEvent.keyboard('{Enter}')
+    await userEvent.fill(keyField(), 'half a k')
+    change.release(ok())
+    await shown.world.settle()
+    await expect.element(keyField()).toHaveValue('half a k')
+    expect(onConnected).not.toHaveBeenCalled()
+  })
+
+  it('leads to no agent when the person has gone on to a key', async () => {
+    const agents = held()
+    const shown = showConnect({
+      providers: [other],
+      request: { agent: 'codex' },
+      answer: (line) => (line.startsWith('GET /v1/agents/external') ? agents.answer : undefined),
+    })
+    await button(/^Otter/).click()
+    await userEvent.fill(keyField(), 'half a k')
+    agents.release(
+      ok({ agents: [{ id: 'codex', name: 'Codex', state: 'installed', transport: 'acp', runnable: true }] }),
+    )
+    await shown.world.settle()
+    await expect.element(keyField()).toHaveValue('half a k')
+  })
+})
+
+it('goes on by keys at the first of the providers that were folded', async () => {
+  const connected = provider('otter', { credentialState: 'configured' })
+  showConnect({ providers: [connected, provider('aaa'), provider('bbb')], current: 'otter' })
+  const all = button(translate('connect.show_all_n', { n: 3 }))
+  await expect.element(all).toBeVisible()
+  ;(all.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('aaa')).toHaveFocus()
 })
 
 it('gives the focus back to whoever has asked for it', async () => {

@@ -8,8 +8,9 @@ import { compact } from '#engine/threads/compaction.ts'
 import { copyThread, messageOf, turnIdsOf } from '#engine/threads/copy.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
-import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { noThread, noTurn, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
+import { readSettings, settingsFor } from './settings.ts'
 import { findFolder } from './turns.ts'
 
 interface Copying {
@@ -53,6 +54,9 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         return ok({ thread: copy(turns.indexOf(turn)), original_user_text: messageOf(sql, source.id, turn)?.prompt })
       }),
     async 'POST /v1/threads/{id}/retry'(asked) {
+      const { model, model_provider, model_provider_id, reasoning_effort } = asked.body
+      const given = readSettings({ model, model_provider, model_provider_id, reasoning_effort })
+      if (typeof given === 'string') return problem(422, 'invalid_settings', given)
       let start = () => {}
       const begin = ({ sql, source, turns, at, copy }: Copying) => {
         // `depth` counts back from the last turn. One that only made room has nothing to say again.
@@ -64,11 +68,13 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         if (workspace === false) {
           return problem(422, 'workspace_missing', `The folder ${source.workspace} is not there.`)
         }
-        const { id } = copy(place)
+        const made = copy(place)
+        const { id } = made
+        saveThread(sql, { ...made, ...settingsFor(made, given) } as ThreadSummary)
         store.alive.sign(sql, at)
         const turn = beginTurn(sql, id, store.alive.id, message, at)
         if (!turn) return noThread()
-        // Who retries with another model says which only afterwards.
+        // Some pages say only afterwards with which model.
         start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model: null, effort: null })
         return ok<NewThread>({ thread: loadThread(sql, id), turn })
       }

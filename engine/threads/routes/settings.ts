@@ -66,6 +66,10 @@ function settingsOfProgram(settings: Settings, before: ExecutorRecord): Settings
   return { ...others, executor: { ...program, ...set } }
 }
 
+/** What becomes of a conversation's record with these settings. */
+export const settingsFor = (thread: ThreadSummary, given: Settings) =>
+  thread.executor ? settingsOfProgram(given, thread.executor) : given
+
 export function settingRoutes({ store, clock, settings: usual, workspace: ownFolder, programs }: ThreadNeeds): Route[] {
   return answers(threadLines, {
     async 'POST /v1/threads'({ body, headers }) {
@@ -120,7 +124,7 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
       return store.write((sql) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
-        const settings = thread.executor ? settingsOfProgram(given, thread.executor) : given
+        const settings = settingsFor(thread, given)
         const changed = { ...thread, ...settings } as ThreadSummary
         saveThread(sql, changed)
         // A cleared setting goes out as an empty text: readers take a missing one for "as before".

@@ -101,6 +101,14 @@ describe('retrying with another model', () => {
 
   it.each([
     ['all goes well', ok({ id: 'new' }), ok(), null, ['new'], 'high'],
+    [
+      'the Engine heeds it at once',
+      ok({ thread: { id: 'new', model: 'm', model_provider: 'p' } }),
+      refusal(500),
+      null,
+      ['new'],
+      undefined,
+    ],
     ['the retry is refused', refusal(404), ok(), 'actions.not_done', [], undefined],
     [
       'the route is stale',
@@ -122,6 +130,7 @@ describe('retrying with another model', () => {
     // The second press comes while the first is under way.
     await Promise.all([actions.retryWithModel(model), actions.editFrom('turn')])
     expect(fake.asked('POST').map(({ path }) => path)).toEqual(['/v1/threads/old/retry'])
+    expect(fake.asked('POST')[0]?.body).toMatchObject({ model: 'm', model_provider: 'p', reasoning_effort: 'high' })
     expect([toast.mock.calls.flat(), app.open.mock.calls.flat()]).toEqual([told ? [translate(told)] : [], opened])
     expect(fake.asked('PATCH').at(1)?.body).toEqual(effort && { reasoning_effort: effort })
     expect(actions.mutating.getState()).toBe(false)

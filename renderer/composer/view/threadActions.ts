@@ -51,11 +51,12 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
   }
 
   /** The retried message is sent already, so its text doesn't belong in the composer. */
-  const retried = async () => {
+  const retried = async (settings: object = {}) => {
     const operationKey = newOperationKey()
-    const asked = { params: { id: threadId }, body: { depth: 0, operation_key: operationKey }, operationKey }
-    const made = newThreadOf(await ask(api, 'POST /v1/threads/{id}/retry', asked))
-    return made && { ...made, text: null }
+    const body = { depth: 0, operation_key: operationKey, ...settings }
+    const told = await ask(api, 'POST /v1/threads/{id}/retry', { params: { id: threadId }, body, operationKey })
+    const made = newThreadOf(told)
+    return made && { ...made, text: null, record: told.kind === 'done' ? told.body?.thread : null }
   }
 
   /** Whoever has gone elsewhere meanwhile isn't called back. */
@@ -72,7 +73,37 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
     return true
   }
 
-  async function giveModel(thread: string, { id, provider, route, levels, key }: CatalogModel) {
+  /** The copy is at work as soon as it is made, so the model goes with the question. Not every Engine heeds it there. */
+  async function retriedWith(model: CatalogModel) {
+    const { kind, routeId } = model.provider
+    const effort = effortWith(model)
+    const fields = { model: model.id, model_provider: kind, model_provider_id: routeId }
+    const made = await retried({ ...fields, ...(effort && { reasoning_effort: effort }) })
+    if (!made) return null
+    const { record } = made
+    // The very way to a model can only be set afterwards.
+    const isHeeded =
+      !model.route?.selection &&
+      record?.model === model.id &&
+      record.model_provider === kind &&
+      (record.model_provider_id || null) === (routeId || null)
+    if (isHeeded) remember(made.id, model)
+    else await giveModel(made.id, model)
+    return made
+  }
+
+  const effortWith = ({ levels }: CatalogModel) => {
+    const remembered = modelChoice.effort(person, threadId)
+    return levels?.find((level) => level === remembered) ?? null
+  }
+
+  function remember(thread: string, model: CatalogModel) {
+    modelChoice.setEffort(person, thread, effortWith(model))
+    rememberRecentModel(person, model.key)
+  }
+
+  async function giveModel(thread: string, model: CatalogModel) {
+    const { id, provider, route } = model
     const { kind, routeId } = provider
     const selection = route?.selection ?? null
     const answer = await setThreadModelRoute(api, thread, { model: id, kind, routeId, selection })
@@ -81,11 +112,9 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
       if (isStale) void reloadModelCatalog(api, true)
       return say(isStale ? 'model.selection_changed' : 'model.apply_failed')
     }
-    const remembered = modelChoice.effort(person, threadId)
-    const effort = levels?.find((level) => level === remembered) ?? null
+    const effort = effortWith(model)
     if (effort) await patchThreadSettings(api, thread, { reasoning_effort: effort })
-    modelChoice.setEffort(person, thread, effort)
-    rememberRecentModel(person, key)
+    remember(thread, model)
   }
 
   async function bringBack() {
@@ -104,14 +133,7 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
     retry: () => guarded(() => goOnIn(retried(), 'actions.not_done')),
 
     /** Where the model can't be set, the copy is opened all the same: it is at work already. */
-    retryWithModel: (model: CatalogModel) =>
-      guarded(() => {
-        const making = retried().then(async (made) => {
-          if (made) await giveModel(made.id, model)
-          return made
-        })
-        return goOnIn(making, 'actions.not_done')
-      }),
+    retryWithModel: (model: CatalogModel) => guarded(() => goOnIn(retriedWith(model), 'actions.not_done')),
 
     async makeRoom() {
       if (!(await makeRoom(api, threadId))) say('sessions.not_done')

@@ -125,7 +125,7 @@ function StepBody({ api, request, flow }: StepBodyProps): ReactNode {
           key={routeIdOf(step.provider)}
           provider={step.provider}
           forNow={step.forNow}
-          onChosen={flow.end}
+          onChoose={(model) => flow.choose(step.provider, model)}
           {...{ api, request }}
         />
       )

@@ -12,7 +12,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { WarningIcon } from '#renderer/kit/icons/icons.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
-import { chooseModel } from './chooseModel.ts'
+import type { ChoiceProblem } from './chooseModel.ts'
 import { ConnectLoading, Problem } from './pieces.tsx'
 import { Step } from './Step.tsx'
 import { listedModels, type OwnModels, useModels } from './useModels.ts'
@@ -23,10 +23,11 @@ interface ModelStepProps {
   request: ConnectRequest
   /** The provider's key is forgotten when the Engine ends. */
   forNow: boolean
-  onChosen(): void
+  /** Answers why the model can't be had. */
+  onChoose(model: EngineModel): Promise<ChoiceProblem | null>
 }
 
-export function ModelStep({ api, provider, request, forNow, onChosen }: ModelStepProps): ReactNode {
+export function ModelStep({ api, provider, request, forNow, onChoose }: ModelStepProps): ReactNode {
   const { found, reload } = useModels(api, provider)
   const [problem, setProblem] = useState<string | null>(null)
   const isChoosing = useRef(false)
@@ -36,9 +37,9 @@ export function ModelStep({ api, provider, request, forNow, onChosen }: ModelSte
     if (isChoosing.current) return
     isChoosing.current = true
     setProblem(null)
-    const refused = await chooseModel(api, provider, model, request.threadId)
+    const refused = await onChoose(model)
     isChoosing.current = false
-    if (!refused) return onChosen()
+    if (!refused) return
     setProblem(refused.text ?? translate('connect.error.other', { provider: name }))
     // What was chosen isn't there as it was listed.
     if (refused.text) reload()

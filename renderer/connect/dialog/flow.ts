@@ -6,6 +6,7 @@ import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, systemClock } from '#core/clock.ts'
 import type { ExternalAgent } from '#core/engine/externalAgents.ts'
+import type { EngineModel } from '#core/engine/models.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
 import { copySetupCommand } from '#renderer/connect/agents/setup.ts'
 import type { ProviderGroup } from '#renderer/connect/providers/groups.ts'
@@ -22,6 +23,7 @@ import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
 import { closeConnect, type ConnectRequest, openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { type ChoiceProblem, chooseModel } from './chooseModel.ts'
 import type { ConnectStep } from './steps.ts'
 
 export interface ConnectState {
@@ -52,14 +54,17 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     agents: [],
     step: { kind: 'list' },
   }))
-  const begin = latest()
+  const beginStay = latest()
+  /** Holds until the person goes on from here or leaves the dialog. Whoever asks something keeps it, and then looks. */
+  let isHere = beginStay()
+  /** What is still under way comes too late from here on. */
+  const begin = () => (isHere = beginStay())
   const beginReading = latest()
   let request: ConnectRequest = {}
   /** Back leads to its members. */
   let group: ProviderGroup | null = null
 
   const show = (step: ConnectStep) => store.setState({ step })
-  /** What is still under way comes too late from here on. */
   function go(step: ConnectStep) {
     begin()
     show(step)
@@ -72,6 +77,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
 
   async function read() {
     const isLatest = beginReading()
+    const isStillHere = isHere
     store.setState({ providers: null, hasFailed: false })
     void readAgents(isLatest)
     const list = await loadProviders(api)
@@ -86,7 +92,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     const asked = wanted
       ? (providers.find((one) => routeIdOf(one) === wanted) ?? providers.find(({ id }) => id === wanted))
       : undefined
-    if (asked) leadTo(asked)
+    if (asked && isStillHere()) leadTo(asked)
   }
 
   function leadTo(provider: EngineProvider) {
@@ -102,6 +108,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
 
   async function readAgents(isLatest: () => boolean) {
     const { agent, provider } = request
+    const isStillHere = isHere
     if ((provider && !agent) || !externalAgentsEnabled()) return
     const listed = (await listExternalAgents(api)) ?? []
     if (!isLatest()) return
@@ -109,7 +116,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     const agents = listed.filter((one) => one.found || one.custom || copySetupCommand(one))
     store.setState({ agents })
     const service = agents.find(({ id }) => id === agent)
-    if (service) go({ kind: 'agent', service })
+    if (service && isStillHere()) go({ kind: 'agent', service })
   }
 
   // From step to step ----------------------------------------------------------------------------------------------------
@@ -155,6 +162,15 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     })
     if (isEnd) end()
     else go({ kind: 'models', provider, forNow })
+  }
+
+  /** Ends with the model, or answers why it can't be had. */
+  async function choose(provider: EngineProvider, model: EngineModel): Promise<ChoiceProblem | null> {
+    const isStillHere = isHere
+    const refused = await chooseModel(api, provider, model, request.threadId)
+    if (!isStillHere()) return null
+    if (!refused) end()
+    return refused
   }
 
   /** All that was wanted is done. */
@@ -204,7 +220,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     signIn: (provider: EngineProvider) => void signIn.start(provider),
     checkLocal: (provider: EngineProvider) => void checkLocal(provider),
     finish,
-    end,
+    choose,
     back: () => void back(),
     /** The dialog is gone: nothing that is under way may still show, and no sign-in stays open. */
     leave() {

@@ -1,5 +1,6 @@
 /** The first step: everyone who can think for the Engine, and one field to look for them or to paste a key into. */
 import { type ReactNode, useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
 import { AgentMark } from '#renderer/connect/agents/AgentMark.tsx'
@@ -53,6 +54,16 @@ export function ProviderList(props: ProviderListProps): ReactNode {
     else setSearch(text)
   }
 
+  /** The button goes, so the focus goes on to the first row that has come. */
+  function showMore(show: () => void) {
+    const rows = () => [...(list.current?.querySelectorAll<HTMLElement>('[data-row]') ?? [])]
+    const before = new Set(rows())
+    flushSync(show)
+    rows()
+      .find((row) => !before.has(row))
+      ?.focus()
+  }
+
   function takeOnly() {
     if (!isSearching || entries.length + agents.length !== 1) return
     const only = entries[0]?.members[0]
@@ -100,7 +111,12 @@ export function ProviderList(props: ProviderListProps): ReactNode {
           </section>
         )}
         {agents.length > shownAgents.length && (
-          <Button variant="ghost" data-size="compact" className={styles.more} onClick={() => setShowsAgents(true)}>
+          <Button
+            variant="ghost"
+            data-size="compact"
+            className={styles.more}
+            onClick={() => showMore(() => setShowsAgents(true))}
+          >
             {translate('overview.all_agents')}
           </Button>
         )}
@@ -118,7 +134,7 @@ export function ProviderList(props: ProviderListProps): ReactNode {
             data-size="compact"
             className={styles.more}
             data-connect-show-all=""
-            onClick={() => setShowsOthers(true)}
+            onClick={() => showMore(() => setShowsOthers(true))}
           >
             {translate('connect.show_all_n', { n: entries.length })}
           </Button>

@@ -111,6 +111,11 @@ export function createModelChoice() {
       setAgentChoice(null, { pending: { model: id, kind, routeId, effort, selection: route?.selection ?? null } })
     },
 
+    /** New conversations begin with another model from now on, and that is the one that is meant for the next. */
+    forget() {
+      setAgentChoice(null, { pending: null })
+    },
+
     agent: () => (externalAgentsEnabled() ? get().agent : null),
     agentModel: () => (externalAgentsEnabled() ? (get().agent?.model ?? null) : null),
     agentThoughtLevel: () => (externalAgentsEnabled() ? (get().agent?.thoughtLevel ?? null) : null),

@@ -7,7 +7,9 @@ import type { Lines } from './line.ts'
 export const NewThread = record(() => ({
   id: orAbsent(someWords),
   /** Its record, where that comes too. */
-  thread: orNull(record(() => ({ id: someWords }))),
+  thread: orNull(
+    record(() => ({ id: someWords, model: wordsOrNull, model_provider: wordsOrNull, model_provider_id: wordsOrNull })),
+  ),
   /** What the person had written in the turn that was taken back. */
   original_user_text: wordsOrNull,
   /** The one that has begun in it. */
@@ -26,9 +28,19 @@ export const copyLines = {
   },
   /** With all that came before that turn. */
   'POST /v1/threads/{id}/undo': { body: record(() => ({ turn_id: words })), answer: NewThread },
-  /** Says the message again that began a turn. `depth` counts back from the last one. */
+  /**
+   * Says the message again that began a turn. `depth` counts back from the last one. With a model that one answers; not
+   * every Engine heeds it, and the answer's record says whether this one has.
+   */
   'POST /v1/threads/{id}/retry': {
-    body: record(() => ({ depth: z.int(), operation_key: words.optional() })),
+    body: record(() => ({
+      depth: z.int(),
+      operation_key: words.optional(),
+      model: wordsOrNone,
+      model_provider: wordsOrNone,
+      model_provider_id: wordsOrNone,
+      reasoning_effort: wordsOrNone,
+    })),
     answer: NewThread,
   },
   /** Has what was said so far condensed, so that the model has room for more. */

@@ -69,7 +69,7 @@ export function ChoiceChip({ thread, config, hasAgents }: ChoiceChipProps): Reac
     isFilled(ConnectHost) && !isWaiting && !model && !agent && runnable.length === 0 && catalog?.models.length === 0
   const connect = (provider?: string) =>
     openConnect({
-      ...(thread ? { threadId: thread.threadId } : { onConnected: forgetChoice }),
+      ...(thread ? { threadId: thread.threadId } : { onConnected: modelChoice.forget }),
       ...(provider !== undefined && { provider, selectProvider: true }),
     })
 
@@ -101,13 +101,6 @@ export function ChoiceChip({ thread, config, hasAgents }: ChoiceChipProps): Reac
       )}
     </span>
   )
-}
-
-/** The model that was just chosen there is the one that is meant, and new conversations begin with it. */
-function forgetChoice() {
-  const pending = modelChoice.pending()
-  if (pending) modelChoice.clearPending(pending)
-  modelChoice.setAgent(null)
 }
 
 /** Null while a model answers. */

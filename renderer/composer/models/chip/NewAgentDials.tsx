@@ -1,6 +1,11 @@
 /** What can be set on the agent program that the next conversation begins with. */
 import { type ReactNode, useEffect } from 'react'
 import { useAgentOptions } from '#renderer/composer/models/useAgentOptions.ts'
+import {
+  cachedThoughtLevels,
+  hasCachedThoughtLevels,
+  useAgentOptionsVersion,
+} from '#renderer/foundation/engine/agentOptions.ts'
 import { type ChosenAgentName, modelChoice, useModelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
@@ -22,6 +27,19 @@ export function NewAgentDials({ agent, isOnTop }: { agent: ChosenAgentName; isOn
     modelChoice.setAgentModel(null)
     toasts.add({ title: translateLive('agent.options.stale', { name: model }) })
   }, [isGone, model, toasts])
+
+  // Levels belong to a model, so what counts is what was offered with this one.
+  useAgentOptionsVersion()
+  const usedModel = model ?? offered?.current ?? null
+  const isLevelGone =
+    offered !== null &&
+    !isGone &&
+    thoughtLevel !== null &&
+    hasCachedThoughtLevels(agent.id, usedModel) &&
+    !cachedThoughtLevels(agent.id, usedModel)?.choices.some(({ value }) => value === thoughtLevel)
+  useEffect(() => {
+    if (isLevelGone) modelChoice.setAgentThoughtLevel(null)
+  }, [isLevelGone])
 
   if (options === 'loading' || options === null) return null
   if (options.kind !== 'offered') {

@@ -65,6 +65,16 @@ it('says when the agent no longer has the chosen model, and begins with another'
   await expect.poll(dials).toEqual(['QUICK', 'LOW'])
 })
 
+it('drops a thought level that the agent no longer offers', async () => {
+  onTestFinished(() => modelChoice.store.setState({ pending: null, agent: null }))
+  modelChoice.selectAgentModel({ id: 'codex', name: 'Codex' }, 'quick')
+  modelChoice.setAgentThoughtLevel('gone')
+  const engine = createModelEngine()
+  showHome({ answer: (line, request) => (line.includes('/options') ? offered(line) : engine.answer(line, request)) })
+  await expect.poll(dials).toEqual(['QUICK', 'LOW'])
+  expect(modelChoice.agentThoughtLevel()).toBeNull()
+})
+
 it('changes the agent’s model in its conversation; the last change counts, and a refusal is told', async () => {
   const slow = held<RequestResult>()
   const answers: (RequestResult | Promise<RequestResult>)[] = [

@@ -77,6 +77,18 @@ describe('for a new conversation', () => {
     expect(home.engine.config['model']).toBe('otter-3')
   })
 
+  it('begins with the model that all new ones begin with since, not with an earlier choice', async () => {
+    await atHome()
+    await choose('seal 1')
+    await expect.poll(name).toBe('Seal 1')
+    await expect.poll(() => one('[data-model-picker]')).toBeNull()
+    runActionHandlers('app.choose_model')
+    await expect.element(page.getByRole('combobox', { name: translate('model.search') })).toHaveFocus()
+    await expect.poll(() => one('[data-row]')).not.toBeNull()
+    await userEvent.keyboard('otter 2{Control>}d{/Control}')
+    await expect.poll(modelChoice.pending).toBeNull()
+  })
+
   it('thinks as was chosen last, and writes no step in between', async () => {
     const slow = held<void>()
     const home = await atHome((line) =>

@@ -45,7 +45,7 @@ export function useModelActions(thread: ThreadSettingsHandle | null) {
       const provider = { id: kind, model_provider_id: routeId }
       const result = await switchProvider(api, provider, model.id, model.route?.selection, folder)
       if (result.kind !== 'applied') return false
-      modelChoice.setAgent(null)
+      modelChoice.forget()
       rememberRecentModel(person, model.key)
       return true
     },
