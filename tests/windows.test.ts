@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { readWindowState } from '#main/windows/windowFile.ts'
-import type { Application } from './helpers/application.ts'
+import { type Application, engineRecords } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
 import { commandOf, until } from './helpers/processes.ts'
@@ -77,4 +77,34 @@ test('windows come back where they were, and a second start hands over what it w
   await expect.poll(allRows).toContain('person: list')
   expect(third.pages()).toHaveLength(2)
   expect(await third.quit()).toBe(0)
+})
+
+test('a window that goes to another folder takes along what is open, and what still has to leave', async () => {
+  const place = placeForTest()
+  const other = join(place.root, 'other')
+  mkdirSync(other)
+  // The host lets pages open only what the person has worked in.
+  writeFileSync(join(place.userData, 'folders.json'), JSON.stringify({ folders: [{ path: other, openedAt: 1 }] }))
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  await window.trust()
+  const engine = await application.engine()
+  const elsewhere = await engine.begin(other)
+  await engine.say(elsewhere, 'find elsewhere')
+
+  await window.talk('list')
+  await window.send('run sleep 3')
+  await window.approval.getByRole('button', { name: 'Allow once' }).click()
+  await window.send('find needle', 'Control+Enter')
+  await expect.poll(window.queued).toEqual(['find needle'])
+  await window.open('find elsewhere')
+  await until('the window is there', () => engineRecords(place).length === 2)
+  await window.talk('list .')
+
+  const before = (await engine.threads()).find(({ id }) => id !== elsewhere)!
+  const said = async () => {
+    const { items } = await engine.thread(before.id)
+    return items.filter(({ kind }) => kind === 'user_message').map(({ detail }) => detail)
+  }
+  await expect.poll(said).toEqual(['list', 'run sleep 3', 'find needle'])
 })

@@ -40,8 +40,10 @@ export const SendControls = memo(function SendControls(props: SendControlsProps)
   const isAutomation = useStore(box.automation)
   const hasContent = useStore(box.draft, (draft) => isAutomation || !isEmptyDraft(inSight(draft)))
   const fits = useStore(box.draft, (draft) => fitsIntoTurn(inSight(draft).items, cloud))
-  const isWaiting = useStore(box.leaves, Boolean)
-  const isBusy = useStore(box.draft, ({ sending, preparing }) => sending || preparing !== null) || isWaiting
+  const isBusy = useStore(
+    box.draft,
+    ({ sending, preparing, leaves }) => sending || preparing !== null || leaves !== null,
+  )
   const isMessage = useStore(
     box.draft,
     (draft) => hasWords(inSight(draft), isAutomation) && !isBareSign(inSight(draft)),

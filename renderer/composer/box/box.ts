@@ -15,6 +15,7 @@ import {
   written,
 } from '#renderer/foundation/kept/drafts.ts'
 import type { CurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
+import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import type { HistoryCursor } from './history.ts'
 import type { ComposerProps } from './types.ts'
 
@@ -22,14 +23,12 @@ import type { ComposerProps } from './types.ts'
 export interface BoxFacts
   extends Pick<ComposerProps, 'send' | 'steer' | 'onEmptyEnter' | 'onStop' | 'onEscape' | 'objection'> {
   api: HostApi
+  /** Of the window. */
+  waiting: AppActions['waiting']
   person: string | null
   folder: string | null
   /** Where the agent works that gets the message; null while nobody knows. Files are named from there. */
   workFolder: string | null
-  /** There is no conversation yet: the message begins one. */
-  isHome: boolean
-  /** Nothing was said here, as far as is known. */
-  isBlank: boolean
   /** The message leaves this computer. */
   cloud: boolean
   attach: boolean
@@ -56,8 +55,6 @@ export interface Box {
   draft: DraftStore
   /** The chip that makes the message a request for an automation. */
   automation: StoreApi<boolean>
-  /** The person has asked for the draft to leave as soon as it can. Whoever writes on takes that back. */
-  leaves: StoreApi<'send' | 'steer' | null>
   cursor: HistoryCursor | null
   field: RefObject<HTMLTextAreaElement | null>
   menus: RefObject<FieldMenus | null>
@@ -69,7 +66,6 @@ export const createBox = (scope: string | undefined, facts: BoxFacts): Box => ({
   scope,
   draft: composerStore(scope),
   automation: createStore(() => false),
-  leaves: createStore(() => null),
   cursor: null,
   field: { current: null },
   menus: { current: null },
@@ -85,13 +81,11 @@ export const isLeaving = ({ sending, next }: DraftState): boolean => sending && 
 export const inSight = (state: DraftState): Draft => (isLeaving(state) ? state : written(state))
 
 /** `problem`: what is wrong with the change. */
-export function editDraft({ draft, leaves }: Box, change: Partial<Draft>, problem: string | null = null): void {
-  if (change.text !== undefined) leaves.setState(null, true)
+export const editDraft = ({ draft }: Box, change: Partial<Draft>, problem: string | null = null): void =>
   draft.setState((state) => ({
     ...rewritten(state, change),
     ...(problem !== null && { problem: { kind: 'error', message: problem } }),
   }))
-}
 
 export const showProblem = ({ draft }: Box, message: string): void =>
   draft.setState({ problem: { kind: 'error', message } })
@@ -104,16 +98,15 @@ export function removeAutomation(box: Box): void {
   editDraft(box, {})
 }
 
-/** The box whose message begins a conversation. That shows before the message has moved in, and nothing may leave before. */
-export const beginner = createStore<Box | null>(() => null)
+export const isSending = ({ draft }: Box): boolean => draft.getState().sending
 
-/** A message is leaving this box, or about to move into it. */
-export const isSending = ({ draft, facts }: Box): boolean =>
-  draft.getState().sending || (!facts.isHome && facts.isBlank && beginner.getState() !== null)
+export const isShown = ({ field }: Box): boolean => field.current !== null
 
-/** Nothing can leave at this moment. */
-export const mustWait = (box: Box): boolean =>
-  isSending(box) || box.draft.getState().preparing !== null || box.facts.disabled
+/** Nothing can leave at this moment. Once nobody looks any more, whoever sends has to wait for a place that isn't ready. */
+export function mustWait(box: Box): boolean {
+  const { disabled, objection } = box.facts
+  return isSending(box) || box.draft.getState().preparing !== null || (disabled && !objection && isShown(box))
+}
 
 /** Whether words and files can be added to the draft. */
 export const isWritable = ({ facts }: Box): boolean => facts.writable || !facts.disabled

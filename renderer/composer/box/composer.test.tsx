@@ -13,7 +13,7 @@ import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { setMidTurnEnter, setSendKey } from './preferences.ts'
 import { readRecentPrompts, rememberRecentPrompt } from './recentPrompts.ts'
 import { stashWithAttachments } from './slots.ts'
-import { later, one, picture, problemText, showComposer, transferOf } from './testing/composer.tsx'
+import { later, one, picture, problemText, showComposer } from './testing/composer.tsx'
 
 // With it, messages can ask for automations.
 fill(RoutinesSlot, () => null)
@@ -128,18 +128,57 @@ describe('sending', () => {
   })
 
   it.each([
-    ['/work/notes.txt', 1, ''],
-    [null, 0, 'look\n'],
-  ])('sends with the file that is still being read, and never without: %j', async (path, sent, left) => {
-    const found = later<string | null>()
-    const { type, send, paste, rest, field } = showComposer({}, { host: { pathForFile: () => found.promise } })
-    paste([new File(['x'], 'notes.txt')])
-    await type('look{Enter}')
-    found.give(path)
-    await expect.poll(() => [field().value, problemText() === null]).toEqual([left, path !== null])
-    await rest()
-    expect(send.mock.calls.map(([text]) => text.includes('notes.txt'))).toEqual(Array(sent).fill(true))
-  })
+    ['/work/notes.txt', 'shows', 1, ''],
+    ['/work/notes.txt', 'is gone', 1, ''],
+    [null, 'shows', 0, 'look\n'],
+    [null, 'is gone', 0, 'look\n'],
+  ])(
+    'sends with the file that is still being read, and never without: %j, the view %s',
+    async (path, view, sent, left) => {
+      const found = later<string | null>()
+      const { type, send, paste, rest, draft, redraw } = showComposer(
+        {},
+        { host: { pathForFile: () => found.promise } },
+      )
+      paste([new File(['x'], 'notes.txt')])
+      await type('look{Enter}')
+      if (view === 'is gone') redraw({ draftKey: crypto.randomUUID(), send: () => refused })
+      found.give(path)
+      await expect.poll(() => draft.getState()).toMatchObject({ text: left, preparing: null, leaves: null })
+      await rest()
+      expect(send.mock.calls.map(([text]) => text.includes('notes.txt'))).toEqual(Array(sent).fill(true))
+      const told = () => (view === 'shows' ? problemText() : one('[data-toast]')?.textContent)?.match(/notes.txt|look/)
+      await expect.poll(() => Boolean(told())).toBe(path === null)
+    },
+  )
+
+  it.each(['message', 'file'])(
+    'sends what was finished behind a message and a file, the %s being the later',
+    async (late) => {
+      const [found, answer] = [later<string | null>(), later<ComposerResult>()]
+      const { type, send, paste, rest, draft, field } = showComposer({}, { host: { pathForFile: () => found.promise } })
+      send.mockReturnValueOnce(answer.promise)
+      await type('first{Enter}')
+      paste([new File(['x'], 'notes.txt')])
+      await type('look{Enter}')
+      const ends = {
+        async message() {
+          answer.give(ok)
+          await rest()
+        },
+        async file() {
+          found.give('/work/notes.txt')
+          await expect.poll(() => draft.getState().preparing).toBeNull()
+        },
+      }
+      await ends[late === 'file' ? 'message' : 'file']()
+      expect([send.mock.calls.length, field().value]).toEqual([1, 'look\n'])
+      await ends[late as 'file']()
+      await expect.poll(() => send.mock.calls.map(([text]) => text.includes('notes.txt'))).toEqual([false, true])
+      await rest()
+      expect(field().value).toBe('')
+    },
+  )
 
   it('says why nothing can leave', async () => {
     const { type, field } = showComposer({ disabled: true, allowDraftWhileDisabled: true, objection: 'No Engine' })
@@ -161,52 +200,6 @@ describe('sending', () => {
     expect([retry.mock.calls.length, field().value, problemText()]).toEqual([1, 'more', null])
   })
 
-  it('takes what is typed after a first message into its conversation, without being in its way', async () => {
-    const { type, send, scope, redraw, field } = showComposer()
-    const conversationId = crypto.randomUUID()
-    const created = later<void>()
-    const deliver = vi.fn(async () => ok)
-    send.mockImplementation(async (_text, _images, prepared) => {
-      await created.promise
-      return firstTurn(scope, draftScope(null, conversationId), prepared, deliver)
-    })
-    await type('first{Enter}sec')
-    redraw({ conversationId })
-    await type('ond')
-    created.give()
-    await expect.poll(() => deliver.mock.calls.length).toBe(1)
-    expect([field().value, composerStore(scope).getState().text]).toEqual(['second', ''])
-  })
-
-  it.each([
-    ['words', 'first{Enter}'],
-    ['the chip alone', '/automation x{Enter}{Backspace}{Enter}'],
-  ])('sends the first message before what gets into its conversation earlier: %s', async (_, keys) => {
-    const state = inOwnFolder()
-    rememberRecentPrompt(null, state.workspace, 'earlier')
-    const { type, send, scope, redraw } = showComposer({}, { state })
-    const conversationId = crypto.randomUUID()
-    const thread = composerStore(draftScope(null, conversationId))
-    const created = later<void>()
-    const heard: string[] = []
-    const hear = (what: string) => {
-      heard.push(what)
-      return ok
-    }
-    send.mockImplementation(async (_text, _images, prepared) => {
-      await created.promise
-      return firstTurn(scope, draftScope(null, conversationId), prepared, async () => hear('first'))
-    })
-    await type(keys)
-    await expect.poll(() => send.mock.calls.length).toBe(1)
-    redraw({ conversationId, send: (text, images) => hear(`${text} with ${images.length} picture`) })
-    await type('{ArrowUp}x{Enter}')
-    document.body.dispatchEvent(new DragEvent('drop', { dataTransfer: transferOf([await picture()]), bubbles: true }))
-    await thread.getState().preparing
-    created.give()
-    await expect.poll(() => heard).toEqual(['first', 'x with 1 picture'])
-  })
-
   it('sends the bare words, and not the failed request again, once the automation chip is taken away', async () => {
     const { type, send, rest } = showComposer()
     send.mockReturnValueOnce({ kind: 'error', message: 'No answer', retry: async () => ok })
@@ -217,20 +210,16 @@ describe('sending', () => {
     expect(send.mock.calls[1]?.[0]).toBe('daily')
   })
 
-  it('lets one write in an older conversation while a first message is slow', async () => {
-    const world = createWorld()
-    world.thread('older', {}, [message('1', 'long ago')])
-    const { type, send, redraw, open, field } = showComposer({}, { world })
+  it('lets one send in a blank conversation while a first message is slow', async () => {
+    const { type, send, redraw } = showComposer()
     const answer = later<ComposerResult>()
     onTestFinished(() => answer.give(ok))
     send.mockReturnValue(answer.promise)
     await type('first{Enter}then')
-    // It is still to be read.
-    redraw({ conversationId: 'older' })
-    await type('he')
-    await open('older')
-    await type('re')
-    expect(field().value).toBe('here')
+    const other = vi.fn((_text: string) => ok)
+    redraw({ conversationId: crypto.randomUUID(), send: other })
+    await type('here{Enter}')
+    await expect.poll(() => other.mock.calls.map(([text]) => text)).toEqual(['here'])
   })
 
   it('leaves a failure with the conversation that the draft has moved into', async () => {

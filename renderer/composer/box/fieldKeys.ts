@@ -9,7 +9,7 @@ import { canStash, stashDraft, writeDraft } from './edits.ts'
 import { asksToSteer, enterKeyAction } from './enterKey.ts'
 import { stepHistory } from './history.ts'
 import { readMidTurnEnter, readSendKey } from './preferences.ts'
-import { leaveIfPossible, sendDraft } from './send.ts'
+import { sendDraft } from './send.ts'
 import { stashWithAttachments } from './slots.ts'
 
 export type FieldKey = KeyboardEvent<HTMLTextAreaElement>
@@ -83,10 +83,7 @@ function takeEnter(box: Box, { key, shiftKey, altKey, metaKey, ctrlKey, repeat }
 
 /** Whoever writes on has begun a new line with the key; who doesn't has the message leave as soon as it can. */
 function sendLater(box: Box, steers: boolean) {
-  const leaves = steers ? 'steer' : 'send'
   const { text } = wordsIn(box)
-  if (text.trim() && !box.facts.objection) writeDraft(box, `${text.trimEnd()}\n`)
-  if (box.draft.getState().sending) return box.draft.setState(({ next }) => ({ next: { ...next, leaves } }))
-  box.leaves.setState(leaves, true)
-  leaveIfPossible(box)
+  if (text.trim()) writeDraft(box, `${text.trimEnd()}\n`)
+  box.draft.setState({ leaves: steers ? 'steer' : 'send' })
 }

@@ -2,7 +2,6 @@
  * From the draft to whoever sends it. The field is free for the next message at once; only an answer that says ok takes the
  * sent one out of the draft.
  */
-import type { Off } from '#core/signal.ts'
 import { imagePayloads, isImage } from '#renderer/foundation/attachments/items.ts'
 import { cloudPromptText, composePrompt } from '#renderer/foundation/attachments/prompt.ts'
 import { checkCloudTextFiles } from '#renderer/foundation/attachments/textFiles.ts'
@@ -11,6 +10,7 @@ import {
   type ComposerResult,
   type Draft,
   type DraftState,
+  type DraftStore,
   endSending,
   flushDraft,
   isEmptyDraft,
@@ -19,13 +19,19 @@ import {
 } from '#renderer/foundation/kept/drafts.ts'
 import { playCue } from '#renderer/foundation/notices/sounds.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { isOffline } from '#renderer/foundation/thread/stream/online.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { closeFocusRequest } from '#renderer/composer/focus/focusReturn.ts'
+import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import { parseSlash } from '#renderer/composer/slash/matching.ts'
-import { beginner, type Box, type BoxFacts, editDraft, mustWait, showProblem, wordsIn } from './box.ts'
+import { type Box, type BoxFacts, editDraft, isShown, mustWait, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal } from './caret.ts'
 import { fitsIntoTurn, hasWords, isBareSign, typedPart } from './message.ts'
 import { rememberRecentPrompt } from './recentPrompts.ts'
+
+/** The id of a toast. */
+const leftBehind = 'left-behind'
 
 const notSent = (): ComposerResult => ({ kind: 'error', message: translate('outcome.not_sent') })
 
@@ -40,18 +46,22 @@ export async function sendDraft(box: Box, steers = false): Promise<void> {
     return
   }
   if (isBareSign({ text, items })) return
+  if (facts.objection) return showProblem(box, facts.objection)
   const unfit = facts.cloud ? checkCloudTextFiles(items) : null
   if (unfit) return showProblem(box, unfit)
   const hasGrown = !isEmptyDraft(box.draft.getState().next)
   if (!hasGrown && retryOf(box)) return retrySend(box)
 
   const typed = typedPart(text, isAutomation)
-  // Only the menus of a box that shows can carry out a command.
-  const isCommand = () => box.menus.current?.claim(typed) ?? parseSlash(typed) !== null
-  if (items.length === 0 && !isAutomation && isCommand()) return
+  if (items.length === 0 && !isAutomation) {
+    if (box.menus.current?.claim(typed)) return
+    // Only the menus of a box that shows can carry out a command.
+    if (!box.menus.current && parseSlash(typed)) return showProblem(box, translate('outcome.not_sent'))
+  }
   const hindrance = hindranceOf(facts, { text, items })
   if (hindrance) return showProblem(box, hindrance)
 
+  const [isHere, waits] = [isShown(box), facts.waiting()]
   const message = facts.cloud ? cloudPromptText(typed, items) : composePrompt(typed, items, facts.workFolder)
   if (hasGrown) editDraft(box, {})
   box.draft.setState({ problem: null, retryDraft: text, retryItems: items })
@@ -62,33 +72,41 @@ export async function sendDraft(box: Box, steers = false): Promise<void> {
     const { steer, send } = box.facts
     return steers && steer && fitsIntoTurn(items, facts.cloud)
       ? steer(message, prepared)
-      : send(message, imagePayloads(items), prepared)
+      : send(message, imagePayloads(items), prepared, () => isHere && waits())
   })
 }
 
-/** The message that was finished while another one was on its way leaves after it, whether its box still shows or not. */
-export function followUp(box: Box): Off {
-  let isShown = true
-  const end = box.draft.subscribe(({ sending, problem }, { sending: wasSending, next: { leaves } }) => {
-    if (sending || !wasSending) return
-    if (!isShown) end()
-    // A moment later: whoever else follows the draft first sees how the send has ended.
-    if (leaves && !problem) queueMicrotask(() => void sendDraft(box, leaves === 'steer'))
+/** The box that has shown a draft last. */
+const carriers = new WeakMap<DraftStore, Box>()
+
+/**
+ * From now on this box sends what is finished in its draft, as soon as that can leave and whether it still shows or not. What
+ * stays behind out of sight is told in passing.
+ */
+export function carry(box: Box): void {
+  const { draft } = box
+  const isFollowed = carriers.has(draft)
+  carriers.set(draft, box)
+  if (isFollowed) return
+  draft.subscribe(({ leaves, problem, text, next }, before) => {
+    const carrier = carriers.get(draft)!
+    // A moment later: whoever else follows the draft first sees how a send has ended.
+    if (leaves) queueMicrotask(() => leaveIfPossible(carrier))
+    if (problem === before.problem || isShown(carrier)) return
+    const description = firstLineOf(text || next.text)
+    if (!problem) pageToasts.close(leftBehind)
+    else if (problem.message) {
+      pageToasts.add({ id: leftBehind, title: translateLive('composer.left_behind'), description })
+    }
   })
-  return () => {
-    isShown = false
-    if (!box.draft.getState().sending) end()
-  }
 }
 
-/** Sends what was finished before it could leave, or says why it can't. */
+/** Sends what was finished before it could leave. */
 export function leaveIfPossible(box: Box): void {
-  const { leaves, facts, draft } = box
-  const how = leaves.getState()
-  if (!how || (mustWait(box) && !facts.objection)) return
-  leaves.setState(null, true)
-  if (facts.objection) showProblem(box, facts.objection)
-  else if (!draft.getState().problem) void sendDraft(box, how === 'steer')
+  const { leaves, problem } = box.draft.getState()
+  if (!leaves || mustWait(box)) return
+  if (!problem) void sendDraft(box, leaves === 'steer')
+  box.draft.setState({ leaves: null })
 }
 
 function hindranceOf({ model, cloud, held }: BoxFacts, { items }: Draft): string | null {
@@ -121,7 +139,6 @@ async function attempt(box: Box, deliver: () => Promise<ComposerResult | null>) 
   const { draft, facts } = box
   const { text, items, problem } = draft.getState()
   const typed = typedPart(text, box.automation.getState())
-  const endBeginning = facts.isHome ? beginConversation(box) : null
   draft.setState({ sending: true })
   // What is typed from now on is the next message. The button that was pressed may be gone.
   focusUnlessModal(box.field.current)
@@ -133,21 +150,9 @@ async function attempt(box: Box, deliver: () => Promise<ComposerResult | null>) 
     } else if (result && (await isSamePerson(box).catch(() => true))) fail(box, { text, items }, result)
   } finally {
     endSending(draft)
-    endBeginning?.()
     if (box.scope !== undefined) void flushDraft(box.scope)
     requestAnimationFrame(() => returnFocus(box))
   }
-}
-
-/** Nothing leaves a blank conversation until the message has moved out of this box, or the returned function is called. */
-function beginConversation(box: Box): Off {
-  const end = () => {
-    stop()
-    if (beginner.getState() === box) beginner.setState(null, true)
-  }
-  const stop = box.draft.subscribe((draft) => !isHere(draft) && end())
-  beginner.setState(box, true)
-  return end
 }
 
 /** A message that has moved on into a new conversation is no longer known where it was written. */

@@ -16,8 +16,16 @@ export interface ComposerApi extends ComposerHandle {
 export interface ComposerProps {
   /** While no turn runs. */
   placeholder: string
-  /** Sends, or queues while a turn runs. The composer empties the draft when the answer is ok. */
-  send(message: string, images: MessageImage[], draft: PreparedDraft): Promise<ComposerResult> | ComposerResult
+  /**
+   * Sends, or queues while a turn runs. The composer empties the draft when the answer is ok. `isAwaited` tells at any time
+   * whether the person still waits there.
+   */
+  send(
+    message: string,
+    images: MessageImage[],
+    draft: PreparedDraft,
+    isAwaited: () => boolean,
+  ): Promise<ComposerResult> | ComposerResult
   /** Steers the running turn. A steer that becomes a message goes under the draft's key. */
   steer?: ((message: string, draft: PreparedDraft) => Promise<ComposerResult> | ComposerResult) | null
   /** Enter on an empty draft; `isPrimary` is false for the alternate key. True: it was used. */

@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { draftScope, holdDraft } from '#renderer/foundation/kept/drafts.ts'
 import { useCurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { type Box, type BoxFacts, createBox } from './box.ts'
 import { loadRecentPrompts } from './recentPrompts.ts'
-import { followUp, leaveIfPossible } from './send.ts'
+import { carry, leaveIfPossible } from './send.ts'
 import type { ComposerProps } from './types.ts'
 
 /** The box of the draft that the props name, and the facts as this drawing has them. */
@@ -14,11 +14,11 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   const { attach = false, disabled = false, running = false, stopping = false } = props
   const { allowDraftWhileDisabled: writable = false, objection = null } = props
   const api = useHost(({ api }) => api)
+  const waiting = useApp(({ waiting }) => waiting)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const folder = useHost(({ state }) => state.workspace)
   const isUpdating = useHost(({ state }) => state.update?.phase === 'waiting' || state.update?.phase === 'installing')
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null, conversationId ?? null)
-  const isBlank = !useConversationPart(({ state }) => state.entries.all.length > 0, conversationId ?? null)
   const ownFolder = useConversationPart(({ state }) => state.workspace, conversationId ?? null)
   const model = useCurrentModel()
 
@@ -28,7 +28,7 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   // What is written during a turn can still wait in the queue.
   const held = isUpdating && !running
   const facts: BoxFacts = {
-    ...{ api, person, folder, workFolder, model, isHome, isBlank, cloud, held },
+    ...{ api, waiting, person, folder, workFolder, model, cloud, held },
     ...{ attach, disabled, objection: disabled ? objection : null, writable, running, stopping },
     ...{ send, steer, onEmptyEnter, onStop, onEscape },
   }
@@ -49,8 +49,11 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
     last.current = box
     return arriveAt(box, isHome && isOther)
   }, [box, isHome])
-  useEffect(() => followUp(box), [box])
-  // Whatever held a message back shows as another drawing.
+  useEffect(() => {
+    carry(box)
+    return () => leaveIfPossible(box)
+  }, [box])
+  // A place that is ready by now shows as another drawing.
   useEffect(() => leaveIfPossible(box))
   return [box, facts]
 }

@@ -2,14 +2,14 @@
 import type { StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { MessageImage } from '#core/records/images.ts'
-import { followUnseen, outboxOf } from '#renderer/composer/sending/outboxes.ts'
+import { carryUnseen, outboxOf } from '#renderer/composer/sending/outboxes.ts'
 import { modelChoice, type PendingModelSelection } from '#renderer/foundation/engine/modelChoice.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
-import type { NextDraft } from '#renderer/foundation/kept/draftRecord.ts'
 import {
   type ComposerProblem,
   type ComposerResult,
   composerOutcome,
+  type DraftState,
   draftScope,
   type PreparedDraft,
 } from '#renderer/foundation/kept/drafts.ts'
@@ -32,6 +32,8 @@ export interface FirstMessage {
   prompt: string
   images: MessageImage[]
   draft: PreparedDraft
+  /** Whether the person still waits where they have sent it. */
+  isAwaited(): boolean
 }
 
 export interface Handover extends FirstMessage {
@@ -65,15 +67,16 @@ export async function sendIntoThread(
   threadId: string,
   model?: CloudModel,
 ): Promise<ComposerResult> {
-  const { prompt, images, draft, person, isSameAccount } = handover
+  const { prompt, images, draft, person, isSameAccount, isAwaited } = handover
   const listed = registry.get(threadId)
   // The draft stays where the person finds it while its conversation isn't one of this window.
   if (!listed) return failure()
 
   /** Whoever has gone elsewhere stays there, and so does what they were writing; but not what they had finished. */
-  function goesAlong({ leaves }: NextDraft) {
+  function arrive(leaves: DraftState['leaves']) {
+    if (isAwaited()) app.getState().open(threadId)
     const { activeId } = app.getState()
-    return activeId === threadId || (activeId !== null && leaves !== undefined)
+    return activeId === threadId || (activeId !== null && leaves !== null)
   }
 
   async function deliver() {
@@ -91,9 +94,8 @@ export async function sendIntoThread(
     // The model that the conversation was made with brings its own effort.
     return composerOutcome(await outbox.deliver({ text: prompt, images, key: draft.operationKey }, null))
   }
-  const letGo = app.getState().activeId === threadId ? null : followUnseen(registry, host, listed)
-  const sending = firstTurn(handover.scope, draftScope(person, threadId), draft, deliver, goesAlong)
-  return sending.finally(() => letGo?.())
+  carryUnseen(registry, host, listed)
+  return firstTurn(handover.scope, draftScope(person, threadId), draft, deliver, arrive)
 }
 
 /** Takes away a conversation in which nothing was said, and gives its draft back to the home page. */

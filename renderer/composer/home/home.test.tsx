@@ -3,6 +3,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { GUIDE } from '#core/engine/providers.ts'
 import type { RequestResult } from '#core/records/requests.ts'
+import { transferOf } from '#renderer/composer/box/testing/composer.tsx'
 import { announceConfigChanged } from '#renderer/foundation/engine/configChanged.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -230,6 +231,23 @@ describe('words that were written elsewhere', () => {
     expect(home.sent('POST /v1/threads')).toEqual([])
   })
 
+  it('follow when another folder is chosen before they could leave, and don’t call the window back', async () => {
+    const found = held<string>()
+    const home = showHome({ state: { workspace: null }, host: { pathForFile: () => found.promise } })
+    await field().fill('look')
+    const clipboardData = transferOf([new File(['x'], 'notes.txt')])
+    field()
+      .element()
+      .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    await userEvent.keyboard('{Enter}')
+    await home.api.openFolder('/other')
+    await expect.poll(home.state).toBe('ready')
+    found.release('/notes.txt')
+    await expect.element(field()).toHaveValue('look\n')
+    await expect.poll(home.problem).toContain(translate('outcome.not_sent'))
+    expect([home.world.folder, home.sent('POST /v1/threads')]).toEqual(['/other', []])
+  })
+
   it('stay one word when the folder opens in its middle', async () => {
     const home = showHome({ state: { workspace: null } })
     await field().fill('first wo')
@@ -331,6 +349,73 @@ describe('the first send', () => {
     })
     await expect.poll(seen).toEqual({ home: '', heard: ['first'], waiting: [], ...expected })
     expect(written(draftAt('new-0').getState()).text).toBe('')
+  })
+
+  it('takes whoever waits into the conversation, with the half sentence that they have written since', async () => {
+    const creation = held<RequestResult>()
+    const home = await ready({ answer: (line) => (line === 'POST /v1/threads' ? creation.promise : undefined) })
+    await send('first')
+    await userEvent.keyboard('and mo')
+    await expect.poll(() => home.sent('POST /v1/threads')).toHaveLength(1)
+    creation.release(ok({ thread: home.world.thread('new-0').listing }))
+    await expect.poll(() => home.app().activeId).toBe('new-0')
+    await expect.element(field()).toHaveValue('and mo')
+    await expect.poll(() => written(draftAt('new:folder:/work').getState()).text).toBe('')
+  })
+
+  it('goes into the folder where it was written when its writer is in another one by then', async () => {
+    const creation = held<RequestResult>()
+    const home = await ready({ answer: (line) => (line === 'POST /v1/threads' ? creation.promise : undefined) })
+    await send('first')
+    await expect.poll(() => home.sent('POST /v1/threads')).toMatchObject([{ workspace: '/work' }])
+    await home.api.openFolder('/other')
+    creation.release(ok({ thread: home.world.thread('new-0').listing }))
+    await expect.poll(() => home.sent('POST /v1/threads/new-0/turns')).toMatchObject([{ prompt: 'first' }])
+    await expect.poll(() => draftAt('new:folder:/work').getState()).toMatchObject({ text: '', sending: false })
+    expect([home.app().activeId, home.app().conversations.map(({ id }) => id)]).toEqual([null, ['new-0']])
+  })
+
+  it('calls nobody back who has begun a new one while the scratch folder opens', async () => {
+    localStorage.setItem('ridavuz.workspace-view.["/scratch",null].active', 'old')
+    const config = held<RequestResult>()
+    const home = showHome({
+      state: { workspace: null },
+      prepare: (world) => world.thread('old'),
+      answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
+    })
+    await send('first')
+    home.app().startNew()
+    await userEvent.keyboard('and mo')
+    await expect.poll(() => home.world.folder).toBe('/scratch')
+    config.release(ok({ model: 'tern' }))
+    await expect.poll(() => home.world.fake.asked('/turns')).toHaveLength(1)
+    await expect.element(field()).toHaveValue('and mo')
+    expect(home.app().activeId).toBeNull()
+  })
+
+  it.each<[string, (home: ReturnType<typeof showHome>) => unknown, boolean]>([
+    ['leaves as soon as it can although its writer has gone to a conversation', (home) => home.app().open('a'), true],
+    [
+      'is said to be unsent when its writer has gone to another folder',
+      async (home) => {
+        await home.api.openFolder('/other')
+        await expect.element(page.getByRole('button', { name: /^Folder · other/ })).toBeVisible()
+      },
+      false,
+    ],
+  ])('from a page that is still loading %s', async (_, go, leaves) => {
+    const config = held<RequestResult>()
+    const home = showHome({
+      prepare: (world) => world.thread('a'),
+      answer: (line) => (line === 'GET /v1/config' ? config.promise : undefined),
+    })
+    await send('early')
+    expect(home.state()).toBe('loading')
+    await go(home)
+    config.release(ok({ model: 'tern' }))
+    const told = () => document.querySelector('[data-toast]')?.textContent?.includes('early') ?? false
+    await expect.poll(() => [home.world.fake.asked('/turns').length, told()]).toEqual([leaves ? 1 : 0, !leaves])
+    expect(home.app().activeId).toBe(leaves ? 'a' : null)
   })
 
   it('sends nothing in the name of somebody who has left meanwhile', async () => {

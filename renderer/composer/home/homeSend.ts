@@ -5,7 +5,12 @@ import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts
 import { isImage } from '#renderer/foundation/attachments/items.ts'
 import { loadExternalAgentOptions } from '#renderer/foundation/engine/agentOptions.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
-import { type ComposerResult, draftScope, type PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import {
+  type ComposerProblem,
+  type ComposerResult,
+  draftScope,
+  type PreparedDraft,
+} from '#renderer/foundation/kept/drafts.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
@@ -19,18 +24,23 @@ import {
   undoNewThread,
   type WindowStores,
 } from './firstTurn.ts'
-import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone, isUnplaced } from './pageState.ts'
+import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone } from './pageState.ts'
 import { type HomeProject, startInCloud } from './slots.ts'
 
-export type HomeSend = (prompt: string, images: MessageImage[], draft: PreparedDraft) => Promise<ComposerResult>
+export type HomeSend = (
+  prompt: string,
+  images: MessageImage[],
+  draft: PreparedDraft,
+  isAwaited?: () => boolean,
+) => Promise<ComposerResult>
 
-interface Page extends HomeFacts {
+export interface Page extends HomeFacts {
   mode: string | undefined
   project: HomeProject | undefined
 }
 
 export interface HomeSendNeeds extends WindowStores {
-  /** The page as it is now; any wait can change it. */
+  /** The page as it is now. Once the window has gone elsewhere: as it was before that. */
   look(): Page
 }
 
@@ -38,14 +48,16 @@ const pollMs = 250
 const polls = 60
 
 export async function homeSend(needs: HomeSendNeeds, message: FirstMessage): Promise<ComposerResult> {
-  const page = needs.look()
-  if (isPlaceGone(page.start)) return failure(translate('web.choose_computer'))
-  if (page.start.environment) return sendInCloud(needs, page, message)
+  const first = needs.look()
+  if (isPlaceGone(first.start)) return failure(translate('web.choose_computer'))
+  const handover = beginHandover(needs, first, message)
+  if (first.start.environment) return sendInCloud(needs, first, handover)
 
+  const page = await settled(needs)
+  if ('kind' in page) return page
   const state = homePageState(page)
-  if (state === 'ready') return sendHere(needs, page, message)
-  if (state === 'no_folder') return sendWithoutFolder(needs, page, message)
-  if (state === 'no_model' && isFilled(ConnectHost)) openConnect()
+  if (state === 'ready') return sendHere(needs, page, { ...handover, folder: page.host.workspace })
+  if (state === 'no_model' && isFilled(ConnectHost) && message.isAwaited()) openConnect()
   return failure(homeObjection(state, page))
 }
 
@@ -68,26 +80,58 @@ function beginHandover({ api }: WindowStores, { host, start, project }: Page, me
   }
 }
 
-async function sendHere(needs: HomeSendNeeds, page: Page, message: FirstMessage): Promise<ComposerResult> {
-  const handover = beginHandover(needs, page, message)
+/** The page once it is known what it can do, or why that won't be known. */
+async function settled(needs: HomeSendNeeds): Promise<Page | ComposerProblem> {
+  let isOpening = false
+  for (let waited = 0; waited < polls; ) {
+    const page = needs.look()
+    const state = homePageState(page)
+    if (state !== 'no_folder' && state !== 'loading') return page
+    // Whoever has chosen a place meanwhile didn't ask for this message to be sent there.
+    if (page.host !== needs.host.getState().state) break
+    if (state === 'no_folder' && !isOpening) {
+      const problem = await openScratchFolder(needs, page)
+      if (problem) return problem
+      isOpening = true
+    }
+    await pause(systemClock, pollMs)
+    // An Engine that is still starting has a time limit of its own.
+    if (state === 'no_folder' || page.host.engine.state !== 'starting') waited++
+  }
+  return failure(translate('outcome.not_sent'))
+}
+
+/** Who writes without choosing a folder works in the scratch folder. Answers why it doesn't open. */
+async function openScratchFolder({ api }: WindowStores, page: Page): Promise<ComposerProblem | null> {
+  const { scratchFolder } = page.host
+  if (!HOST_CAN.folders || !scratchFolder) {
+    if (HOST_CAN.folders) api.chooseFolder().catch(() => {})
+    return failure(homeObjection('no_folder', page))
+  }
+  return (await api.openFolder(scratchFolder).catch(() => false)) ? null : failure()
+}
+
+async function sendHere(needs: HomeSendNeeds, page: Page, handover: Handover): Promise<ComposerResult> {
   const objection = await agentObjection(needs, handover)
   if (objection) return failure(objection)
   // Who turns the dial and sends at once means the rights that they have just chosen.
   if (!(await permissionChoicesMade(null))) return { kind: 'error', message: null }
-  // The folder that was trusted is the one in which the conversation begins.
-  if (!(await handover.isSameAccount()) || needs.look().host.workspace !== handover.folder) return failure()
+  if (!(await handover.isSameAccount())) return failure()
 
-  let refusal: string | null = null
+  let result: ComposerResult = failure()
   const id = await needs.app.getState().create(
     // The same draft never makes a second conversation, however often it is sent.
-    `${message.draft.operationKey}-thread`,
-    (why) => (refusal = why),
+    `${handover.draft.operationKey}-thread`,
+    (why) => (result = failure(why)),
     modelChoice.agent() ? undefined : page.mode,
+    {
+      folder: handover.folder,
+      async take(id) {
+        result = await sendIntoThread(needs, handover, id)
+      },
+    },
   )
-  if (id === null || !(await handover.isSameAccount())) return failure(refusal)
-
-  const result = await sendIntoThread(needs, handover, id)
-  if (result.kind === 'error' && !result.retry) await undoNewThread(needs, handover, id, result)
+  if (id !== null && result.kind === 'error' && !result.retry) await undoNewThread(needs, handover, id, result)
   return result
 }
 
@@ -103,45 +147,15 @@ async function agentObjection({ api }: WindowStores, { draft, folder }: Handover
   return translate('agent.options.stale', { name: agent.model })
 }
 
-/** Who writes without choosing a folder works in the scratch folder. */
-async function sendWithoutFolder(needs: HomeSendNeeds, page: Page, message: FirstMessage): Promise<ComposerResult> {
-  const { api, look } = needs
-  const { scratchFolder } = page.host
-  if (!HOST_CAN.folders || !scratchFolder) {
-    if (HOST_CAN.folders) api.chooseFolder().catch(() => {})
-    return failure(homeObjection('no_folder', page))
-  }
-  const { isSameAccount } = beginHandover(needs, page, message)
-  if (!(await api.openFolder(scratchFolder).catch(() => false))) return failure()
-
-  for (let waited = 0; waited < polls; ) {
-    await pause(systemClock, pollMs)
-    const now = look()
-    // Whoever has chosen a place meanwhile didn't ask for this message to be sent there.
-    if (!isUnplaced(now.host, now.start, now.project)) return failure(translate('outcome.not_sent'))
-    const state = homePageState(now)
-    if (state !== 'no_folder' && state !== 'loading') {
-      return (await isSameAccount()) ? homeSend(needs, message) : failure()
-    }
-    // An Engine that is still starting has a time limit of its own.
-    if (state === 'no_folder' || now.host.engine.state !== 'starting') waited++
-  }
-  return failure()
-}
-
-function sendInCloud(needs: HomeSendNeeds, page: Page, message: FirstMessage) {
-  const { start, project, host } = page
+function sendInCloud(needs: HomeSendNeeds, { start, project, host }: Page, handover: Handover) {
   if (!host.account.person || !host.account.incarnation) return failure()
-  const handover = beginHandover(needs, page, message)
   const { draft, scope, isSameAccount } = handover
-  const { adopt, waiting } = needs.app.getState()
-  const isAwaited = waiting()
   return startInCloud({
     start,
     project,
     draft,
     scope,
     isSameAccount,
-    sendInto: (id, model) => sendIntoThread(needs, handover, adopt(id, isAwaited()), model),
+    sendInto: (id, model) => sendIntoThread(needs, handover, needs.app.getState().adopt(id, false), model),
   })
 }

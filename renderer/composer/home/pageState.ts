@@ -3,6 +3,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { externalAgentsEnabled, meetsAgentsVersion } from '#renderer/foundation/engine/externalAgents.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
+import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { ConnectHost } from '#renderer/shell/slots.ts'
@@ -66,9 +67,6 @@ function firstName({ person, expired }: HostState['account']): string | null {
   if (!person || expired || person.name.includes('@')) return null
   return person.name.trim().split(/\s+/)[0] || null
 }
-
-/** Null for the scratch folder too: it stands in where the person has chosen none. */
-const chosenFolder = ({ workspace, scratchFolder }: HostState) => (workspace === scratchFolder ? null : workspace)
 
 export function homeDraftKey(host: HostState, start: StartPlace, project?: HomeProject): string {
   const place = isCloudPlace(start)

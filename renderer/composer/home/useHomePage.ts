@@ -1,11 +1,11 @@
-import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useContext, useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { type ModelChoice, modelChoice, useModelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { composerStore } from '#renderer/foundation/kept/drafts.ts'
 import { AppContext, HostContext, useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
-import { type HomeSend, homeSend } from './homeSend.ts'
-import { type HomeFacts, homeObjection, homePageState } from './pageState.ts'
+import { type HomeSend, homeSend, type Page } from './homeSend.ts'
+import { type HomeFacts, homeDraftKey, homeObjection, homePageState } from './pageState.ts'
 import type { HomeProject, StartPlace } from './slots.ts'
 import { useDraftPlace } from './useDraftPlace.ts'
 import { useStrayWords } from './useStrayWords.ts'
@@ -31,7 +31,7 @@ export function useHomePage(start: StartPlace, mode: string | undefined, project
   const state = homePageState(facts)
   usePassingObjection(scope, homeObjection(state, facts))
 
-  const send = useHomeSend({ start, isLate: facts.isLate, mode, project })
+  const send = useHomeSend({ ...facts, mode, project }, draftKey)
   return { facts, state, draftKey, scope, send }
 }
 
@@ -60,31 +60,17 @@ function usePassingObjection(scope: string, objection: string | null) {
   }, [scope, objection])
 }
 
-interface Chosen extends Pick<HomeFacts, 'start' | 'isLate'> {
-  mode: string | undefined
-  project: HomeProject | undefined
-}
-
-/** A send outlives the page that began it, so it reads the window's stores itself. */
-function useHomeSend(chosen: Chosen): HomeSend {
+/** A send outlives the page that began it, so it reads the window's stores itself, for as long as they are about its place. */
+function useHomeSend(drawn: Page, draftKey: string): HomeSend {
   const host = useContext(HostContext)!
   const app = useContext(AppContext)!
   const registry = useRegistry()
-  const latest = useRef(chosen)
-  useLayoutEffect(() => {
-    latest.current = chosen
-  })
 
-  return useCallback(
-    (prompt, images, draft) => {
-      const look = () => ({
-        ...latest.current,
-        ...ofFolder(app.getState()),
-        host: host.getState().state,
-        hasChoice: hasChoice(modelChoice),
-      })
-      return homeSend({ api: host.getState().api, host, app, registry, look }, { prompt, images, draft })
-    },
-    [host, app, registry],
-  )
+  function look(): Page {
+    const folder = ofFolder(app.getState())
+    const now = { ...drawn, ...folder, host: host.getState().state, hasChoice: hasChoice(modelChoice) }
+    return homeDraftKey(now.host, now.start, now.project) === draftKey ? now : drawn
+  }
+  return (prompt, images, draft, isAwaited = app.getState().waiting()) =>
+    homeSend({ api: host.getState().api, host, app, registry, look }, { prompt, images, draft, isAwaited })
 }

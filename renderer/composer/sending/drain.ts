@@ -160,7 +160,7 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
   /** What was written since stays behind the words that come back. */
   function giveBack(id: string, before: DraftState) {
     dequeue(queue, id)
-    draft.setState(({ next, preparing }) => ({ ...before, next, preparing }))
+    draft.setState(({ next, leaves, preparing }) => ({ ...before, next, leaves, preparing }))
   }
 
   return {

@@ -2,9 +2,8 @@
 import { useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import { systemClock } from '#core/clock.ts'
-import type { Off } from '#core/signal.ts'
 import { createBox } from '#renderer/composer/box/box.ts'
-import { followUp } from '#renderer/composer/box/send.ts'
+import { carry } from '#renderer/composer/box/send.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { pause } from '#renderer/foundation/kept/queues.ts'
 import { changeTogether, flushRecord } from '#renderer/foundation/kept/records.ts'
@@ -79,18 +78,19 @@ export function outboxOf(registry: SessionRoster, host: StoreApi<HostView>, entr
   return outbox
 }
 
-/** Sends what was finished behind a message that is on its way into a conversation which nobody has opened. */
-export function followUnseen(registry: SessionRoster, host: StoreApi<HostView>, entry: RosterEntry): Off {
+/** Lets what is finished in its draft leave a conversation that nobody has opened yet. */
+export function carryUnseen(registry: SessionRoster, host: StoreApi<HostView>, entry: RosterEntry): void {
   const { meta, conv } = entry
   const { state, api } = host.getState()
   const person = personOf(host.getState())
   const box = createBox(draftScope(person, meta.id), {
     ...{ api, person, folder: state.workspace, workFolder: conv.store.getState().workspace, model: null },
-    ...{ isHome: false, isBlank: false, cloud: meta.kind === 'group', held: false },
-    ...{ attach: true, disabled: false, objection: null, writable: false, running: false, stopping: false },
+    ...{ cloud: meta.kind === 'group', held: false, attach: true, disabled: false, objection: null },
+    ...{ writable: false, running: false, stopping: false },
+    waiting: () => () => false,
     send: outboxOf(registry, host, entry).send,
   })
-  return followUp(box)
+  carry(box)
 }
 
 export function useOutbox(id: string): Outbox | null {

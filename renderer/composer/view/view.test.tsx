@@ -185,6 +185,20 @@ describe('the queue card', () => {
   })
 })
 
+it('sends what waits behind a turn also when the window goes to another folder meanwhile', async () => {
+  const { world, id, start, end, tell } = await showView()
+  start()
+  field().focus()
+  await userEvent.keyboard('later{Control>}{Enter}{/Control}')
+  await expect.poll(() => textOf('[data-queue]')).toContain('later')
+  world.folder = '/other'
+  tell(hostState({ workspace: '/other' }))
+  await settled(world, shown).toBe('new')
+  expect(world.fake.asked('/turns')).toEqual([])
+  end()
+  await settled(world, () => world.fake.asked('/turns')).toMatchObject([{ path: `/v1/threads/${id}/turns` }])
+})
+
 describe('a broken connection', () => {
   it('keeps the conversation readable when the Engine is given up, and says why', async () => {
     const reload = vi.fn(async () => {})

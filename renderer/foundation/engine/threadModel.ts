@@ -77,8 +77,6 @@ export interface CreatedThread {
 
 interface CreateOptions {
   choice?: ModelChoice
-  /** The folder that the window is believed to show: a conversation that names none begins there. */
-  expectedWorkspace?: string | null
 }
 
 /** `pending` is the model to begin with, where the way to it matters. Who has created the conversation clears it. */
@@ -87,7 +85,7 @@ export async function createThread(
   operationKey: OperationKey,
   body: NewThreadBody,
   pending: PendingModelSelection | null = null,
-  { choice = modelChoice, expectedWorkspace }: CreateOptions = {},
+  { choice = modelChoice }: CreateOptions = {},
 ): Promise<CreatedThread> {
   const selection = pending?.selection
   let chosen = {}
@@ -102,7 +100,6 @@ export async function createThread(
   const { answer: response } = await ask(host, 'POST /v1/threads', {
     body: { ...body, ...chosen, operation_key: operationKey },
     operationKey,
-    expectedWorkspace,
   })
   const isStale = selection && response?.status === 409 && codeOf(response) === 'route_selection_stale'
   return { response, refusal: isStale ? 'model.selection_changed' : null }

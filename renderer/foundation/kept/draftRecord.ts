@@ -76,11 +76,6 @@ export const SavedDraft = SavedWords.extend({
 })
 export type SavedDraft = z.infer<typeof SavedDraft>
 
-export interface NextDraft extends Draft {
-  /** The person has asked for it to leave as soon as it can. Whoever writes on takes that back. */
-  leaves?: 'send' | 'steer'
-}
-
 /** What of a draft is kept. */
 export interface DraftWords extends Draft {
   /** By the id of the attachment: what needn't be uploaded again. */
@@ -88,7 +83,7 @@ export interface DraftWords extends Draft {
   /** Under which it is sent, however often that is tried. */
   operationKey: OperationKey | null
   /** What was written while all of this was on its way. It is another message, unless that one comes back. */
-  next: NextDraft
+  next: Draft
   /** Pictures that nobody can read now. They stay on the disk for as long as the draft does. */
   unread: readonly SavedImage[]
   signedOut: SignedOutWords | null

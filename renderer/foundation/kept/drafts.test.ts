@@ -179,19 +179,22 @@ describe('the first message of a conversation', () => {
     expect(text(to)).toBe('Hello and more')
   })
 
-  it('takes along what was written since, in whichever of the two places', async () => {
+  it('takes along what was written since', async () => {
     const [from, to] = [newScope(), newScope()]
     const draft = await prepared(from)
-    composerStore(from).setState({ next: { text: 'and mo', items: [] } })
-    write(to, 're')
+    beginSending(from)
+    edit(from, 'and more')
     let kept: unknown
     const result: ComposerResult = { kind: 'error', message: 'Refused' }
-    await firstTurn(from, to, draft, async () => {
+    const begun = firstTurn(from, to, draft, async () => {
       kept = [await stored(from), await stored(to)]
       return result
     })
-    expect(kept).toMatchObject([undefined, { text: 'Hello', next: { text: 'and more' } }])
-    expect(written(composerStore(to).getState()).text).toBe('Hello\nand more')
+    // Somebody has found the conversation already.
+    edit(to, 'and on')
+    await begun
+    expect(kept).toMatchObject([undefined, { text: 'Hello', next: { text: 'and more\nand on' } }])
+    expect(written(composerStore(to).getState()).text).toBe('Hello\nand more\nand on')
   })
 
   it('waits while another one is tried there, and goes nowhere when it can’t be kept', async () => {

@@ -42,6 +42,8 @@ export interface DraftState extends DraftWords {
   sending: boolean
   /** Files are being read. */
   preparing: Promise<unknown> | null
+  /** The person has finished what they have written: it leaves as soon as it can. Whoever writes on takes that back. */
+  leaves: 'send' | 'steer' | null
   /** What was tried last: a retry is one only for the same words. */
   retryDraft: string | null
   retryItems: readonly AttachmentItem[] | null
@@ -55,6 +57,7 @@ const emptyDraft: DraftState = {
   ...emptyWords,
   sending: false,
   preparing: null,
+  leaves: null,
   retryDraft: null,
   retryItems: null,
   handedOver: false,
@@ -119,8 +122,14 @@ export function adoptDrafts(person: string): void {
   }
 }
 
-/** Whether a message is on its way out. */
-export const composerSending = (): boolean => [...stores.values()].some((store) => store.getState().sending)
+/** A message is on its way, or leaves as soon as it can. */
+export const isSendingDraft = ({ sending, leaves }: DraftState): boolean => sending || leaves !== null
+
+/** The scopes of such drafts. */
+export const sendingDrafts = (): string[] =>
+  [...stores].flatMap(([scope, store]) => (isSendingDraft(store.getState()) ? [scope] : []))
+
+export const composerSending = (): boolean => sendingDrafts().length > 0
 
 const all = new WeakMap<DraftState, Draft>()
 
@@ -143,12 +152,13 @@ export const written = (state: DraftState): Draft => (state.sending ? state.next
 export function rewritten(state: DraftState, change: Partial<Draft>): Partial<DraftState> {
   const { text, items } = { ...written(state), ...change }
   const { sending, next } = state
-  if (sending) return { next: { text, items } }
+  const leaves = change.text === undefined ? state.leaves : null
+  if (sending) return { next: { text, items }, leaves }
   const above = state.text && !isEmptyDraft(next) ? `${state.text}\n` : null
   if (above && !change.items && change.text?.startsWith(above)) {
-    return { next: { text: text.slice(above.length), items: next.items } }
+    return { next: { text: text.slice(above.length), items: next.items }, leaves }
   }
-  return { text, items, next: noWords, operationKey: null, problem: null, handedOver: false }
+  return { text, items, next: noWords, leaves, operationKey: null, problem: null, handedOver: false }
 }
 
 const holds = (state: DraftState, { text, items }: Draft) => state.text === text && state.items === items
@@ -157,18 +167,18 @@ const holds = (state: DraftState, { text, items }: Draft) => state.text === text
 export function clearIfSame(store: DraftStore, draft: PreparedDraft): void {
   const state = store.getState()
   if (state.operationKey !== draft.operationKey || !holds(state, draft)) return
-  const { sending, preparing, next } = state
-  store.setState({ ...emptyDraft, sending, preparing, next })
+  const { sending, preparing, leaves, next } = state
+  store.setState({ ...emptyDraft, sending, preparing, leaves, next })
 }
 
 /** Takes a message that was sent out of its draft. What another window has added to it meanwhile stays. */
 export function takeOutSent(store: DraftStore, sent: Draft): void {
-  const { text, items, sending, preparing, next, problem } = store.getState()
+  const { text, items, sending, preparing, leaves, next, problem } = store.getState()
   store.setState({
     ...emptyDraft,
     text: mergeTexts(text, '', sent.text).trim(),
     items: items.filter(({ id }) => !sent.items.some((item) => item.id === id)),
-    ...{ sending, preparing, next, problem },
+    ...{ sending, preparing, leaves, next, problem },
   })
 }
 

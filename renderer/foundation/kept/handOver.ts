@@ -6,63 +6,64 @@ import {
   clearIfSame,
   composerStore,
   type Draft,
+  type DraftState,
   endSending,
   flushDraft,
   isEmptyDraft,
   type PreparedDraft,
-  written,
 } from './drafts.ts'
-import { type NextDraft, noWords } from './draftRecord.ts'
+import { joinLines, noWords } from './draftRecord.ts'
 import { mergeLists } from './mergeLists.ts'
 import { mergeTexts } from './mergeTexts.ts'
 
 /**
- * Sends the message that begins a conversation. From its hand-over on, the draft belongs to the new one, and with it what
- * the person has gone on to write, unless `goesAlong` says that it stays.
+ * Sends the message that begins a conversation. From its hand-over on, the draft belongs to the new one. `arrive` hears of
+ * that in the same moment, and answers whether what the person has gone on to write comes along.
  */
 export async function firstTurn(
   fromScope: string,
   toScope: string,
   draft: PreparedDraft,
   send: () => Promise<ComposerResult>,
-  goesAlong = (_next: NextDraft) => true,
+  arrive = (_leaves: DraftState['leaves']) => true,
 ): Promise<ComposerResult> {
   const from = composerStore(fromScope)
   const to = composerStore(toScope)
+  const { text, items, operationKey } = draft
   const failed = (key: 'composer.save_failed' | 'outcome.busy' | 'outcome.not_sent'): ComposerResult => ({
     kind: 'error',
     message: translate(key),
   })
-  if (!(await flushDraft(toScope))) return failed('composer.save_failed')
-  const target = to.getState()
-  const isAgain = target.operationKey === draft.operationKey
-  if (target.sending || (target.operationKey && !isAgain)) return failed('outcome.busy')
 
-  const { text, items, operationKey } = draft
-  const { next: since, signedOut } = from.getState()
-  const next = goesAlong(since) ? since : noWords
-  // The view can have changed in the middle of a word.
-  const there = isAgain ? target.next : written(target)
-  const both = isEmptyDraft(there)
-    ? next
-    : { text: next.text + there.text, items: mergeLists(there.items, next.items, [], (item) => item) }
-  to.setState({ text, items, operationKey, next: both, signedOut, sending: true, retryDraft: text, retryItems: items })
-  try {
+  async function handOver(): Promise<ComposerResult> {
+    if (!(await flushDraft(toScope))) return failed('composer.save_failed')
+    const { operationKey: other, next: there } = to.getState()
+    if (other && other !== operationKey) return failed('outcome.busy')
+
+    const { next, leaves, signedOut, sending } = from.getState()
+    const goesAlong = arrive(leaves) && sending
+    const both = {
+      text: joinLines(next.text, there.text),
+      items: mergeLists(there.items, next.items, [], (item) => item),
+    }
+    const more = goesAlong && { next: both, leaves }
+    to.setState({ text, items, operationKey, signedOut, retryDraft: text, retryItems: items, ...more })
     if (!(await flushDraft(toScope))) return failed('composer.save_failed')
     clearIfSame(from, draft)
-    if (from.getState().next === next) from.setState({ next: noWords })
+    if (goesAlong && from.getState().next === next) from.setState({ next: noWords, leaves: null })
     if (!(await flushDraft(fromScope))) return failed('composer.save_failed')
-    if (to.getState().operationKey !== operationKey) return failed('outcome.not_sent')
-
-    const result = await send().catch(() => failed('outcome.not_sent'))
-    if (result.kind === 'ok') {
-      clearIfSame(to, draft)
-      await flushDraft(toScope)
-    } else to.setState({ problem: result })
-    return result
-  } finally {
-    endSending(to)
+    return to.getState().operationKey === operationKey ? send() : failed('outcome.not_sent')
   }
+
+  if (to.getState().sending) return failed('outcome.busy')
+  to.setState({ sending: true })
+  const result = await handOver().catch(() => failed('outcome.not_sent'))
+  if (result.kind === 'ok') {
+    clearIfSame(to, draft)
+    await flushDraft(toScope)
+  } else if (to.getState().operationKey === operationKey) to.setState({ problem: result })
+  endSending(to)
+  return result
 }
 
 /**

@@ -6,6 +6,7 @@ import {
   flushDraft,
   holdDraft,
   isEmptyDraft,
+  isSendingDraft,
   rewritten,
   takeOutSent,
   written,
@@ -41,8 +42,7 @@ export function moveWords(move: Move): Promise<boolean> {
 async function moveNow({ from, to, isWanted, joinTexts, problem }: Move): Promise<boolean> {
   const areRead = await Promise.all([flushDraft(from), flushDraft(to)])
   const [source, target] = [composerStore(from), composerStore(to)]
-  const { sending, preparing } = source.getState()
-  if (!areRead.every(Boolean) || sending || preparing) return false
+  if (!areRead.every(Boolean) || isSendingDraft(source.getState()) || source.getState().preparing) return false
   const moved = written(source.getState())
   if (isEmptyDraft(moved)) return true
   const there = written(target.getState())
@@ -68,14 +68,15 @@ export async function wasWrittenIn(scope: string): Promise<boolean> {
   return isFilled || record !== undefined
 }
 
-/** Waits until no message is leaving there and no file is being read. Answers whether one was, and why it still is there. */
+/** Waits until no message leaves there and no file is being read. Answers whether one did, and why it still is there. */
 export function restOf(scope: string): Promise<{ wasSent: boolean; problem: ComposerProblem | null }> {
   const draft = composerStore(scope)
-  const wasSent = draft.getState().sending
+  const wasSent = isSendingDraft(draft.getState())
   return new Promise((done) => {
     function look() {
-      const { sending, preparing, problem } = draft.getState()
-      if (sending || preparing) return
+      const state = draft.getState()
+      const { preparing, problem } = state
+      if (isSendingDraft(state) || preparing) return
       stop()
       done({ wasSent, problem })
     }

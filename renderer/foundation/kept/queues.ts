@@ -5,7 +5,7 @@ import { z } from '#core/schema.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { CommandOutcome, DroppedSteer, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import type { Codec } from './binding.ts'
-import { draftScope } from './drafts.ts'
+import { draftScope, sendingDrafts } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
 import { flushRecord, keep } from './records.ts'
 
@@ -90,6 +90,13 @@ export function queueStore(key: string): QueueStore {
 
 export const hasQueuedMessages = (person: string | null): boolean =>
   [...stores].some(([key, store]) => JSON.parse(key)[0] === person && store.getState().items.length > 0)
+
+/** Those that will send something by themselves. */
+export function sendingConversations(person: string | null): string[] {
+  const waiting = [...stores].filter(([, store]) => store.getState().items.length > 0 && !store.getState().paused)
+  const scopes = [...sendingDrafts(), ...waiting.map(([key]) => key)].map((key) => JSON.parse(key))
+  return scopes.flatMap(([owner, conversation]) => (owner === person ? [conversation] : []))
+}
 
 const placeOf = (items: readonly QueueItem[], id: string) => items.findIndex((item) => item.id === id)
 

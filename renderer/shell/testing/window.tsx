@@ -52,6 +52,7 @@ export function showInWindow(children: ReactNode, options: WindowOptions = {}) {
   onTestFinished(() => {
     root.unmount()
     element.remove()
+    pageToasts.toaster.dismiss()
     localStorage.clear()
     sessionStorage.clear()
     history.replaceState(null, '', location.pathname + location.search)

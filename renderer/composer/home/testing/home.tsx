@@ -12,7 +12,6 @@ import { permissionDefaults } from '#renderer/foundation/permissions/defaults.ts
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { createWorld, hostState, type World } from '#renderer/foundation/state/testing/world.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
-import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/composer/modes/register.ts'
 import '#renderer/foundation/permissions/register.ts'
@@ -70,9 +69,8 @@ export function showHome({ state, person, recent = [], host, trusted = true, ans
       world.remove(line.slice('DELETE /v1/threads/'.length))
       return ok()
     }
-    return /^POST .*\/turns$/.test(line)
-      ? ok({ turn: { id: 'turn', thread_id: 'new-0', status: 'in_progress' } })
-      : undefined
+    const thread_id = /^POST \/v1\/threads\/([^/]+)\/turns$/.exec(line)?.[1]
+    return thread_id ? ok({ turn: { id: 'turn', thread_id, status: 'in_progress' } }) : undefined
   }
 
   async function openFolder(workspace: string) {
@@ -89,7 +87,6 @@ export function showHome({ state, person, recent = [], host, trusted = true, ans
   })
 
   onTestFinished(async () => {
-    pageToasts.close('permissions')
     permissionDefaults.setState(permissionDefaults.getInitialState())
     for (const key of ['new:folder:', 'new:folder:/work', 'new:folder:/other', 'new-0']) {
       const scope = draftScope(person ?? null, key)

@@ -192,10 +192,11 @@ export function createSessionRoster(host: RosterHost, options: RosterOptions = {
       else publisher.schedule()
     },
 
-    wake(kind) {
+    wake(kind, all = false) {
       for (const { meta, conv, live } of entries.values()) {
         const { state } = conv.store.getState().connection
-        if (live && meta.kind === kind && state !== 'live' && state !== 'loading') void conv.stream.reload()
+        const isWaiting = state !== 'live' && state !== 'loading'
+        if (live && meta.kind === kind && (all || isWaiting)) void conv.stream.reload()
       }
     },
 

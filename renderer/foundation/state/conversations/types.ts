@@ -72,8 +72,8 @@ export type NoticeListener = (id: string, text: string | null, cancel?: () => vo
 
 export interface SessionRoster {
   sync(listings: readonly ConversationListing[], kept: Kept): void
-  /** Whoever holds these was away and is back: lines that wait or have given up try now. */
-  wake(kind: ConversationListing['kind']): void
+  /** Whoever holds these was away and is back: lines that wait or have given up try now. `all`: it is another one. */
+  wake(kind: ConversationListing['kind'], all?: boolean): void
   clear(): void
   get(id: string | null | undefined): RosterEntry | null
   has(id: string): boolean

@@ -1,4 +1,5 @@
 /** Folders as people read them. Paths come from any system, whichever this page runs on. */
+import type { HostState } from '#core/records/hostState.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** Without what could make a path look like another one. */
@@ -35,6 +36,10 @@ const temporaryPlace = /(?:^|[\\/])(?:tmp|var[\\/]folders|AppData[\\/]Local[\\/]
 /** Programs put such folders down and forget them. */
 export const isTemporaryFolder = (path: string): boolean =>
   temporaryName.test(pathBaseName(path)) || temporaryPlace.test(path)
+
+/** Null for the scratch folder too: it stands in where the person has chosen none. */
+export const chosenFolder = ({ workspace, scratchFolder }: Pick<HostState, 'workspace' | 'scratchFolder'>) =>
+  workspace === scratchFolder ? null : workspace
 
 /** `scratch` is the folder that stands for none. */
 export function folderLabel(workspace: string | null | undefined, scratch: string | null | undefined): string {

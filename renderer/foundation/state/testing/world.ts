@@ -115,10 +115,12 @@ export function createWorld() {
   }
 
   const fake = createFakeHost((request, line) => {
+    const { expectedWorkspace: expected } = request
+    const isElsewhere = () => expected !== undefined && expected !== world.folder
+    const changed = refusal(409, 'workspace_changed')
     const own = world.answer(line, request)
-    if (own) return own
-    const { expectedWorkspace = world.folder } = request
-    if (expectedWorkspace !== world.folder) return refusal(409, 'workspace_changed')
+    if (own) return own instanceof Promise ? own.then((answer) => (isElsewhere() ? changed : answer)) : own
+    if (isElsewhere()) return changed
     if (request.target === 'engine') return answerEngine(request)
     if (request.path === '/v1/threads/summary') return ok(world.groups)
     const group = world.groups.find(({ id }) => request.path.startsWith(`/v1/threads/${id}`))

@@ -10,10 +10,9 @@ import type { createLists } from './lists.ts'
 interface Needs {
   api: Pick<HostApi, 'request'>
   lists: ReturnType<typeof createLists>
-  open(id: string): void
-  /** Tells later whether the person still waits for what they ask for now. */
-  waiting(): () => boolean
-  place(): Pick<HostState, 'workspace' | 'scratchFolder' | 'homeDir'>
+  /** For what the person asks for now: opens it, unless they have gone elsewhere by then. */
+  opening(): (id: string) => void
+  place(): Pick<HostState, 'scratchFolder' | 'homeDir'>
   home: {
     /** Null when it no longer exists. */
     known(): string | null
@@ -25,14 +24,10 @@ interface Needs {
 const alone = <Result>(run: () => Promise<Result>): Promise<Result> =>
   navigator.locks ? (navigator.locks.request('ridavuz.home', run) as Promise<Result>) : run()
 
-export function createBeginnings({ api, lists, open, waiting, place, home }: Needs) {
-  /** Answers its id, or null; then `onFailure` hears why. `opens` is asked when it is there. */
-  async function begin(
-    beginning: Omit<Beginning, 'here'>,
-    opens: () => boolean,
-    onFailure?: (message: string) => void,
-  ) {
-    const begun = await beginConversation(api, { ...beginning, here: place().workspace })
+export function createBeginnings({ api, lists, opening, place, home }: Needs) {
+  /** Answers its id, or null; then `onFailure` hears why. `take` gets it the moment that it is listed. */
+  async function begin(beginning: Beginning, take: (id: string) => unknown, onFailure?: (message: string) => void) {
+    const begun = await beginConversation(api, beginning)
     if (begun.id === null) {
       if (begun.problem) onFailure?.(begun.problem)
       return null
@@ -40,15 +35,17 @@ export function createBeginnings({ api, lists, open, waiting, place, home }: Nee
     const { id, hasAgent: agent } = begun
     lists.add(newListing('thread', id, { agent, preset: agent ? null : (beginning.preset ?? null) }))
     if (beginning.home) home.remember(id)
-    if (opens()) open(id)
-    else lists.sync()
+    lists.sync()
+    // A reading that began earlier doesn't know it.
+    void lists.refresh()
+    await take(id)
     return id
   }
 
   function ensureHome(): Promise<string | null> {
     const known = home.known()
     if (known !== null) return Promise.resolve(known)
-    const opens = waiting()
+    const take = opening()
     return alone(async () => {
       const kept = readPref('vuzez-home-2')
       // Another window was faster, or an earlier call in this one.
@@ -58,7 +55,7 @@ export function createBeginnings({ api, lists, open, waiting, place, home }: Nee
       }
       if (home.known() !== null) return home.known()
       const { scratchFolder, homeDir } = place()
-      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true }, opens)
+      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true }, take)
     })
   }
 

@@ -11,10 +11,8 @@ import type { CreateIn } from './types.ts'
 
 export interface Beginning {
   key: OperationKey
-  /** Where it works; without one, where the window is. */
+  /** Where it works, wherever the window is by then. */
   folder: string | null
-  /** The window's folder. */
-  here: string | null
   /** The Vuzez's own: always the Engine's, whoever was chosen for others. */
   home?: boolean
   preset?: string | undefined
@@ -27,7 +25,7 @@ export interface Beginning {
 export type Begun = { id: string; hasAgent: boolean } | { id: null; problem: string | null }
 
 export async function beginConversation(host: Pick<HostApi, 'request'>, beginning: Beginning): Promise<Begun> {
-  const { key, folder, here, home = false, preset, executor } = beginning
+  const { key, folder, home = false, preset, executor } = beginning
   const isNamed = executor !== undefined
   const agent = home ? null : isNamed ? executor : agentExecutorBody()
   const pending = home || isNamed || agent ? null : modelChoice.pending()
@@ -40,7 +38,7 @@ export async function beginConversation(host: Pick<HostApi, 'request'>, beginnin
     ...(agent ?? (home || isNamed || exact ? {} : pendingModelBody())),
     ...(folder && { workspace: folder }),
   }
-  const { response, refusal } = await createThread(host, key, body, exact, { expectedWorkspace: here })
+  const { response, refusal } = await createThread(host, key, body, exact)
   const created = bodyOf('POST /v1/threads', response)
   const id = created?.thread?.id ?? created?.id
   if (!id) return { id: null, problem: refusal ? translate(refusal) : explain(response) }

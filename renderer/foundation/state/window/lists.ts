@@ -246,12 +246,12 @@ export function createLists({ host, clock, roster, place, changed, activeListed 
       void refresh()
     },
 
-    /** `carried` comes along: the window goes where it works. */
-    enterFolder(carried: string | null) {
+    /** These come along. */
+    enterFolder(carried: readonly (string | null)[]) {
       begin()
       endRetry()
       load = null
-      const stays = listed().filter(({ id }) => id === carried)
+      const stays = listed().filter(({ id }) => carried.includes(id))
       threads = null
       early = stays.length > 0 ? stays : null
       isAnswered = false

@@ -39,6 +39,13 @@ export interface CreateIn {
   executor?: { executor: object } | null
 }
 
+interface CreateHow {
+  /** Where it works; without it, where the window is. */
+  folder?: string | null
+  /** Gets it the moment that it is listed, and opens it in its own time. The answer waits until that is done. */
+  take?(id: string): Promise<void>
+}
+
 export interface AppActions {
   open(id: string): void
   /** Shows the page on which conversations begin. Its composer takes the focus, unless the caller has a place for it. */
@@ -46,7 +53,12 @@ export interface AppActions {
   /** Tells later whether the person still waits for what they ask for now. Whoever has opened something else stays there. */
   waiting(): () => boolean
   /** These answer the new conversation's id, or null when there is none; `onFailure` hears why. */
-  create(key?: OperationKey, onFailure?: (message: string) => void, preset?: string): Promise<string | null>
+  create(
+    key?: OperationKey,
+    onFailure?: (message: string) => void,
+    preset?: string,
+    how?: CreateHow,
+  ): Promise<string | null>
   createIn(folder: string, options?: CreateIn): Promise<string | null>
   ensureHome(): Promise<string | null>
   openHome(): void

@@ -149,14 +149,17 @@ test('the conversation whose folder the window goes to stays open, and alive', a
   const world = threads('a', 'b')
   const { app, model, say } = await open(world)
   app().open('a')
+  await world.settle(100)
   const { conv } = model.roster.get('a')!
+  const line = world.line('a')
   app().followFolder('a', '/other')
-  await say(hostState({ workspace: '/other' }))
+  for (const engine of ['starting', 'ready']) await say(hostState({ workspace: '/other' }, null, engine))
   expect([app().activeId, model.roster.get('a')?.conv === conv, localStorage.getItem(key('/other'))]).toEqual([
     'a',
     true,
     'a',
   ])
+  expect(world.line('a'), 'the old one leads to another Engine').not.toBe(line)
   // The person goes somewhere else with it open: that is their choice.
   app().followFolder('a', '/other')
   await say(hostState({ workspace: '/third' }))
@@ -312,7 +315,7 @@ test('conversations begin where and how they were asked for', async () => {
   expect([app().homeId, app().activeId, await app().ensureHome()]).toEqual([home, home, home])
   const made = world.fake.asked('POST /v1/threads').filter(({ path }) => path === '/v1/threads')
   expect(made.map(({ body }) => (body as { workspace?: string }).workspace)).toEqual([
-    undefined,
+    '/work',
     '/elsewhere',
     '/scratch',
   ])

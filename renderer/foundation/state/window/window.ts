@@ -11,6 +11,7 @@ import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { adoptRecords, clearRecords } from '#renderer/foundation/kept/adoptRecords.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { sendingConversations } from '#renderer/foundation/kept/queues.ts'
 import { recordsLost } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
@@ -34,6 +35,7 @@ import { createSessionRoster } from '#renderer/foundation/state/conversations/ro
 import { followWidths, readWidths } from '#renderer/foundation/state/layout/breakpoints.ts'
 import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
 import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
+import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { askConnect } from '#renderer/foundation/state/shared/customize.ts'
 import { followPinned, readPinned } from '#renderer/foundation/state/shared/pinned.ts'
@@ -85,6 +87,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   let moves = 0
   /** The window goes to the folder of this conversation. */
   let carried: string | null = null
+  /** The window has gone to another folder, whose Engine is yet to be ready. */
+  let isOtherEngine = false
   let followed: { id: string; folder: string | null } | null = null
   /** How the last turn had ended in each conversation that the person has looked at. */
   const endings = new Map<string, string>()
@@ -102,6 +106,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   }
 
   const engine = () => host.getState().state.engine.state
+  const folderNow = () => host.getState().state.workspace
   const isThere = (id: string) => roster.has(id) || lists.has(id)
 
   /** A list is still to come that may have the conversation. */
@@ -221,6 +226,13 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     return () => moves === asked && (wasCovered || !covered)
   }
 
+  function opening() {
+    const isAwaited = waiting()
+    return (id: string) => {
+      if (isAwaited()) open(id)
+    }
+  }
+
   function closeOverlays() {
     closePlace()
     closeVuzezOverlays()
@@ -264,15 +276,14 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   const { begin, ensureHome } = createBeginnings({
     api,
     lists,
-    open,
-    waiting,
+    opening,
     place: () => host.getState().state,
     home: { known: homeId, remember: rememberHome },
   })
 
   /** A conversation that begins here gets no more rights than to ask, also while nobody knows yet. */
-  function mustAsk() {
-    const info = workspace.ofFolder()
+  function mustAsk(folder: string | null) {
+    const info = folder === folderNow() ? workspace.ofFolder() : null
     return info === null || isUntrusted(info, host.getState().state)
   }
 
@@ -298,10 +309,10 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   }
 
   async function openHome() {
-    const isAwaited = waiting()
+    const take = opening()
     const id = await ensureHome()
     if (id === null) toasts.add({ title: translate('actions.not_done') })
-    else if (isAwaited()) open(id)
+    else take(id)
   }
 
   /** Lists a conversation that no list has yet. */
@@ -316,12 +327,12 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     open,
     startNew,
     waiting,
-    create: (key = newOperationKey(), onFailure, preset) =>
-      begin({ key, folder: null, preset, untrusted: mustAsk() }, waiting(), onFailure),
+    create: (key = newOperationKey(), onFailure, preset, { folder = folderNow(), take = opening() } = {}) =>
+      begin({ key, folder, preset, untrusted: mustAsk(folder) }, take, onFailure),
     createIn: (folder, { open: opens = true, executor } = {}) =>
       begin(
         { key: newOperationKey(), folder, ...(executor !== undefined && { executor }) },
-        opens ? waiting() : () => false,
+        opens ? opening() : () => {},
       ),
     ensureHome,
     openHome: () => void openHome(),
@@ -378,7 +389,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     host.setState({ state })
     const [person, personBefore] = [personOf(state), personOf(before)]
     const isElsewhere = state.workspace !== before.workspace
-    if (isElsewhere) moves++
+    const isMove = chosenFolder(state) !== chosenFolder(before)
+    if (isMove) moves++
     if (person !== personBefore) {
       lists.enterPerson()
       if (personBefore === null) adoptWords()
@@ -388,16 +400,19 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (next !== scope) {
       const stays = staysOpen(isElsewhere, personBefore, next)
       if (isElsewhere) {
-        lists.enterFolder(stays)
+        // What was finished before leaves all the same.
+        lists.enterFolder([stays, ...sendingConversations(person)])
         // What works elsewhere would call the window away again as soon as the person comes back here.
         if (resident !== active) writePref(viewKeys(scope).active, resident)
       }
       carried = null
       scope = next
-      if (stays === null) {
+      if (stays !== null) remember(stays)
+      // Who has chosen no folder and is given the scratch folder stays on the page where they are.
+      else if (isMove || !isElsewhere) {
         active = readPref(viewKeys(scope).active)
         lists.reopened(active)
-      } else remember(stays)
+      }
       resident = active
       panels.enter(scope, active !== null, stays !== null)
       lists.sync()
@@ -406,8 +421,13 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         closeVuzezFullView()
       }
     }
-    const isBack = state.engine.state === 'ready' && before.engine.state !== 'ready'
-    if (isBack) roster.wake('thread')
+    if (isElsewhere) isOtherEngine = true
+    const isBack = state.engine.state === 'ready' && (isOtherEngine || before.engine.state !== 'ready')
+    if (isBack) {
+      // What came along has lost its line without a word.
+      roster.wake('thread', isOtherEngine)
+      isOtherEngine = false
+    }
     if (isBack || isElsewhere) void loadConfig()
     if (state.account.signedIn && !before.account.signedIn) roster.wake('group')
     settle()
