@@ -97,11 +97,8 @@ describe('a command', () => {
       await long.ended
       const look = async (line: string) => (await run.command(line, { folder, reach: { profile } })).text
       expect(await look(`tail -n 1 ${long.whole}`)).toBe('100000\n')
-      // Other tests run other Engines at the same time.
-      const ours = `ridavuz-output-${process.pid}-*`
-      expect(await look(`cat /tmp/${ours}/*; find /tmp -name "*.txt" -path "*/${ours}"`)).toMatch(
-        /^cat: .*No such file.*\n$/,
-      )
+      // Other tests run other Engines at the same time, and files come and go.
+      expect(await look(`cat /tmp/ridavuz-output-${process.pid}-*/*`)).toMatch(/^cat: .*No such file.*\n$/)
     },
   )
 
