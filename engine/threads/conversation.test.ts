@@ -1,15 +1,9 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import type { EngineEvent, TurnRecord } from '#engine/records.ts'
 import { isEnd } from '#engine/testing/client.ts'
-import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+import { engineForFile } from '#engine/testing/engineForFile.ts'
 
-let engines: Awaited<ReturnType<typeof createEngines>>
-let engine: TestEngine
-beforeAll(async () => {
-  engines = await createEngines()
-  engine = await engines.start()
-})
-afterAll(() => engines.end())
+const engine = await engineForFile()
 
 const names = (events: EngineEvent[]) => events.map((event) => event.event)
 const find = (events: EngineEvent[], name: string) => events.find((event) => event.event === name)

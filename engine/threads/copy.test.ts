@@ -1,16 +1,10 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import { isEnd } from '#engine/testing/client.ts'
-import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+import { engineForFile } from '#engine/testing/engineForFile.ts'
 import { sinceCompaction, tokensInUse } from './compaction.ts'
 
-let engines: Awaited<ReturnType<typeof createEngines>>
-let engine: TestEngine
-beforeAll(async () => {
-  engines = await createEngines()
-  engine = await engines.start()
-})
-afterAll(() => engines.end())
+const engine = await engineForFile()
 
 const post = (thread: string, name: string, body: object = {}) =>
   engine.ask<{ thread: ThreadSummary; original_user_text?: string }>('POST', `/v1/threads/${thread}/${name}`, body)

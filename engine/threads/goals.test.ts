@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+import { expect, it } from 'vitest'
+import { engineForFile } from '#engine/testing/engineForFile.ts'
 
-let engines: Awaited<ReturnType<typeof createEngines>>
-let engine: TestEngine
-beforeAll(async () => {
-  engines = await createEngines()
-  engine = await engines.start()
-})
-afterAll(() => engines.end())
+const engine = await engineForFile()
 
 it('counts for a goal what is used while it stands, and tells of each change', async () => {
   const thread = await engine.createThread()

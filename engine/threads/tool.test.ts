@@ -1,14 +1,8 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { expect, it } from 'vitest'
 import type { ItemRecord } from '#engine/records.ts'
-import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+import { engineForFile } from '#engine/testing/engineForFile.ts'
 
-let engines: Awaited<ReturnType<typeof createEngines>>
-let engine: TestEngine
-beforeAll(async () => {
-  engines = await createEngines()
-  engine = await engines.start()
-})
-afterAll(() => engines.end())
+const engine = await engineForFile()
 
 it('shows what a command writes while it runs, in the row that it began with', async () => {
   const thread = await engine.createThread()

@@ -2,7 +2,7 @@
 import { type ReactNode, useEffect } from 'react'
 import type { PermissionRule } from '#core/engine/permissions.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
-import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { keepConfigRead } from '#renderer/foundation/engine/configChanged.ts'
 import { permissionRuleSummary, ruleActionLabel, ruleLayerLabel } from '#renderer/foundation/permissions/words.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -25,15 +25,7 @@ export function ApprovalRulesSection(): ReactNode {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder or Engine has other rules
   useEffect(() => {
-    if (!isReady) return
-    const read = () => void load()
-    read()
-    addEventListener('focus', read)
-    const off = followConfig(read)
-    return () => {
-      removeEventListener('focus', read)
-      off()
-    }
+    if (isReady) return keepConfigRead(load)
   }, [load, isReady, workspace, engine.version, engine.commit])
 
   if (!isReady || !answer) return null

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { keepConfigRead } from '#renderer/foundation/engine/configChanged.ts'
 import { loadPermissionDefaults, usePermissionDefaults } from '#renderer/foundation/permissions/defaults.ts'
 import { parsePermissionMode, parsePosture } from '#renderer/foundation/permissions/words.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -41,15 +41,7 @@ function useFreshDefaults(shown: boolean) {
   const isWanted = isReady && (shown || !defaults.isRead)
 
   useEffect(() => {
-    if (!isWanted) return
-    const load = () => void loadPermissionDefaults(api)
-    load()
-    addEventListener('focus', load)
-    const off = followConfig(load)
-    return () => {
-      removeEventListener('focus', load)
-      off()
-    }
+    if (isWanted) return keepConfigRead(() => loadPermissionDefaults(api))
   }, [api, isWanted])
 
   return defaults

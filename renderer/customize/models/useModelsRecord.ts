@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import type { SettingsSchemaRow } from '#core/engine/settings.ts'
-import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { keepConfigRead } from '#renderer/foundation/engine/configChanged.ts'
 import {
   type AgentsRoute,
   checkExternalAgentsRoute,
@@ -73,12 +73,8 @@ export function useModelsRecord() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder or Engine may have other providers
   useEffect(() => {
-    const hear = () => void reload()
-    hear()
-    addEventListener('focus', hear)
-    const off = followConfig(hear)
+    const off = keepConfigRead(reload)
     return () => {
-      removeEventListener('focus', hear)
       off()
       begin()
     }

@@ -14,3 +14,15 @@ export function announceConfigChanged(): void {
 
 /** Of all windows, this one too. */
 export const followConfig = (heard: () => void): Off => followPref('config-changed', heard)
+
+/** Reads now, after each change, and whenever the person comes back: they may have edited the settings file elsewhere. */
+export function keepConfigRead(read: () => unknown): Off {
+  const again = () => void read()
+  const off = followConfig(again)
+  addEventListener('focus', again)
+  again()
+  return () => {
+    off()
+    removeEventListener('focus', again)
+  }
+}

@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { EngineView } from '#core/records/hostState.ts'
-import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { keepConfigRead } from '#renderer/foundation/engine/configChanged.ts'
 import { loadProviders } from '#renderer/foundation/engine/providers.ts'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
@@ -40,12 +40,8 @@ export function useEngineData(api: HostApi, engine: EngineView, folder: string |
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder or Engine has other settings
   useEffect(() => {
     if (!isReady) return
-    const hear = () => void read()
-    hear()
-    addEventListener('focus', hear)
-    const off = followConfig(hear)
+    const off = keepConfigRead(read)
     return () => {
-      removeEventListener('focus', hear)
       off()
       begin()
       setData((old) => ({ ...old, settled: false }))

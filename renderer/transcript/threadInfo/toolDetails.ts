@@ -1,7 +1,7 @@
 /** Whether thoughts and steps begin open. It is a setting of the Engine, read once for all rows of a page. */
 import { useEffect, useSyncExternalStore } from 'react'
 import type { Off } from '#core/signal.ts'
-import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
+import { keepConfigRead } from '#renderer/foundation/engine/configChanged.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 
@@ -39,21 +39,11 @@ export function createToolDetails() {
     })
   }
 
-  function listen(): Off {
-    const stopFollowing = followConfig(refresh)
-    addEventListener('focus', refresh)
-    refresh()
-    return () => {
-      stopFollowing()
-      removeEventListener('focus', refresh)
-    }
-  }
-
   return {
     get: () => details,
     subscribe(listener: () => void): Off {
       listeners.add(listener)
-      stopListening ??= listen()
+      stopListening ??= keepConfigRead(refresh)
       return () => {
         if (!listeners.delete(listener) || listeners.size > 0) return
         stopListening?.()
