@@ -1,6 +1,6 @@
 /** What the person answers when the agent asks, and taking back what was allowed for longer. */
 import { text } from '#core/records/fields.ts'
-import { anything, record, words } from '#core/records/open.ts'
+import { anything, countOrNone, record, someWords, words, wordsOrNull } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 import { ClientKind } from './turns.ts'
@@ -37,6 +37,28 @@ export const QuestionAnswers = late(() =>
 export type QuestionAnswer = z.infer<typeof QuestionAnswers>[number]
 
 export const AnswerBody = late(() => z.strictObject({ answers: QuestionAnswers }))
+
+/** One that the agent has asked for, answered or not. */
+export const ListedApproval = record(() => ({
+  approval_id: someWords,
+  tool_name: words.default(''),
+  /** 'pending', 'allowed_once', 'denied', 'timeout', 'cancelled', 'unavailable' or 'retry_with_policy'. */
+  outcome: words.default(''),
+  target: wordsOrNull,
+  summary: wordsOrNull,
+  thread_id: wordsOrNull,
+  approval_kind: wordsOrNull,
+  /** 'user', 'session_rule', 'posture' or 'host'. */
+  decided_by: wordsOrNull,
+  asked_at: wordsOrNull,
+  decided_at: wordsOrNull,
+}))
+export type ListedApproval = z.infer<typeof ListedApproval>
+
+export const approvalListLines = {
+  /** Of all conversations, the newest first. */
+  'GET /v1/approvals': { query: { limit: countOrNone }, answer: z.array(ListedApproval) },
+} satisfies Lines
 
 export const askLines = {
   'POST /v1/approvals/{id}': { body: ApprovalBody, answer: anything },

@@ -5,7 +5,15 @@ import type { Lines } from './line.ts'
 
 /** What not every Engine can. */
 export type Capability =
-  'thread_scoped_reads' | 'search_consent' | 'exact_route_thread_create' | 'thread_patch_undo_turn_id'
+  | 'thread_scoped_reads'
+  | 'thread_scoped_file_writes'
+  | 'thread_scoped_git_writes'
+  | 'thread_scoped_terminals'
+  | 'worktrees'
+  | 'job_operations'
+  | 'search_consent'
+  | 'exact_route_thread_create'
+  | 'thread_patch_undo_turn_id'
 
 /** As hosts demand it before they give an Engine any work. */
 export const RuntimeInfo = record(() => ({
@@ -18,6 +26,8 @@ export const RuntimeInfo = record(() => ({
   bind_host: words,
   port: z.int(),
   sandbox: anything,
+  /** Where operations are kept. All Engines of a profile have the same one. */
+  job_operation_store_id: anything,
   capabilities: record(() => ({
     threads: z.boolean(),
     turns: z.boolean(),

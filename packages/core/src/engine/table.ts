@@ -3,21 +3,24 @@
  * with `answers`. Event streams and the account have no line: the host alone asks for them.
  */
 import { agentLines, agentListLines } from './agentRuns.ts'
-import { askLines } from './asks.ts'
+import { approvalListLines, askLines } from './asks.ts'
 import { automationLines } from './automations.ts'
 import { blockLines, reviewerLines } from './autoReview.ts'
 import { commandLines, extensionLines } from './commands.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
+import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
 import { goalLines } from './goals.ts'
 import { infoLines } from './info.ts'
-import { jobLines } from './jobs.ts'
+import { jobLines, operationLines } from './jobs.ts'
 import type { Line } from './line.ts'
 import { modeLines } from './modes.ts'
 import { permissionLines } from './permissions.ts'
+import { planLines } from './plan.ts'
 import { connectLines, providerLines } from './providers.ts'
 import { settingLines } from './settings.ts'
 import { signInLines } from './signIn.ts'
+import { terminalLines } from './terminals.ts'
 import { threadLines, threadListLines, threadReadLines } from './threads.ts'
 import { controlLines, turnLines } from './turns.ts'
 import { quotaLines, usageLines } from './usage.ts'
@@ -26,9 +29,11 @@ import { workspaceLines } from './workspace.ts'
 export const engineLines = {
   ...agentLines,
   ...agentListLines,
+  ...approvalListLines,
   ...askLines,
   ...automationLines,
   ...blockLines,
+  ...changeLines,
   ...commandLines,
   ...connectLines,
   ...controlLines,
@@ -36,22 +41,28 @@ export const engineLines = {
   ...extensionLines,
   ...externalAgentLines,
   ...fileRewindLines,
+  ...gitLines,
   ...goalLines,
   ...infoLines,
   ...jobLines,
   ...modeLines,
+  ...operationLines,
   ...permissionLines,
+  ...planLines,
   ...providerLines,
   ...quotaLines,
+  ...receiptLines,
   ...reviewerLines,
   ...settingLines,
   ...signInLines,
+  ...terminalLines,
   ...threadLines,
   ...threadListLines,
   ...threadReadLines,
   ...turnLines,
   ...usageLines,
   ...workspaceLines,
+  ...worktreeLines,
 }
 
 export type EngineLines = typeof engineLines

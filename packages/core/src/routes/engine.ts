@@ -10,33 +10,15 @@ export const engineRoutes = {
   // Threads
   '/v1/goals': 'GET',
   '/v1/threads/{id}/context/standing': 'GET',
-  '/v1/threads/{id}/file-revert': 'POST',
   '/v1/threads/{id}/notices': 'GET',
-  '/v1/threads/{id}/plan': 'GET',
-  '/v1/threads/{id}/receipt': 'GET',
   '/v1/threads/{id}/resume': 'POST',
   '/v1/threads/{id}/reviews': 'POST',
   '/v1/threads/{id}/turns/{id}/artifacts': 'GET',
   '/v1/threads/{id}/turns/{id}/artifacts/{id}': 'GET',
-  '/v1/threads/{id}/turns/{id}/calls/{id}/changes': 'GET',
-  '/v1/threads/{id}/turns/{id}/receipt': 'GET',
 
-  // Thread terminals, commands and jobs
-  '/v1/job-operations': 'GET',
+  // Commands and jobs
   '/v1/threads/{id}/commands/{id}': 'GET',
-  '/v1/threads/{id}/job-operations': 'GET',
-  '/v1/threads/{id}/job-operations/{id}': 'GET',
-  '/v1/threads/{id}/jobs': 'POST',
   '/v1/threads/{id}/jobs/{id}': 'GET',
-  '/v1/threads/{id}/jobs/{id}/kill': 'POST',
-  '/v1/threads/{id}/terminals': 'GET',
-  '/v1/threads/{id}/terminals/{id}/input': 'POST',
-  '/v1/threads/{id}/terminals/{id}/kill': 'POST',
-  '/v1/threads/{id}/terminals/{id}/output': 'GET',
-  '/v1/threads/{id}/terminals/{id}/resize': 'POST',
-
-  // Approvals, permissions and questions
-  '/v1/approvals': 'GET',
 
   // Sessions
   '/v1/sessions': 'GET',
@@ -50,19 +32,6 @@ export const engineRoutes = {
   '/v1/providers/{id}/connect': 'POST',
   '/v1/providers/{id}/connect/{id}': 'GET DELETE',
   '/v1/providers/{id}/worker-model-pool': 'GET PUT',
-
-  // Git, changes and worktrees
-  '/v1/diff': 'GET',
-  '/v1/git': 'GET',
-  '/v1/git/branch': 'POST',
-  '/v1/git/commit': 'POST',
-  '/v1/git/discard': 'POST',
-  '/v1/git/graph': 'GET',
-  '/v1/git/push': 'POST',
-  '/v1/git/stage': 'POST',
-  '/v1/git/unstage': 'POST',
-  '/v1/worktrees': 'GET POST',
-  '/v1/worktrees/remove': 'POST',
 
   // Usage, commands and voice
   '/v1/usage': 'GET',

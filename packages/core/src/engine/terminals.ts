@@ -1,0 +1,46 @@
+/** The terminals in which the agent's commands run. The person can watch them, and type there too. */
+import { count, record, someWords, words } from '#core/records/open.ts'
+import { late, z } from '#core/schema.ts'
+import type { Lines } from './line.ts'
+
+const exitCode = z.int().nullable()
+
+export const terminalLines = {
+  'GET /v1/threads/{id}/terminals': {
+    answer: record(() => ({
+      thread_id: words,
+      workspace: someWords,
+      /** Another one after a restart of the Engine. */
+      instance: someWords,
+      terminals: z.array(
+        record(() => ({ terminal_id: someWords, name: words, running: z.boolean(), exit_code: exitCode })),
+      ),
+    })),
+  },
+  'GET /v1/threads/{id}/terminals/{terminal}/output': {
+    /** `cursor` counts bytes. */
+    query: { cursor: count, max_bytes: count, format: z.literal('base64') },
+    answer: record(() => ({
+      terminal_id: words,
+      offset: count,
+      next_cursor: count,
+      /** What came before `offset` is gone. */
+      gap: z.boolean(),
+      encoding: z.literal('base64'),
+      data: words,
+      running: z.boolean(),
+      exit_code: exitCode,
+    })),
+  },
+  'POST /v1/threads/{id}/terminals/{terminal}/input': {
+    body: late(() => z.object({ data: words, encoding: z.literal('text') })),
+    answer: record(() => ({ terminal_id: words, written: count })),
+  },
+  'POST /v1/threads/{id}/terminals/{terminal}/resize': {
+    body: late(() => z.object({ rows: count, cols: count })),
+    answer: record(() => ({ terminal_id: words, rows: count, cols: count })),
+  },
+  'POST /v1/threads/{id}/terminals/{terminal}/kill': {
+    answer: record(() => ({ terminal_id: words, killed: z.boolean() })),
+  },
+} satisfies Lines
