@@ -88,7 +88,7 @@ async function buildPrograms() {
     format: 'esm',
     // Two have native code, and one is only read behind a proxy. All else is quicker to read from one file than from
     // hundreds.
-    external: ['libsql', '@napi-rs/keyring', 'undici'],
+    external: ['libsql', '@lydell/node-pty', '@napi-rs/keyring', 'undici'],
     target: 'node20',
     logLevel: 'warning',
     absWorkingDir: root,
