@@ -86,7 +86,7 @@ async function buildPrograms() {
     bundle: true,
     platform: 'node',
     format: 'esm',
-    // Two have native code, and one is only read behind a proxy. All else is quicker to read from one file than from
+    // Three have native code, and one is only read behind a proxy. All else is quicker to read from one file than from
     // hundreds.
     external: ['libsql', '@lydell/node-pty', '@napi-rs/keyring', 'undici'],
     target: 'node20',
