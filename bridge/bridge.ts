@@ -11,14 +11,10 @@ const unbuilt = [
   'browser',
   'computerUse',
   'liveVoiceSettings',
-  'openIn',
-  'ports',
   'providerSignIn',
   'simulators',
-  'terminal',
   'usageReporting',
   'voiceCall',
-  'worktrees',
 ] as const
 
 export function install(port: HostPort) {

@@ -26,6 +26,21 @@ test('a page opens only folders that the person has chosen before', async () => 
   expect([window.folder, folders.defaultWindowFolder(), history.recentFolders()]).toEqual([one, one, [one, two]])
 })
 
+test('a page opens other branches of its repository, and none is offered later', async () => {
+  const all = createTestWindows()
+  const [project, tree, other] = [all.folder('project'), all.folder('tree'), all.folder('other')]
+  all.worktrees.push(project, tree)
+  const window = await all.open(project)
+  const open = async (path: string) => [await all.folders.handlers['vl:open-folder'](window, path), window.folder]
+  expect(await open(other)).toEqual([false, project])
+  expect(await open(tree)).toEqual([true, tree])
+  expect(all.history.recentFolders()).toEqual([])
+  expect(await open(project)).toEqual([true, project])
+  const late = open(tree)
+  all.windows.switchWindowFolder(window, other)
+  expect(await late).toEqual([false, other])
+})
+
 test('a folder chosen after its window has closed is not opened', async () => {
   const all = createTestWindows()
   const window = await all.open(null)

@@ -28,6 +28,8 @@ export interface FoldersNeeds {
   /** Recorded work is played back: no folder of this computer belongs to it. */
   replay: boolean
   switchWindowFolder(window: WindowContext, folder: string | null): void
+  /** Where branches of the window's repository are checked out. */
+  worktreesOf(window: WindowContext): Promise<string[]>
 }
 
 const mostOffered = 10
@@ -38,7 +40,8 @@ export function ridavuzHome(environment: Environment, home: string): string {
   return named && isAbsolute(named) ? named : join(home, '.ridavuz')
 }
 
-export function createFolders({ shell, environment, home, history, replay, switchWindowFolder }: FoldersNeeds) {
+export function createFolders(needs: FoldersNeeds) {
+  const { shell, environment, home, history, replay, switchWindowFolder } = needs
   const { canonicalFolder } = history
   const withoutHome = environment.RIDAVUZ_NO_HOME_FOLDER === '1'
   let scratch: string | null | undefined
@@ -92,6 +95,16 @@ export function createFolders({ shell, environment, home, history, replay, switc
     return true
   }
 
+  /** Other branches of the same work: they come and go, and aren't offered again. */
+  async function openWorktreeInWindow(window: WindowContext, path: string) {
+    const before = window.folder
+    const worktrees = before === null ? [] : await needs.worktreesOf(window)
+    const folder = worktrees.includes(path) ? canonicalFolder(path) : null
+    if (folder === null || window.window.closed || window.folder !== before) return false
+    if (folder !== before) switchWindowFolder(window, folder)
+    return true
+  }
+
   async function ask(window: WindowContext, create: boolean) {
     if (window.window.closed) return null
     const chosen = await shell.dialogs.chooseFolder(window.window, { create })
@@ -115,7 +128,7 @@ export function createFolders({ shell, environment, home, history, replay, switc
     'vl:choose-folder': chooseFolderForWindow,
     'vl:pick-folder': pickFolder,
     'vl:recent-folders': recentFoldersFor,
-    'vl:open-folder': openFolderInWindow,
+    'vl:open-folder': (window, path) => openFolderInWindow(window, path) || openWorktreeInWindow(window, path),
   } satisfies Partial<Handlers<WindowContext>>
 
   return {

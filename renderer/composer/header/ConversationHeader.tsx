@@ -1,13 +1,7 @@
 import type { ReactNode } from 'react'
 import { ModeLabel } from '#renderer/composer/modes/ModeMenu.tsx'
 import { type Facts, useConversationFacts } from '#renderer/composer/view/facts.ts'
-import {
-  BranchPill,
-  ConversationPeople,
-  GroupPeopleActions,
-  OpenInPicker,
-  useComputerPlace,
-} from '#renderer/composer/view/slots.ts'
+import { BranchPill, ConversationPeople, GroupPeopleActions, useComputerPlace } from '#renderer/composer/view/slots.ts'
 import { useLayoutAllows } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -15,6 +9,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { VoiceIcon } from '#renderer/kit/icons/icons.ts'
+import { OpenInPicker } from '#renderer/shell/files/OpenInPicker.tsx'
 import { CallSlot } from '#renderer/shell/slots.ts'
 import { openVoiceLauncher } from '#renderer/shell/stores/voiceLauncher.ts'
 import { PublishHeaderButton } from '#renderer/transcript/publish/PublishButtons.tsx'

@@ -16,7 +16,6 @@ export const SheetAtmosphere = componentSlot()
 // The header -------------------------------------------------------------------------------------------------------------
 
 export const BranchPill = componentSlot<{ threadId: string; activeId: string; workspace: string | null }>()
-export const OpenInPicker = componentSlot<{ folder: string | null }>()
 export const ConversationPeople = componentSlot<{ canSend: boolean }>()
 export const GroupPeopleActions = componentSlot()
 

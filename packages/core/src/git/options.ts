@@ -4,13 +4,15 @@
  * what is missing. Host and Engine take the rules from here, so that one of them can't forget what the other knows.
  */
 
-/** Stand before the command, always. */
-export const gitOptions: readonly string[] = [
+/** Stand before what the person has git do in a folder that they trust: it runs their hooks. */
+export const gitOptionsWithHooks: readonly string[] = [
   '--no-pager',
   ...['-c', 'core.fsmonitor=false'],
-  ...['-c', 'core.hooksPath=/dev/null'],
   ...['-c', 'protocol.ext.allow=never'],
 ]
+
+/** Stand before the command, always. */
+export const gitOptions: readonly string[] = [...gitOptionsWithHooks, '-c', 'core.hooksPath=/dev/null']
 
 /** Joins the environment, always: git never asks anybody, and never gets in the way of the person's own git. */
 export const gitEnvironment: Readonly<Record<string, string>> = {
@@ -18,6 +20,13 @@ export const gitEnvironment: Readonly<Record<string, string>> = {
   GIT_OPTIONAL_LOCKS: '0',
   NO_COLOR: '1',
   LC_ALL: 'C',
+}
+
+/** Joins the environment of what may need a password: nobody is asked for one, by no window either. */
+export const gitNeverAsks: Readonly<Record<string, string>> = {
+  GIT_ASKPASS: '',
+  SSH_ASKPASS_REQUIRE: 'never',
+  GCM_INTERACTIVE: 'never',
 }
 
 /** Variables that would lead git to another repository than that of the folder it is started in. */
@@ -107,10 +116,11 @@ export function gitSettings(listed: string): string {
   }
   const extended = [...settings.keys()].some((name) => name.startsWith('extensions.'))
   settings.set('core.repositoryformatversion', extended ? '1' : '0')
-  return [...settings].map(([name, value]) => `[${name.replace('.', ']\n')} = ${quoted(value)}\n`).join('')
+  return [...settings].map(([name, value]) => `[${name.replace('.', ']\n')} = ${gitQuoted(value)}\n`).join('')
 }
 
-const quoted = (value: string) => `"${value.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`
+/** A value as files of settings have it. */
+export const gitQuoted = (value: string) => `"${value.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`
 
 /** Joins the environment wherever our settings are to be the only ones. */
 export const gitWithoutSettings: Readonly<Record<string, string>> = {

@@ -25,6 +25,18 @@ export const TerminalInput = z
   .min(1)
   .refine((input) => input.length <= TERMINAL_LIMITS.input)
 
+/** A long text in pieces of at most so many units, none of which ends inside a character. */
+export function textPieces(text: string, most: number): string[] {
+  const pieces: string[] = []
+  for (let at = 0; at < text.length; ) {
+    let end = Math.min(at + most, text.length)
+    if (end < text.length && /[\ud800-\udbff]/.test(text[end - 1]!)) end--
+    pieces.push(text.slice(at, end))
+    at = end
+  }
+  return pieces
+}
+
 /** Another computer or system to open a terminal on. */
 export const TerminalProfile = z.strictObject({ kind: z.enum(['ssh', 'wsl']), name: text(1, 253) })
 export type TerminalProfile = z.infer<typeof TerminalProfile>

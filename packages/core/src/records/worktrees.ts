@@ -55,7 +55,8 @@ export type PruneOutcome = { ok: true; pruned: number } | { ok: false; message: 
 
 /** The branch to make a worktree for. */
 export const AttachSource = z.discriminatedUnion('kind', [
-  z.strictObject({ kind: z.literal('local'), name: BranchName }),
+  /** With a remote, the newest commits of its branch are brought first, as far as they only add. */
+  z.strictObject({ kind: z.literal('local'), name: BranchName, remote: Remote.optional() }),
   z.strictObject({ kind: z.literal('remote'), remote: Remote, name: BranchName, fetch: z.boolean() }),
   z.strictObject({ kind: z.literal('pull'), number: count(1, 9_999_999), remote: Remote, branch: BranchName }),
 ])

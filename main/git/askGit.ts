@@ -1,0 +1,143 @@
+/** How git is started, by whether the person trusts the folder. All that the host wants of git it asks here. */
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  gitEnvironment,
+  gitFind,
+  gitHeedsUs,
+  gitListSettings,
+  gitNeverAsks,
+  gitOptions,
+  gitPlaceVariables,
+  gitQuoted,
+  gitReadOptions,
+  gitSettings,
+  gitWithoutFetching,
+  gitWithoutSettings,
+} from '#core/git/options.ts'
+import type { ToolRun, Tools } from '#main/run/tool.ts'
+import { createOwnSettings } from './ownSettings.ts'
+
+export interface AskGitNeeds {
+  tools: Tools
+  /** Whether the person trusts a folder, by what the Engine says. */
+  isTrusted(folder: string): Promise<boolean>
+  /** A folder for settings of our own, which no command and no tool of the agent reaches. */
+  settings: string
+}
+
+/** Runs a command of git where it belongs. */
+export type Git = (args: readonly string[], limitMs?: number) => Promise<ToolRun>
+
+/** A folder with files of a branch, and git that may look into these files and change them. */
+export interface Checkout {
+  readonly folder: string
+  git: Git
+  /** Talks to another computer. */
+  send: Git
+  /** Follow `status`. */
+  readonly statusOptions: readonly string[]
+}
+
+export type AskGit = ReturnType<typeof createAskGit>
+
+const failed = (stderr: string): ToolRun => ({
+  ...{ ok: false, stdout: '', stderr, exitCode: 1, timedOut: false, tooLong: false },
+})
+
+/** Nobody is led to another repository than that of the folder, not even by us. */
+const nowhereElse = Object.fromEntries(gitPlaceVariables.map((name) => [name, undefined]))
+
+/** What would go by other settings than ours: those of modules, or of a clean-up that needs the repository's own. */
+const nothingMore = [
+  ...['gc.auto=0', 'maintenance.auto=false', 'diff.ignoreSubmodules=dirty'],
+  ...['submodule.recurse=false', 'fetch.recurseSubmodules=false'],
+].flatMap((setting) => ['-c', setting])
+
+export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
+  const withSettings = createOwnSettings(settings)
+  let heedsUs = false
+
+  const start = (
+    folder: string,
+    args: readonly string[],
+    environment: Readonly<Record<string, string>>,
+    limitMs?: number,
+  ) =>
+    tools.run('git', [...gitOptions, ...args], {
+      folder,
+      environment: { ...nowhereElse, ...gitEnvironment, ...gitNeverAsks, ...environment },
+      ...(limitMs && { limitMs }),
+    })
+
+  /** For what starts no program, whatever the repository's settings name: names, commits, lists. */
+  const plain = (folder: string, args: readonly string[], limitMs?: number) =>
+    start(folder, args, gitWithoutFetching, limitMs)
+
+  /**
+   * Lets `work` have the files of a checkout. Without trust nothing runs meanwhile that the repository names. `like`: the
+   * folder whose trust counts here, too. `reads`: it only looks.
+   */
+  async function inCheckout<T>(
+    folder: string,
+    work: (checkout: Checkout) => Promise<T>,
+    { like = folder, reads = false } = {},
+  ): Promise<T> {
+    if (!(await isTrusted(like))) return withoutTrust(folder, work, reads)
+    const git: Git = (args, limitMs) => start(folder, args, {}, limitMs)
+    return work({ folder, git, send: git, statusOptions: ['--ignore-submodules=none'] })
+  }
+
+  async function withoutTrust<T>(folder: string, work: (checkout: Checkout) => Promise<T>, reads = false): Promise<T> {
+    const refuse = (reason: string) => {
+      const git: Git = async () => failed(reason)
+      return work({ folder, git, send: git, statusOptions: [] })
+    }
+    heedsUs ||= gitHeedsUs((await plain(folder, ['version'])).stdout)
+    if (!heedsUs) return refuse('This git is too old to work in a folder that is not trusted.')
+    const [found, listed, more] = await Promise.all([
+      plain(folder, gitFind),
+      plain(folder, gitListSettings),
+      plain(folder, listPlain),
+    ])
+    const [own, shared, files, ...rest] = found.stdout.split('\n').slice(0, -1)
+    if (!own || !shared || !files) return refuse(found.stderr)
+    if (rest.length) return refuse('The name of this folder has more than one line.')
+
+    // What is written through a link needs a folder at its end.
+    for (const name of reads ? [] : ['logs', 'worktrees']) await mkdir(join(shared, name), { recursive: true })
+    const text = gitSettings(listed.stdout) + settingsOf(more.stdout)
+    return withSettings(shared, text, (common) => {
+      const place = { GIT_DIR: own, GIT_COMMON_DIR: common, GIT_WORK_TREE: files }
+      const run = (environment: Readonly<Record<string, string>>): Git => {
+        return (args, limitMs) => start(folder, [...nothingMore, ...args], { ...environment, ...place }, limitMs)
+      }
+      return work({
+        folder,
+        git: run({ ...gitWithoutFetching, ...gitWithoutSettings }),
+        // Only the person's own settings know how they sign in. What the folder calls a remote may be a program.
+        send: run({ GIT_ALLOW_PROTOCOL: 'https:http:ssh:git' }),
+        statusOptions: gitReadOptions,
+      })
+    })
+  }
+
+  return { plain, inCheckout, withoutTrust }
+}
+
+/** Who makes a commit, and where remotes are. */
+const listPlain = ['config', '--includes', '-z', '--get-regexp', '^(user\\.(name|email)|remote\\..*\\.(url|fetch))$']
+
+/** What `listPlain` has listed, as a file has it. */
+function settingsOf(listed: string): string {
+  return listed
+    .split('\0')
+    .filter(Boolean)
+    .map((setting) => {
+      const [name = '', value = ''] = setting.split(/\n(.*)/s)
+      const [section, last] = [name.slice(0, name.indexOf('.')), name.slice(name.lastIndexOf('.') + 1)]
+      const middle = name.slice(section.length + 1, -last.length - 1)
+      return `[${section}${middle && ` ${gitQuoted(middle)}`}]\n${last} = ${gitQuoted(value)}\n`
+    })
+    .join('')
+}
