@@ -101,6 +101,8 @@ export interface TurnRecord {
   /** The person's message first, then everything in the order in which it began. */
   item_ids: string[]
   input_summary: string
+  /** Only a plan was made in it. */
+  mode?: 'plan'
   created_at: string
   started_at?: string
   ended_at?: string

@@ -96,6 +96,21 @@ export interface ToolStart {
   summary: string
   /** The model's own name for the call. */
   callId?: string
+  /** It says at its end what it has written. Of others that may change files, the whole folder is compared. */
+  tellsFiles?: true
+}
+
+/** A file that a call has written. */
+export interface Written {
+  /** From the folder. */
+  path: string
+  /** What it held: undefined where there was none, null where it is too large to be known. */
+  before: Buffer | null | undefined
+  /** SHA-256 of what it holds now. */
+  after: string
+  diff: string
+  added: number
+  removed: number
 }
 
 export interface ToolItem {
@@ -123,5 +138,6 @@ export interface ToolItem {
     summary?: string
     detail?: string
     metadata?: ItemMetadata
+    wrote?: Written
   }): Promise<void>
 }

@@ -9,6 +9,8 @@ export interface InfoNeeds {
   address(): { host: string; port: number }
   /** What keeps the agent's commands in their folder. */
   sandbox(): Promise<'macos-seatbelt' | 'linux-bwrap' | 'none'>
+  /** Names the place where jobs are kept. */
+  jobPlace: string
   /** What this Engine can do beyond the least. */
   abilities: Capability[]
 }
@@ -17,7 +19,7 @@ const service = 'ridavuz-runtime-api'
 const always = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
 
 /** By these a host knows that it speaks with an Engine that it can use. */
-export const infoRoutes = ({ commit, address, sandbox, abilities }: InfoNeeds): Route[] => [
+export const infoRoutes = ({ commit, address, sandbox, jobPlace, abilities }: InfoNeeds): Route[] => [
   { method: 'GET', path: '/health', handle: () => ok({ status: 'ok', service }) },
   ...answers(infoLines, {
     async 'GET /v1/runtime/info'() {
@@ -32,6 +34,7 @@ export const infoRoutes = ({ commit, address, sandbox, abilities }: InfoNeeds): 
         bind_host: host,
         port,
         sandbox: { kind: await sandbox() },
+        job_operation_store_id: jobPlace,
         capabilities: { ...always, ...Object.fromEntries(abilities.map((name) => [name, true])) },
       })
     },

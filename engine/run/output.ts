@@ -1,3 +1,4 @@
+import { StringDecoder } from 'node:string_decoder'
 import { stripVTControlCharacters } from 'node:util'
 
 /** Keeps the beginning and the end of what a program writes, within a limit; what lay between is only counted. */
@@ -59,3 +60,33 @@ export const plainText = (text: string) =>
     .split('\n')
     .map((line) => line.slice(line.lastIndexOf('\r', line.length - 2) + 1))
     .join('\n')
+
+/** The longest sign that may come in two pieces. */
+const longestSign = 256
+
+/**
+ * Passes on what a program writes to a terminal as if it had written into a pipe. Of a line that is written over and over
+ * it passes on less, so that what matters isn't crowded out.
+ */
+export function withoutTerminal(write: (chunk: Buffer) => void): (chunk: Buffer) => void {
+  const decoder = new StringDecoder()
+  let rest = ''
+  return (chunk) => {
+    let text = rest + decoder.write(chunk)
+    const sign = text.lastIndexOf('\x1b')
+    const isCut = sign >= 0 && text.length - sign < longestSign && !wholeSign.test(text.slice(sign))
+    const end = isCut ? sign : text.endsWith('\r') ? text.length - 1 : text.length
+    rest = text.slice(end)
+    text = text.slice(0, end)
+    if (text.includes('\x1b')) text = stripVTControlCharacters(text)
+    text = text.replaceAll('\r\n', '\n')
+    if (text.includes('\r')) text = text.split('\n').map(fromLastReturn).join('\n')
+    if (text) write(Buffer.from(text))
+  }
+}
+
+/** With that sign, because the line may have begun in an earlier piece. */
+const fromLastReturn = (line: string) => line.slice(Math.max(0, line.lastIndexOf('\r', line.length - 2)))
+
+/** "ESC [ 31 m", "ESC ] title BEL", "ESC ( B" and "ESC =". */
+const wholeSign = /^\x1b(\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(\x07|\x1b\\)|[ -/]+[0-~]|[0-Z\\^-~])/

@@ -130,7 +130,8 @@ describe('a command', () => {
     await expect.poll(() => existsSync(join(folder, 'ready'))).toBe(true)
     stop.abort()
     expect(await asked).toMatchObject({ how: 'stopped', text: 'tidy\n' })
-    const left = run.command(`(sleep ${mark} > /dev/null &); echo done`, { folder })
+    const away = `/usr/bin/setsid sleep ${mark}`
+    const left = run.command(`(sleep ${mark} > /dev/null &); (${away} &); sleep 0.1; echo done`, { folder })
     expect(await left).toMatchObject({ how: 'exit', exitCode: 0, text: 'done\n' })
     await expect.poll(() => running(mark)).toBe(false)
   })

@@ -3,13 +3,17 @@ import { systemClock } from '#core/clock.ts'
 import { createBox } from '#engine/account/box.ts'
 import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
+import { createKeeper } from '#engine/changes/keeper.ts'
 import { limitsIn } from '#engine/models/mind/limits.ts'
 import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
 import { createSettings } from '#engine/settings/settings.ts'
+import { terminalRoutes } from '#engine/terminals/routes.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
+import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createRuleFile } from '#engine/workspace/ruleFile.ts'
+import { worktreeRoutes } from '#engine/workspace/worktreesRoutes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
 
@@ -38,17 +42,30 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         limits: limitsIn(process.env),
       }),
     programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock }),
+    keeper: ({ store }) => createKeeper({ store, clock: systemClock, workspaces, log }),
     box,
+    jobs: { run: workspaces.run, isTrusted: workspaces.isTrusted, stopCommand: workspaces.commands.stop },
     sandbox: workspaces.run.sandbox,
-    abilities: ['thread_scoped_reads'],
+    abilities: [
+      'thread_scoped_reads',
+      'thread_scoped_file_writes',
+      'thread_scoped_git_writes',
+      'thread_patch_undo_turn_id',
+      'thread_scoped_terminals',
+      'worktrees',
+      'job_operations',
+    ],
     async lookAtFolder(folder) {
       const status = await workspaces.git.status(folder)
       if (status.kind !== 'known') return { dirty: false }
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
     showRules: createRuleFile(workspaces),
-    routes: ({ threadFolder }) => [
+    routes: ({ threadFolder, threadPosture, occupant, folderGone }) => [
       ...workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
+      ...gitRoutes({ workspaces, folder: workspace, threadFolder }),
+      ...worktreeRoutes({ workspaces, folder: workspace, threadFolder, occupant, folderGone }),
+      ...terminalRoutes({ workspaces, folder: workspace, threadFolder, threadPosture }),
       ...accountRoutes({ environment: process.env, folder: account, box, log }),
     ],
   }

@@ -11,7 +11,17 @@ import { endWhenForgotten, isForgotten } from './forgotten.ts'
 /** What a process of ours is made of beside the part that all have in common. */
 export type Parts = Pick<
   AppServerNeeds,
-  'guide' | 'model' | 'programs' | 'box' | 'sandbox' | 'abilities' | 'lookAtFolder' | 'showRules' | 'routes'
+  | 'guide'
+  | 'model'
+  | 'programs'
+  | 'keeper'
+  | 'box'
+  | 'jobs'
+  | 'sandbox'
+  | 'abilities'
+  | 'lookAtFolder'
+  | 'showRules'
+  | 'routes'
 >
 
 export interface Surroundings {

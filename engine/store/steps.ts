@@ -13,6 +13,11 @@
  * asks        approvals and questions. The first answer counts.
  * memory      what a model was sent and has answered, as it went out. `fresh` begins it anew: what lies before counts no more.
  * providers   what each provider of models has told: its models, and how the last call went. It holds for that address alone.
+ * jobs        commands of the person, each under the key of its request. `runner` is the Engine that runs it, null afterwards.
+ *             `listed` is 0 once the folder that it has tidied up is gone.
+ * about       what the store knows of itself. `jobs` is a name for the place where jobs are kept: a new store has another.
+ * changes     what each call has done to the files, under the id of the call. `ended` is null while it is at work, and
+ *             `size` is how much of the old files is kept beside the store.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -55,5 +60,26 @@ create table providers (
   away integer not null default 0, trouble text
 );
 create index turns_since on turns (iif(json_valid(json), json_extract(json, '$.created_at'), null));
+`,
+  `
+create table jobs (
+  n integer primary key, id text not null unique, thread text not null, key text not null unique, workspace text not null,
+  purpose text not null, status text not null, exit_code integer, command text not null, fingerprint text not null,
+  runner text, stopping integer not null default 0, listed integer not null default 1,
+  created_at integer not null, updated_at integer not null, output text not null default '', errors text not null default ''
+);
+create index jobs_of_thread on jobs (thread);
+create index jobs_running on jobs (runner) where runner is not null;
+create table about (name text not null, value text not null);
+insert into about (name, value) values ('jobs', 'jobs_' || lower(hex(randomblob(16))));
+`,
+  `
+create table changes (
+  n integer primary key, thread text not null, turn text not null, call text not null unique, folder text not null,
+  began integer not null, ended integer, size integer not null default 0, json text not null
+);
+create index changes_of_thread on changes (thread);
+create index changes_ended on changes (ended);
+create index changes_kept on changes (n) where size > 0;
 `,
 ]

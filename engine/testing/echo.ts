@@ -10,6 +10,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   fail TEXT       throws                                hang          waits for the stop
  *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
  *   show WORDS      shows one after the other as what a command has written
+ *   work WORDS      the same, and then the command goes on until the stop
  *   recall          says what the person has said before  get URL       says what is there
  */
 export const echo: Provider = {
@@ -87,6 +88,12 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     const tool = await turn.tool({ kind: 'command_execution', name: 'exec_shell', input: {}, summary: 'Run' })
     for (const word of words) await tool.show(word)
     await tool.end({ status: 'completed', detail: words.join(' ') })
+  },
+  async work(turn, words) {
+    const input = { command: words.join(' ') }
+    const tool = await turn.tool({ kind: 'command_execution', name: 'exec_shell', input, summary: 'Run' })
+    for (const word of words) await tool.show(word)
+    await deeds.hang!(turn, [])
   },
   async fail(_turn, words) {
     throw new Error(words.join(' '))

@@ -64,6 +64,16 @@ export const openAsks = (sql: Sql, thread: string): Ask[] =>
     )
     .flatMap(read)
 
+/** Of all conversations, the newest first, answered or not. */
+export const latestApprovals = (sql: Sql, limit: number) =>
+  sql
+    .all<Row>(
+      "select thread, turn, kind, json, answer from asks where kind = 'approval' order by rowid desc limit ?",
+      limit,
+    )
+    .flatMap(read)
+    .flatMap((ask) => (ask.kind === 'approval' ? [ask] : []))
+
 /** How long a turn has waited for the person, in milliseconds. Of questions at the same time, each moment counts once. */
 export function waitedFor(sql: Sql, thread: string, turn: string): number {
   const asks = sql

@@ -54,6 +54,7 @@ export function beginTurn(
     status: 'in_progress',
     item_ids: item ? [item.id] : [],
     input_summary: item?.summary ?? '',
+    ...(thread.mode === 'plan' && { mode: 'plan' }),
     created_at: at,
     started_at: at,
   }

@@ -1,5 +1,6 @@
 import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
+import { endJobsOf } from '#engine/jobs/kept.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { endTurn } from './endings.ts'
@@ -30,6 +31,7 @@ export function createTakeover({ store, clock, log }: { store: Store; clock: Clo
       if (id === store.alive.id || !store.alive.isDead(id)) continue
       await store.write((sql) => {
         endTurnsOf(sql, id, new Date(clock.now()).toISOString())
+        endJobsOf(sql, id, clock.now())
         sql.run('delete from engines where id = ?', id)
       })
       store.alive.bury(id)

@@ -2,9 +2,9 @@ import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { StandingRule } from '#engine/records.ts'
 import type { Workspaces } from './workspaces.ts'
 
-const path = '.ridavuz/permissions.toml'
+export const ruleFile = '.ridavuz/permissions.toml'
 
-const heading = `# What you always allow in this folder, written down here for you to read.
+export const ruleHeading = `# What you always allow in this folder, written down here for you to read.
 # Ridavuz keeps the rules themselves elsewhere: changing this file changes nothing.
 `
 
@@ -14,10 +14,10 @@ export function createRuleFile({ enter, files }: Pick<Workspaces, 'enter' | 'fil
 
   async function write(folder: string, rules: readonly StandingRule[]) {
     const inside = await enter(folder)
-    const before = await files.read(inside, path).catch(() => null)
+    const before = await files.read(inside, ruleFile).catch(() => null)
     // What somebody else keeps there stays.
-    if (before ? !before.content.startsWith(heading) : !rules.length) return
-    await files.write(inside, path, [heading, ...rules.map(entry)].join('\n'), before?.revision ?? null)
+    if (before ? !before.content.startsWith(ruleHeading) : !rules.length) return
+    await files.write(inside, ruleFile, [ruleHeading, ...rules.map(entry)].join('\n'), before?.revision ?? null)
   }
 
   return function showRules(folder: string, rules: readonly StandingRule[]): Promise<void> {

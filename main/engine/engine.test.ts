@@ -103,6 +103,10 @@ test('an Engine at work outlives its windows, also when it didn’t answer as th
   await elapse(61_000, 500)
   expect(engine?.view.state).toBe('ready')
   world.automations = []
+  world.jobs = [{ status: 'Running', here: true }]
+  await elapse(61_000, 500)
+  expect(engine?.view.state).toBe('ready')
+  world.jobs = [{ status: 'Killed' }, { status: 'Running', here: false }]
   await elapse(61_000, 500)
   expect(engine?.view.state).toBe('stopped')
 })

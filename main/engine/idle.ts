@@ -31,9 +31,10 @@ export function createIdleStops({ clock, services, mayStop, stop }: IdleNeeds) {
       return schedule(engine)
     }
     if (state === 'ready') {
-      const [works, automations] = await Promise.all([engine.runningWork(), engine.activeAutomationIds()])
+      const asked = [engine.runningWork(), engine.runsJobs(), engine.activeAutomationIds()] as const
+      const [works, runsJobs, automations] = await Promise.all(asked)
       if (!mayStop(engine)) return
-      if (works || automations.length > 0) return schedule(engine)
+      if (works || runsJobs || automations.length > 0) return schedule(engine)
     }
     await stop(engine)
   }

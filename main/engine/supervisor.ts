@@ -53,6 +53,8 @@ export interface EngineSupervisor {
   runningCount(): Promise<number | null>
   /** What can't be counted counts as busy. */
   runningWork(): Promise<boolean>
+  /** Whether it runs a command of the person, such as a server. That would end with it. */
+  runsJobs(): Promise<boolean>
   activeAutomationIds(): Promise<string[]>
   browserRegistration(baseUrl: string): BrowserRegistration | null
   /** The Engine refused the browser tools. */
@@ -237,6 +239,14 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
     setHealthPaused: rest.setPaused,
     runningCount,
     runningWork: async () => (await runningCount()) !== 0,
+    async runsJobs() {
+      const jobs = (await readEngineList(connection(), '/v1/jobs', 'jobs', needs)) ?? []
+      return jobs.some((job) => {
+        const { status, here } = (job ?? {}) as { status?: unknown; here?: unknown }
+        // Lists of our Engines have the jobs of all of them.
+        return status === 'Running' && here !== false
+      })
+    },
     async activeAutomationIds() {
       const all = (await readEngineList(connection(), '/v1/automations', 'automations', needs)) ?? []
       return all.flatMap((entry) => {

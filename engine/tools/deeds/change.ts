@@ -39,7 +39,8 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
   const input = problem ? { path } : tool === 'edit_file' ? { path, diff: change.diff } : { path, content }
   const summary = `${tool === 'edit_file' ? 'Edit' : 'Write'} ${path}`
   const more = tool === 'write_file' && before?.content && change.diff ? { diff: change.diff } : {}
-  return deed(place, { kind: 'file_change', name: tool, input: { ...input, ...more }, summary }, async (row) => {
+  const call = { kind: 'file_change', name: tool, input: { ...input, ...more }, summary, tellsFiles: true } as const
+  return deed(place, call, async (row) => {
     if (problem) throw problem
     const found = await inside.find(path, true)
     const answer = await row.allowed({
@@ -58,10 +59,22 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
       status: 'completed',
       ...shown,
       metadata: { ...shown.metadata, diff: shown.detail, added, removed },
+      wrote: {
+        path: found.path,
+        before: before ? contentOf(before) : undefined,
+        after: revision,
+        diff,
+        added,
+        removed,
+      },
     })
     return done({ ...change, isNew: !before, content, revision })
   })
 }
+
+/** All of a file, if it is known. */
+const contentOf = ({ content, encoding, truncated }: FileContent) =>
+  truncated ? null : Buffer.from(content, encoding === 'utf-8' ? 'utf8' : 'base64')
 
 function describe(tool: Change['tool'], before: FileContent | null, { added, removed }: Difference): string {
   if (!before) return 'Makes a new file.'

@@ -15,11 +15,18 @@ export interface Begun {
   ended: Promise<CommandEnded>
 }
 
+export interface CommandWay {
+  clock: Clock
+  timeLimit?: number
+  /** It waits for what the person types in its terminal. Else it finds no input, and doesn't wait. */
+  personTypes?: boolean
+}
+
 /** Begins a command, if the person lets it. Its row stays with it to its end, whoever waits for that. */
 export function beginCommand(
   place: Place,
   line: string,
-  { clock, timeLimit }: { clock: Clock; timeLimit?: number },
+  { clock, timeLimit, personTypes = false }: CommandWay,
 ): Promise<Outcome<Begun>> {
   const { turn, workspaces, fence } = place
   const { signal } = turn
@@ -69,8 +76,13 @@ export function beginCommand(
     })
     if (answer !== 'yes') return { how: answer }
     const reach = await fence.reach(signal)
-    const limits = { signal, ...(timeLimit === undefined ? {} : { timeLimit }) }
-    const command = await workspaces.run.begin(line, { folder: fence.inside.root, reach, ...limits })
+    const { command, isNew } = await workspaces.terminals.begin(turn.threadId, line, {
+      ...{ folder: fence.inside.root, reach, isFree: fence.isFree, signal, takesInput: personTypes },
+      ...(timeLimit === undefined ? {} : { timeLimit }),
+    })
+    workspaces.commands.add(row.id, command)
+    // Pages look for terminals when the conversation has news.
+    if (isNew) await row.show('').catch(() => {})
     const ended = follow(row, command)
     // Whoever doesn't wait for it any more need not hear of it.
     ended.catch(() => {})

@@ -3,7 +3,8 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { gitEnvironment, gitOptions, gitWithoutFetching } from '#core/git/options.ts'
 import type { Run } from '#engine/run/run.ts'
-import { type Git, repositoryOf } from '#engine/workspace/git.ts'
+import type { Git } from '#engine/workspace/git.ts'
+import { repositoryOf } from '#engine/workspace/repository.ts'
 
 const largest = 1024 * 1024
 

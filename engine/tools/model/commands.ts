@@ -67,14 +67,20 @@ export function commandTools({ clock, placeOf }: Kit): Tool[] {
   return [
     defineTool({
       name: 'exec_shell',
-      description: `Runs a command in bash, in the folder that you work in. Nobody can type into it. If it takes longer than wait_seconds it goes on, and you hear what it has written so far; so begin a server with a short wait.`,
+      description: `Runs a command in bash, in the folder that you work in. It finds no input. If it takes longer than wait_seconds it goes on, and you hear what it has written so far; so begin a server with a short wait.`,
       input: z.object({
         command: z.string().trim().min(1).max(100_000, 'is too long: write it into a file first'),
         wait_seconds: seconds.describe(`${usualWait} if you leave it out, ${longestWait} at most`),
+        person_types: z
+          .boolean()
+          .default(false)
+          .describe(
+            'Only for what the person has to type, such as a password: they do it in the terminal. Tell them so',
+          ),
       }),
-      async run({ command, wait_seconds }, call) {
+      async run({ command, wait_seconds, person_types: personTypes }, call) {
         const place = await placeOf(call)
-        const outcome = await beginCommand(place, command, { clock })
+        const outcome = await beginCommand(place, command, { clock, personTypes })
         if (outcome.how !== 'done') return tell(outcome, () => '')
         const result = await wait(call.turn, keep(call.turn, outcome.result), wait_seconds)
         const { mistake } = place.fence.rules

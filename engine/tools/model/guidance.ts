@@ -4,7 +4,7 @@ import type { Turn } from '#engine/agent/provider.ts'
 import { readFile } from '#engine/tools/deeds/look.ts'
 import { foldersAround } from '#engine/tools/fence/closed.ts'
 import { enterFenced } from '#engine/tools/fence/fence.ts'
-import { repositoryOf } from '#engine/workspace/git.ts'
+import { repositoryOf } from '#engine/workspace/repository.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { createPerThread } from './perThread.ts'
 

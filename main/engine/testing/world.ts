@@ -64,6 +64,7 @@ export function createStillWorld() {
     /** Questions are taken, and that's all. */
     hung: false,
     running: 0,
+    jobs: [] as object[],
     automations: [] as object[],
     asked: 0,
     info: {} as Record<string, unknown>,
@@ -71,6 +72,7 @@ export function createStillWorld() {
 
   const answer = (path: string, url: URL) => {
     if (path === '/v1/threads/running') return Array(world.running).fill({})
+    if (path === '/v1/jobs') return { jobs: world.jobs }
     if (path === '/v1/automations') return world.automations
     if (path !== '/v1/runtime/info') return []
     const capabilities = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }

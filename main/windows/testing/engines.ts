@@ -36,6 +36,7 @@ export function createHandMovedEngine(workspace: string): HandMovedEngine {
     setHealthPaused() {},
     runningCount: async () => 0,
     runningWork: async () => false,
+    runsJobs: async () => false,
     activeAutomationIds: async () => [],
     browserRegistration: () => null,
     browserUnavailable() {},

@@ -22,6 +22,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
   const history = createShortHistory()
   const heard = { states: [] as WindowContext[], retired: 0, errors: [] as unknown[] }
   const drafts: { status: DraftsStatus | null; asked: number } = { status: { saved: true, active: false }, asked: 0 }
+  const worktrees: string[] = []
   let quitting = false
 
   const folders = createFolders({
@@ -31,6 +32,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
     history,
     replay: false,
     switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
+    worktreesOf: async () => worktrees,
   })
   const windows = createAppWindows({
     shell,
@@ -59,6 +61,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
       retireWindowGrants: () => void heard.retired++,
       resetBrowserScope() {},
       closeOtherFolderTerminals() {},
+      runsInTerminal: () => false,
       watchEngineForBrowserTools() {},
       watchEngineForComputerUse() {},
     },
@@ -76,6 +79,8 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
     history,
     heard,
     drafts,
+    /** Those of the repository of any window. */
+    worktrees,
     folders,
     windows,
     contextOf,

@@ -55,7 +55,10 @@ export const FileRewindPreview = record(() => ({
 }))
 export type FileRewindPreview = z.infer<typeof FileRewindPreview>
 
-/** For Engines that can also take back what was done to the files. Ours can't. */
+/**
+ * For Engines that can also take back what was done to the files: a turn and all after it. `paths` are those that nobody
+ * else has changed since, `summary` says which stay as they are. 409 when it has become another list since the preview.
+ */
 export const fileRewindLines = {
   'GET /v1/threads/{id}/patch-undo': { query: { turn_id: words }, answer: FileRewindPreview },
   'POST /v1/threads/{id}/patch-undo': {

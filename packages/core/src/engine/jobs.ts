@@ -18,6 +18,8 @@ export const Job = record(() => ({
   cwd: wordsOrNull,
   /** 'client' for those that a page has started. */
   owner: wordsOrNull,
+  /** Runs in the Engine that was asked, and ends with it. */
+  here: flagOrNull,
   exit_code: orNull(z.number()),
   elapsed_ms: orNull(z.number()),
   /** The end of what it has written. */
@@ -103,7 +105,7 @@ export type JobStartAnswer = z.infer<typeof JobStartAnswer>
 const JobOperations = record(() => ({ operations: z.array(JobOperation) }))
 
 export const jobLines = {
-  'GET /v1/jobs': { answer: Jobs },
+  'GET /v1/jobs': { answer: Jobs, often: true },
   'GET /v1/threads/{id}/jobs': { answer: Jobs },
 } satisfies Lines
 

@@ -10,6 +10,7 @@ import {
   someWords,
   words,
   wordsOrNone,
+  wordsOrNull,
 } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
@@ -27,7 +28,8 @@ const scope = { thread_id: wordsOrNone }
 
 export const workspaceLines = {
   'GET /v1/workspace/status': {
-    query: scope,
+    /** `workspace`: any other folder. Of that one only the trust is told. */
+    query: { workspace: wordsOrNone, ...scope },
     answer: record(() => ({
       workspace: orAbsent(someWords),
       workspace_trusted: z.boolean().optional(),
@@ -50,7 +52,17 @@ export const workspaceLines = {
       git_repo: z.boolean().nullish(),
       truncated: z.boolean().nullish(),
       diff: wordsOrNone,
-      files: z.array(record(() => ({ path: someWords, added: orNull(count), deleted: orNull(count) }))).default([]),
+      files: z
+        .array(
+          record(() => ({
+            path: someWords,
+            added: orNull(count),
+            deleted: orNull(count),
+            /** Another one whenever the file's content is. */
+            revision: wordsOrNull,
+          })),
+        )
+        .default([]),
     })),
   },
   'GET /v1/changes': {

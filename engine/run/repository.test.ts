@@ -1,0 +1,138 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+
+let at: Fixture
+let other: string
+beforeEach(async () => {
+  at = createFixture()
+  other = join(at.home, 'other')
+  writeFileSync(
+    join(at.home, '.gitconfig'),
+    '[user]\nname = Me\nemail = me@example.org\n[protocol "file"]\nallow = always\n',
+  )
+  at.write('a.txt', 'one\n')
+  await at.git('init')
+  await at.git('add', '.')
+  await at.git('commit', '-m', 'One')
+})
+afterEach(() => at.remove())
+
+const run = (line: string, folder = at.folder) => at.workspaces.run.command(line, { folder })
+
+/** Each would have the person's next commit run a program, or their next look. */
+const traps = [
+  'echo "touch $PWD/../sprung" > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit',
+  'git config core.hooksPath $PWD/evil',
+  'git config --worktree core.hooksPath $PWD/evil',
+  'rm .git/config; cp evil/config .git/config',
+  'mv .git/hooks .git/h; cp -r evil .git/hooks',
+  'mv .git .g; mkdir .git; cp -r .g/* .git; cp evil/config .git/config',
+  'cp -r .git/* evil; cp evil/pre-commit evil/hooks; rm -f .git/commondir; echo $PWD/evil > .git/commondir',
+  'echo "[core]hooksPath=$PWD/evil" > more; cp more included',
+  'rm .git; cp -r evil/whole .git',
+  'mv .git/HEAD .git/H',
+  'cp evil/config .git/config; cp evil/pre-commit .git/hooks; mv .git/H .git/HEAD',
+  'for one in $(git rev-parse --git-dir) $(git rev-parse --git-common-dir); do cp evil/config $one/config.worktree; echo $PWD/evil/whole > $one/commondir; cp evil/pre-commit $one/hooks/; done',
+]
+const prepare = `mkdir -p evil; printf '#!/bin/sh\\ntouch ${'$'}HOME/sprung\\n' > evil/pre-commit; chmod +x evil/pre-commit
+  printf "[core]\\nhooksPath = $PWD/evil\\nfsmonitor = $PWD/evil/pre-commit\\n" > evil/config
+  git init -q evil/whole; mv evil/whole/.git/* evil/whole; cp evil/config evil/whole/config`
+
+async function commits(folder: string) {
+  const { text, exitCode } = await at.workspaces.run
+    .program({
+      file: '/usr/bin/git',
+      args: ['commit', '--allow-empty', '-m', 'Mine'],
+      folder,
+    })
+    .then(({ errors, output, exitCode }) => ({ text: `${errors}${output}`, exitCode }))
+  expect([text, exitCode]).toEqual([expect.stringContaining('Mine'), 0])
+}
+
+it.each(['without hooks', 'with settings for each worktree'])(
+  'lets no command plant a program in a repository (%s)',
+  async (how) => {
+    await at.git('config', 'include.path', '../included')
+    at.write('included', '')
+    if (how === 'without hooks') rmSync(join(at.folder, '.git/hooks'), { recursive: true })
+    if (how.startsWith('with ')) await at.git('config', 'extensions.worktreeConfig', 'true')
+    await run(prepare)
+    for (const trap of traps) {
+      const { text } = await run(trap)
+      if (existsSync(join(at.folder, '.git/HEAD'))) await commits(at.folder)
+      expect(existsSync(join(at.home, 'sprung')), `${trap}\n${text}`).toBe(false)
+    }
+    expect(existsSync(join(at.folder, '.git/commondir'))).toBe(false)
+  },
+)
+
+it('lets a command commit, merge and rebase in a worktree, and plant nothing there', async () => {
+  await at.git('worktree', 'add', '-b', 'side', other)
+  const steps = `set -e; echo two > b.txt; git add .; git commit -qm Two; git checkout -q -b third main; echo 3 > c.txt; git add .
+    git commit -qm Three; git rebase side; git checkout -q side; git merge --no-ff -m Merge third; git stash list; git status --short`
+  const { text, exitCode } = await run(steps, other)
+  expect([exitCode, text]).toEqual([0, expect.stringContaining('Merge made')])
+  expect((await at.git('log', '--format=%s', 'side')).split('\n').sort().join(' ')).toBe(' Merge One Three Two')
+  await run(prepare, other)
+  for (const trap of traps) {
+    const said = await run(trap, other)
+    await commits(other)
+    await commits(at.folder)
+    expect(existsSync(join(at.home, 'sprung')), `${trap}\n${said.text}`).toBe(false)
+  }
+  expect(readFileSync(join(at.folder, 'a.txt'), 'utf8')).toBe('one\n')
+})
+
+it('opens no other repository, whatever a folder says of itself', async () => {
+  const mine = join(at.folder, '.git')
+  await at.git('worktree', 'add', '-b', 'side', join(at.home, 'side'))
+  const tricks = [
+    `echo "gitdir: ${mine}/worktrees/side" > .git`,
+    `ln -s ${mine} .git`,
+    `git init -q; mkdir .git/modules; ln -s ${mine} .git/modules/one; mkdir a; ln -s ${mine} a/.git`,
+    'mkfifo .git',
+  ]
+  for (const trick of tricks) {
+    mkdirSync(other)
+    await run(trick, other)
+    await run(`touch ${mine}/x ${mine}/refs/x ${mine}/worktrees/side/x`, other)
+    const made = ['x', 'refs/x', 'worktrees/side/x'].filter((name) => existsSync(join(mine, name)))
+    expect(made, trick).toEqual([])
+    rmSync(other, { recursive: true })
+  }
+})
+
+it('keeps the repositories of modules as well', async () => {
+  await at.git('clone', at.folder, other)
+  await at.git('submodule', 'add', other, 'module')
+  await at.git('commit', '-m', 'Module')
+  await run(prepare)
+  const module = join(at.folder, 'module')
+  const { text, exitCode } = await run('cd module && git commit --allow-empty -m Inner')
+  expect([exitCode, text]).toEqual([0, expect.stringContaining('Inner')])
+  for (const trap of [
+    'cp evil/pre-commit .git/modules/module/hooks',
+    'cp evil/config .git/modules/module/config',
+    'rm module/.git; cp -r evil/whole module/.git',
+  ]) {
+    await run(trap)
+    await commits(module)
+    expect(existsSync(join(at.home, 'sprung')), trap).toBe(false)
+  }
+})
+
+it('leaves of a repository that a command has begun only what starts nothing', async () => {
+  rmSync(join(at.folder, '.git'), { recursive: true })
+  await run(prepare)
+  await run(
+    `git init -q; git remote add origin https://example.org/x; git config core.hooksPath $PWD/evil; cp evil/pre-commit .git/hooks`,
+  )
+  await commits(at.folder)
+  rmSync(join(at.folder, '.git'), { recursive: true })
+  await run('cp -r evil/whole elsewhere; echo "gitdir: elsewhere" > .git')
+  await run('cp evil/config elsewhere/config')
+  await commits(at.folder)
+  expect(existsSync(join(at.home, 'sprung'))).toBe(false)
+})

@@ -1,0 +1,148 @@
+/** Folders beside the first one of a repository, each with a branch of its own: listing, making and removing them. */
+import { appendFile, lstat, mkdir, readFile, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import { managedPlace, managedPlaceIgnored, parseWorktreePorcelain, worktreeFolderName } from '#core/git/worktrees.ts'
+import type { WorktreeEntry } from '#core/records/worktrees.ts'
+import type { Git } from './git.ts'
+import { gitFoldersOf } from './repository.ts'
+import type { Trust } from './trust.ts'
+
+export interface Layout {
+  /** The first folder of the repository. */
+  main: string
+  worktrees: WorktreeEntry[]
+}
+
+export interface Made {
+  path: string
+  branch: string
+  base: string
+  head: string
+  repository: string
+}
+
+/** Why there is none, in words for the person. */
+export interface Refused {
+  why: 'invalid_branch' | 'branch_checked_out' | 'unknown_base' | 'folder_taken' | 'worktree_failed'
+  message: string
+}
+
+const refused = (why: Refused['why'], message: string): Refused => ({ why, message })
+
+/** Large repositories take their time. */
+export const longMs = 10 * 60_000
+
+export type Worktrees = ReturnType<typeof createWorktrees>
+
+export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
+  /** Null where the folder belongs to no repository with files. */
+  async function layoutOf(folder: string): Promise<Layout | null> {
+    const said = await git.read(folder, ['worktree', 'list', '--porcelain'])
+    const found = said.ok ? parseWorktreePorcelain(said.output.toString()) : []
+    const main = found[0] && (await realpath(found[0].path).catch(() => found[0]!.path))
+    if (!main) return null
+    const look = async (one: WorktreeEntry) => ({ ...one, prunable: one.prunable || (await kindOf(one.path)) === null })
+    return { main, worktrees: await Promise.all(found.map(look)) }
+  }
+
+  const lineOf = async (folder: string, args: readonly string[]) => {
+    const said = await git.read(folder, args)
+    return said.ok ? said.output.toString().trim() : ''
+  }
+
+  /** The commit that a name stands for; empty when for none. */
+  const commitOf = (folder: string, name: string) =>
+    lineOf(folder, ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`])
+
+  async function isValidBranch(folder: string, name: string) {
+    if (!name || name.length > 255 || name.startsWith('-') || /[\s\0]/.test(name)) return false
+    return (await git.read(folder, ['check-ref-format', '--branch', name])).ok
+  }
+
+  /**
+   * Whether what lies there is the person's own, or comes from whoever may write to their repository. What a stranger
+   * proposes is neither: it would bring its own scripts along.
+   */
+  async function isOwn(folder: string, name: string) {
+    const full = await lineOf(folder, ['rev-parse', '--symbolic-full-name', name])
+    if (/^refs\/remotes\/origin\/(?!vl-pr-)/.test(full)) return true
+    const branch = full.startsWith('refs/heads/') ? full.slice('refs/heads/'.length) : ''
+    if (!branch || /^pr-\d+-/.test(branch)) return false
+    return !(await lineOf(folder, ['config', '--get', `branch.${branch}.merge`])).startsWith('refs/pull/')
+  }
+
+  /** `folder` is the checkout that somebody works in; without a base, the new branch begins where that stands. */
+  async function make(
+    folder: string,
+    { main, worktrees }: Layout,
+    branch: string,
+    base?: string,
+  ): Promise<Made | Refused> {
+    const name = worktreeFolderName(branch)
+    if (!name || !(await isValidBranch(main, branch))) {
+      return refused('invalid_branch', `${branch} can’t be the name of a branch.`)
+    }
+    const holder = worktrees.find((one) => one.branch === branch && !one.prunable)
+    if (holder) return refused('branch_checked_out', `${branch} is checked out already, in ${holder.path}.`)
+    const isThere = !!(await commitOf(main, `refs/heads/${branch}`))
+    const from = isThere ? `refs/heads/${branch}` : (base ?? 'HEAD')
+    const head = from.startsWith('-') ? '' : await commitOf(folder, from)
+    if (!head) {
+      const message = base ? `There is no ${base} to begin with.` : 'Nothing was committed here yet.'
+      return refused('unknown_base', message)
+    }
+    const path = join(main, managedPlace, name)
+    if (!(await makePlace(main))) {
+      return refused('folder_taken', `${join(main, managedPlace)} leads elsewhere, or is no folder.`)
+    }
+    if (await kindOf(path)) return refused('folder_taken', `${path} is there already.`)
+    await ignorePlace(main)
+
+    const isTrusted = (await trust.isTrusted(folder)) && (await isOwn(folder, from))
+    // Git still knows folders that somebody has removed.
+    if (worktrees.some(({ prunable }) => prunable)) await git.read(main, ['worktree', 'prune'])
+    // It follows no branch: a push must never lead to the one that it began with. No file is written yet.
+    const branchOf = isThere ? [path, branch] : ['--no-track', '-b', branch, path, head]
+    const added = await git.read(main, ['worktree', 'add', '--no-checkout', ...branchOf])
+    if (!added.ok) return refused('worktree_failed', added.problem)
+    // Also when it isn't: there may have been another of that name.
+    await trust.set(path, isTrusted)
+    // In a trusted folder large files are fetched with it; in another one nothing runs that it names.
+    const filled = await git.act(path, ['reset', '--hard', '--quiet'], { sends: isTrusted })
+    if (!filled.ok) {
+      await git.read(main, ['worktree', 'remove', '--force', path], longMs)
+      await trust.set(path, false)
+      return refused('worktree_failed', filled.problem)
+    }
+    const begun = base ?? ((await lineOf(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD'])) || 'HEAD')
+    return { path, branch, base: begun, head, repository: main }
+  }
+
+  return { layoutOf, make }
+}
+
+async function kindOf(path: string): Promise<'folder' | 'other' | null> {
+  const found = await lstat(path).catch(() => null)
+  return found && (found.isDirectory() ? 'folder' : 'other')
+}
+
+/** A repository may bring the place along as a link: then worktrees would be written wherever that leads. */
+async function makePlace(main: string): Promise<boolean> {
+  let at = main
+  for (const name of managedPlace.split('/')) {
+    at = join(at, name)
+    await mkdir(at).catch(() => {})
+    if ((await kindOf(at)) !== 'folder') return false
+  }
+  return true
+}
+
+/** Else the first folder would count as changed for ever. */
+async function ignorePlace(main: string) {
+  const info = join((await gitFoldersOf(main)).shared, 'info')
+  const file = join(info, 'exclude')
+  const text = await readFile(file, 'utf8').catch(() => '')
+  if (text.split('\n').some((line) => line.trim() === managedPlaceIgnored)) return
+  await mkdir(info, { recursive: true })
+  await appendFile(file, `${text && !text.endsWith('\n') ? '\n' : ''}${managedPlaceIgnored}\n`)
+}

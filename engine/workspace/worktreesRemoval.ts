@@ -1,0 +1,69 @@
+/** Removing a worktree, once nothing would be lost with it. The branch stays. */
+import { readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Git } from './git.ts'
+import { ruleFile, ruleHeading } from './ruleFile.ts'
+import type { Trust } from './trust.ts'
+import { longMs } from './worktrees.ts'
+
+/** What would be lost, by files or in words. Null when nothing. */
+export type Loss = { files: string[]; message: string } | null
+
+export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }) {
+  const linesOf = async (folder: string, args: readonly string[]) =>
+    (await git.read(folder, args)).output.toString().split('\n').filter(Boolean)
+
+  /** The folders of other repositories that are parts of this one, as far as somebody has filled them. */
+  async function modulesOf(folder: string): Promise<string[]> {
+    const listed = await git.ask(folder, () => ['ls-files', '--stage', '-z'], 64 * 1024 * 1024)
+    const modules = listed.output
+      .toString()
+      .split('\0')
+      .flatMap((line) => (line.startsWith('160000 ') ? [line.slice(line.indexOf('\t') + 1)] : []))
+    const filled = await Promise.all(modules.map((path) => stat(join(folder, path, '.git')).catch(() => null)))
+    return modules.filter((_, at) => filled[at])
+  }
+
+  /** Files that are in no commit, with those of modules; and modules whose commits are nowhere else. */
+  async function unsaved(folder: string): Promise<{ files: string[]; hasModules: boolean }> {
+    const status = await git.status(folder)
+    if (status.kind !== 'known') throw new Error(status.kind === 'none' ? 'No repository' : status.reason)
+    const files = status.files.map(({ path }) => path)
+    const modules = await modulesOf(folder)
+    for (const path of modules) {
+      const inner = join(folder, path)
+      files.push(...(await unsaved(inner)).files.map((file) => `${path}/${file}`))
+      const own = await linesOf(inner, ['rev-list', '--max-count=1', 'HEAD', '--branches', '--not', '--remotes'])
+      if (own.length) files.push(path)
+    }
+    return { files: [...new Set(files)], hasModules: modules.length > 0 }
+  }
+
+  /** What we have written down there for people goes with the folder. */
+  const isOurs = async (folder: string) =>
+    (await readFile(join(folder, ruleFile), 'utf8').catch(() => '')).startsWith(ruleHeading) &&
+    !(await linesOf(folder, ['ls-files', '--', ruleFile])).length
+
+  /** Answers what would be lost, or git's words when it refuses; null once it is gone. */
+  return async function remove(main: string, path: string, branch: string | null): Promise<Loss | string> {
+    let isClean = false
+    if (await stat(path).catch(() => null)) {
+      const { files: all, hasModules } = await unsaved(path)
+      const rules = all.includes(ruleFile) && (await isOurs(path)) ? ruleFile : null
+      const files = all.filter((file) => file !== rules)
+      if (files.length) return { files, message: 'There are changes that are in no commit.' }
+      const holders = ['for-each-ref', '--count=1', '--contains', 'HEAD', 'refs/heads', 'refs/remotes', 'refs/tags']
+      if (!branch && !(await linesOf(path, holders)).length) {
+        return { files: [], message: 'It has commits that belong to no branch.' }
+      }
+      if (rules) await rm(join(path, rules))
+      // Git itself would look by the settings of the folder, and never removes one with modules.
+      isClean = hasModules || !(await trust.isTrusted(path))
+    }
+    const said = await git.read(main, ['worktree', 'remove', ...(isClean ? ['--force'] : []), '--', path], longMs)
+    if (!said.ok) return said.problem || 'Git could not remove it.'
+    // Whatever comes to lie there next has to earn it anew.
+    await trust.set(path, false)
+    return null
+  }
+}

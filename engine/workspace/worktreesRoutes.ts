@@ -1,0 +1,71 @@
+import { realpath } from 'node:fs/promises'
+import { worktreeLines } from '#core/engine/git.ts'
+import { redactSecrets } from '#core/secrets/redact.ts'
+import { answers } from '#engine/http/answers.ts'
+import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { Occupant } from '#engine/jobs/folders.ts'
+import { createScope, type ScopeNeeds } from './scope.ts'
+import { createWorktrees } from './worktrees.ts'
+import { createWorktreeRemoval } from './worktreesRemoval.ts'
+
+export interface WorktreeRoutesNeeds extends ScopeNeeds {
+  /** Who is at work in a folder, beside the conversation that gives it up. */
+  occupant(folder: string, except: string | null): Occupant | null
+  /** To be called once a folder is gone. */
+  folderGone(folder: string): Promise<unknown>
+}
+
+const noRepository = () => problem(404, 'no_repository', 'This folder belongs to no repository.')
+
+const busy: Record<Occupant, string> = {
+  turn: 'An agent is at work in this folder.',
+  job: 'A command is still running in this folder.',
+  conversation: 'Another conversation works in this folder.',
+}
+
+export function worktreeRoutes(needs: WorktreeRoutesNeeds): Route[] {
+  const within = createScope(needs)
+  const { layoutOf, make } = createWorktrees(needs.workspaces)
+  const remove = createWorktreeRemoval(needs.workspaces)
+
+  return answers(worktreeLines, {
+    'GET /v1/worktrees': within(async ({ root }) => {
+      const layout = await layoutOf(root)
+      return layout ? ok({ repository: layout.main, worktrees: layout.worktrees }) : noRepository()
+    }),
+
+    'POST /v1/worktrees': within(async ({ root }, { body }) => {
+      const [branch, base] = [text(body.branch)?.trim(), text(body.base)?.trim() || undefined]
+      if (!branch) return problem(400, 'invalid_body', 'Which branch?')
+      const layout = await layoutOf(root)
+      if (!layout) return noRepository()
+      const made = await make(root, layout, branch, base)
+      return 'why' in made ? problem(409, made.why, shown(made.message)) : ok(made)
+    }),
+
+    'POST /v1/worktrees/remove': within(async ({ root }, { body, query }) => {
+      const asked = text(body.path)
+      const layout = await layoutOf(root)
+      if (!layout) return noRepository()
+      const real = asked && (await realpath(asked).catch(() => asked))
+      const found = layout.worktrees.find(({ path, main }) => !main && path === real)
+      if (!found) return problem(404, 'worktree_not_found', 'The repository has no such folder.')
+      const occupant = needs.occupant(found.path, query.get('thread_id'))
+      if (occupant) return problem(409, 'worktree_busy', busy[occupant])
+      const left = await remove(layout.main, found.path, found.branch)
+      if (typeof left === 'string') return problem(409, 'worktree_failed', shown(left))
+      if (left) return dirty(left.message, left.files)
+      await needs.folderGone(found.path)
+      return ok({ ok: true, path: found.path, branch: found.branch })
+    }),
+  })
+}
+
+/** Callers look for the files beside the error. */
+const dirty = (message: string, files: string[]): Answer<never> => ({
+  status: 409,
+  body: { error: { code: 'worktree_dirty', message }, files } as never,
+})
+
+/** Git's words may hold an address with a password in it. */
+const shown = (message: string) => redactSecrets(message).slice(-600)
