@@ -71,6 +71,10 @@ export const requestComposerFocus = slot(() => {})
 export const revealNeed = slot((_need: { id: string; approvalId: string | null; questionId: string | null }) => {})
 /** Some panes are details of another one. */
 export const openWorkPane = slot((setPane: (pane: ConversationPane) => void, pane: ConversationPane) => setPane(pane))
+/** Whether the right panel has that pane, or that detail of its overview. */
+export const hasPane = slot((_pane: string): boolean => true)
+/** Shows a pane that nobody here has asked for. Whoever types in the panel isn't interrupted. */
+export const showUnasked = slot((show: () => void) => show())
 /** With which rights and in which mode conversations begin, as far as that was read. */
 export const newThreadDefaults = slot((): { permission_posture?: string; mode?: string } => ({}))
 /** Why a mode wasn't taken, from the Engine's answer; null for other reasons. */

@@ -4,8 +4,8 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CollapsibleSection, type CollapsibleSectionProps } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import { Surface } from '#renderer/kit/styled/Surface.tsx'
+import { WorkPaneTaskList } from '#renderer/panes/overview/tasks/TaskList.tsx'
 import styles from './gallery.module.css'
-import { WorkPaneTaskList } from './slots.ts'
 
 interface PinnedTaskCardProps extends Pick<CollapsibleSectionProps, 'open' | 'defaultOpen' | 'onOpenChange'> {
   items: readonly TaskItem[]

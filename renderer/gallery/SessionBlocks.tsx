@@ -1,11 +1,11 @@
 /** What a conversation shows of the work in and around it. */
 import { type ReactNode, useState } from 'react'
 import { TaskStrip } from '#renderer/composer/status/TaskStrip.tsx'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Surface } from '#renderer/kit/styled/Surface.tsx'
 import { StatusLineButton } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { NextStep } from '#renderer/panes/overview/plan/NextStep.tsx'
 import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
 import { ConnectorResultCard } from '#renderer/transcript/tools/slots.ts'
 import styles from './gallery.module.css'
@@ -21,14 +21,7 @@ import {
   tasks,
   WORKED_MS,
 } from './sessionSamples.ts'
-import {
-  LinkedSessions,
-  NextStep,
-  SessionSummaryRow,
-  SuggestedTaskCard,
-  SuggestedTasks,
-  WorkPaneTaskList,
-} from './slots.ts'
+import { LinkedSessions, SessionSummaryRow, SuggestedTaskCard, SuggestedTasks } from './slots.ts'
 import { useSampleStart } from './useSampleStart.ts'
 
 const { running, needsYou, ready, blocked, resting } = sessions
@@ -114,10 +107,10 @@ export function SessionBlocks(): ReactNode {
         <EndedLines />
       </Block>
       <Block name="TaskList" caption="TaskList · pinned under the latest message">
-        {isFilled(WorkPaneTaskList) && <PinnedTaskCard items={tasks} />}
+        <PinnedTaskCard items={tasks} />
         <TaskStrip items={tasks} defaultOpen />
       </Block>
-      <Block name="NextStep" caption="NextStep · with a question, recap only" needs={NextStep}>
+      <Block name="NextStep" caption="NextStep · with a question, recap only">
         <NextStep {...nextStep} />
         <NextStep recap={nextStep.recap} />
       </Block>

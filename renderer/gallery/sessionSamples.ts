@@ -37,8 +37,8 @@ export const nextStep = {
   recap: 'Uploads now go on from the last whole chunk. The tests pass, also with a connection that drops twice.',
   question: 'Should downloads resume in the same way?',
   answers: [
-    { id: 'yes', label: 'Yes, do that next' },
-    { id: 'no', label: 'No, open the pull request' },
+    { label: 'Yes, do that next', onSelect() {} },
+    { label: 'No, open the pull request', onSelect() {} },
   ],
 }
 

@@ -2,7 +2,6 @@
  * What the gallery shows of components that aren't there yet. Whoever builds one imports it where the slot stands now, and
  * takes the slot away. Until then its block is left out.
  */
-import type { TaskItem } from '#renderer/composer/status/taskRules.ts'
 import { componentSlot } from '#renderer/foundation/slots.ts'
 import type { CreatureSignal } from './samples.ts'
 
@@ -36,9 +35,3 @@ export const SuggestedTasks = componentSlot<{
 export const SuggestedTaskCard = componentSlot<{ suggestion: Suggestion; status: 'starting' | 'collapsed' }>()
 export const SessionSummaryRow = componentSlot<{ session: SessionSummary }>()
 export const LinkedSessions = componentSlot<{ sessions: readonly SessionSummary[] }>()
-export const NextStep = componentSlot<{
-  recap: string
-  question?: string
-  answers?: readonly { id: string; label: string }[]
-}>()
-export const WorkPaneTaskList = componentSlot<{ items: readonly TaskItem[] }>()

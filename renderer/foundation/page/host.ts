@@ -2,6 +2,7 @@
 import { useSyncExternalStore } from 'react'
 import type { Off } from '#core/signal.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { hasPane } from '#renderer/foundation/slots.ts'
 
 // What the host can ------------------------------------------------------------------------------------------------------
 
@@ -149,7 +150,12 @@ const own = <Value>(table: Readonly<Record<string, Value>>, id: string) =>
 const isAvailable = (allowed: Record<string, boolean>, features: Features) => (id: string, layout?: InterfaceLayout) =>
   (own(allowed, id) ?? true) && layoutAllows(own(features, id) ?? '', layout)
 
-export const isPaneAvailable = isAvailable(here.panes, paneFeatures)
+const isPaneAllowed = isAvailable(here.panes, paneFeatures)
+
+/** Also of a detail of the overview. */
+export const isPaneAvailable = (pane: string, layout?: InterfaceLayout): boolean =>
+  hasPane(pane) && isPaneAllowed(pane, layout)
+
 export const isActionAvailable = isAvailable(here.actions, actionFeatures)
 export const isSettingAvailable = isAvailable(here.settings, settingFeatures)
 export const isPlaceAvailable = isAvailable(here.places, placeFeatures)

@@ -28,11 +28,14 @@ import {
   CircleX,
   Clipboard,
   Cloud,
+  Columns2,
+  Command,
   Copy,
   Cpu,
   Download,
   Ellipsis,
   ExternalLink,
+  Eraser,
   Eye,
   EyeOff,
   File,
@@ -53,9 +56,11 @@ import {
   GitPullRequest,
   Globe,
   History,
+  House,
   Info,
   Keyboard,
   KeyRound,
+  LayoutList,
   Lightbulb,
   Link,
   ListChecks,
@@ -64,6 +69,7 @@ import {
   Lock,
   Map as MapGlyph,
   MessageCircleQuestionMark,
+  MessageSquare,
   MessageSquareWarning,
   Minus,
   Monitor,
@@ -74,10 +80,13 @@ import {
   PanelRight,
   Pause,
   Pencil,
+  Pilcrow,
   Pin,
   Play,
   Plus,
+  Quote,
   RotateCcw,
+  Rows2,
   Search,
   Server,
   Settings,
@@ -94,8 +103,11 @@ import {
   TextWrap,
   Trash2,
   TriangleAlert,
+  Undo2,
+  UnfoldHorizontal,
   UnfoldVertical,
   Unplug,
+  UserSearch,
   Wrench,
   X,
 } from 'lucide-react'
@@ -115,6 +127,7 @@ export const BlockedIcon = /* @__PURE__ */ icon(Ban)
 export const BugIcon = /* @__PURE__ */ icon(Bug)
 export const CautionIcon = /* @__PURE__ */ icon(OctagonAlert)
 export const ChartIcon = /* @__PURE__ */ icon(ChartColumn)
+export const ChatIcon = /* @__PURE__ */ icon(MessageSquare)
 export const CheckIcon = /* @__PURE__ */ icon(Check)
 export const ChevronDownIcon = /* @__PURE__ */ icon(ChevronDown)
 export const ChevronLeftIcon = /* @__PURE__ */ icon(ChevronLeft, { onward: true })
@@ -125,12 +138,14 @@ export const CircleIcon = /* @__PURE__ */ icon(Circle)
 export const ClipboardIcon = /* @__PURE__ */ icon(Clipboard)
 export const CloseIcon = /* @__PURE__ */ icon(X)
 export const CloudIcon = /* @__PURE__ */ icon(Cloud)
+export const CommandIcon = /* @__PURE__ */ icon(Command)
 export const CopyIcon = /* @__PURE__ */ icon(Copy)
 export const CustomizeIcon = /* @__PURE__ */ icon(SlidersHorizontal)
 export const DownloadIcon = /* @__PURE__ */ icon(Download)
 export const EnvironmentsIcon = /* @__PURE__ */ icon(Server)
 export const ErrorIcon = /* @__PURE__ */ icon(CircleX)
 export const ExternalLinkIcon = /* @__PURE__ */ icon(ExternalLink)
+export const EraserIcon = /* @__PURE__ */ icon(Eraser)
 export const EyeIcon = /* @__PURE__ */ icon(Eye)
 export const EyeOffIcon = /* @__PURE__ */ icon(EyeOff)
 export const FileIcon = /* @__PURE__ */ icon(File)
@@ -150,6 +165,7 @@ export const GitBranchIcon = /* @__PURE__ */ icon(GitBranch)
 export const GitCompareIcon = /* @__PURE__ */ icon(GitCompare)
 export const GlobeIcon = /* @__PURE__ */ icon(Globe)
 export const GoalIcon = /* @__PURE__ */ icon(Target)
+export const HomeIcon = /* @__PURE__ */ icon(House)
 export const ImportantIcon = /* @__PURE__ */ icon(MessageSquareWarning)
 export const InfoIcon = /* @__PURE__ */ icon(Info)
 export const KeyboardIcon = /* @__PURE__ */ icon(Keyboard)
@@ -165,11 +181,13 @@ export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
 export const MonitorIcon = /* @__PURE__ */ icon(Monitor)
 export const MoonIcon = /* @__PURE__ */ icon(Moon)
 export const MoreIcon = /* @__PURE__ */ icon(Ellipsis)
+export const OverviewIcon = /* @__PURE__ */ icon(LayoutList)
 export const PaletteIcon = /* @__PURE__ */ icon(Palette)
 export const PanelLeftIcon = /* @__PURE__ */ icon(PanelLeft, { onward: true })
 export const PanelRightIcon = /* @__PURE__ */ icon(PanelRight)
 export const PauseIcon = /* @__PURE__ */ icon(Pause)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)
+export const PersonSearchIcon = /* @__PURE__ */ icon(UserSearch)
 export const PinIcon = /* @__PURE__ */ icon(Pin)
 export const PlayIcon = /* @__PURE__ */ icon(Play)
 export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
@@ -177,6 +195,7 @@ export const PlusIcon = /* @__PURE__ */ icon(Plus)
 export const ProjectsIcon = /* @__PURE__ */ icon(FolderKanban)
 export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
 export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
+export const QuoteIcon = /* @__PURE__ */ icon(Quote)
 export const RetryIcon = /* @__PURE__ */ icon(RotateCcw)
 export const RewindIcon = /* @__PURE__ */ icon(History)
 export const RoutinesIcon = /* @__PURE__ */ icon(CalendarClock)
@@ -186,6 +205,7 @@ export const ShieldAlertIcon = /* @__PURE__ */ icon(ShieldAlert)
 export const ShieldCheckIcon = /* @__PURE__ */ icon(ShieldCheck)
 export const ShieldHalfIcon = /* @__PURE__ */ icon(ShieldHalf)
 export const ShieldIcon = /* @__PURE__ */ icon(Shield)
+export const SideBySideIcon = /* @__PURE__ */ icon(Columns2)
 export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)
 export const SuccessIcon = /* @__PURE__ */ icon(CircleCheck)
 export const SunIcon = /* @__PURE__ */ icon(Sun)
@@ -193,9 +213,13 @@ export const TasksIcon = /* @__PURE__ */ icon(ListChecks)
 export const TerminalIcon = /* @__PURE__ */ icon(Terminal)
 export const ToolIcon = /* @__PURE__ */ icon(Wrench)
 export const TrashIcon = /* @__PURE__ */ icon(Trash2)
+export const UndoIcon = /* @__PURE__ */ icon(Undo2)
 export const UnfoldIcon = /* @__PURE__ */ icon(UnfoldVertical)
+export const UnifiedIcon = /* @__PURE__ */ icon(Rows2)
 export const UnplugIcon = /* @__PURE__ */ icon(Unplug)
 export const VoiceIcon = /* @__PURE__ */ icon(AudioLines)
 export const WarningIcon = /* @__PURE__ */ icon(TriangleAlert)
+export const WhitespaceIcon = /* @__PURE__ */ icon(Pilcrow)
+export const WidenIcon = /* @__PURE__ */ icon(UnfoldHorizontal)
 export const WorkIcon = /* @__PURE__ */ icon(SquareKanban)
 export const WrapTextIcon = /* @__PURE__ */ icon(TextWrap)

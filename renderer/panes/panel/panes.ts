@@ -4,10 +4,23 @@ import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
 
 export interface PaneProps {
-  /** A pane stays there once it was opened. Out of sight it asks nothing and draws nothing. */
+  /** A pane stays there once it was opened. Out of sight it asks nothing and draws nothing; `RestingPane` does that. */
   visible: boolean
 }
 
+export type Pane = ConversationPane | WorkPaneDetail
+
 type Fetch = () => Promise<{ default: ComponentType<PaneProps> }>
 
-export const panes: Partial<Record<ConversationPane | WorkPaneDetail, Fetch>> = {}
+export const panes: Partial<Record<Pane, Fetch>> = {
+  review: () => import('#renderer/panes/review/ReviewPane.tsx'),
+  terminal: () => import('#renderer/panes/terminal/TerminalPane.tsx'),
+  overview: () => import('#renderer/panes/overview/OverviewPane.tsx'),
+  editor: () => import('#renderer/panes/editor/EditorPane.tsx'),
+  tasks: () => import('#renderer/panes/overview/details/TasksDetail.tsx'),
+  background: () => import('#renderer/panes/overview/details/BackgroundDetail.tsx'),
+  context: () => import('#renderer/panes/overview/details/ContextDetail.tsx'),
+  cost: () => import('#renderer/panes/overview/details/CostDetail.tsx'),
+}
+
+export const hasPane = (pane: string): boolean => Object.hasOwn(panes, pane)

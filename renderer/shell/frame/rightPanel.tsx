@@ -25,7 +25,7 @@ export function useShownPane() {
   const pane = isPaneAvailable(active, layout) ? active : 'overview'
   const hasApp = app?.scopeKey === scopeKey && app.sessionKey === sessionKey
   const isGone = (asked === 'editor' && !layoutAllows('editor', layout)) || (asked === 'mcp-app' && !hasApp)
-  const detail = isGone ? null : asked
+  const detail = pane !== 'overview' || isGone || (asked && !isPaneAvailable(asked, layout)) ? null : asked
   return { pane, detail, wide: isWidePane(pane, detail) }
 }
 

@@ -39,6 +39,8 @@ export interface WorkPaneState {
   editorLine: number | null
   /** Counts, so that the same line can be asked for again. */
   editorJumpSeq: number
+  /** The person has opened it and goes on there; else it merely shows. */
+  editorAsked: boolean
   followAgent: boolean
   filesMode: 'tree' | 'search'
   filesSearchFocusSeq: number
@@ -55,6 +57,7 @@ export const WorkPaneStore = createStore<WorkPaneState>(() => ({
   editorTarget: null,
   editorLine: null,
   editorJumpSeq: 0,
+  editorAsked: false,
   followAgent: readPref('follow-agent') === 'true',
   filesMode: 'tree',
   filesSearchFocusSeq: 0,
@@ -93,7 +96,13 @@ export function setFollowAgent(followAgent: boolean): void {
 
 // Editor, files, browser, artifacts --------------------------------------------------------------------------------------
 
-export function openFileInEditor(switcher: PaneSwitcher, path: string, scopeKey: string, line?: number | null): void {
+export function openFileInEditor(
+  switcher: PaneSwitcher,
+  path: string,
+  scopeKey: string,
+  line?: number | null,
+  editorAsked = true,
+): void {
   const { editorTabs, editorTarget, editorJumpSeq } = now()
   const tabs = editorTarget === scopeKey ? editorTabs : []
   show(switcher, 'editor', {
@@ -102,6 +111,23 @@ export function openFileInEditor(switcher: PaneSwitcher, path: string, scopeKey:
     editorTarget: scopeKey,
     editorLine: line && Number.isInteger(line) && line > 0 ? line : null,
     editorJumpSeq: editorJumpSeq + 1,
+    editorAsked,
+  })
+}
+
+/** Tabs for files that somebody has left unsaved. Nothing is shown or hidden for them. */
+export function keepEditorTabs(scopeKey: string, paths: readonly string[]): void {
+  const { editorTabs, editorTarget, editorPath } = now()
+  const isSame = editorTarget === scopeKey
+  const tabs = isSame ? editorTabs : []
+  const missing = paths.filter((path) => !tabs.includes(path))
+  if (missing.length === 0) return
+  const current = isSame ? editorPath : null
+  set({
+    editorTabs: [...tabs, ...missing],
+    editorTarget: scopeKey,
+    editorPath: current ?? missing[0]!,
+    editorLine: null,
   })
 }
 

@@ -1,0 +1,75 @@
+/** The first pane: what needs the person, what is under way, what has changed, and where. */
+import type { ReactNode } from 'react'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import type { PaneProps } from '#renderer/panes/panel/panes.ts'
+import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
+import { openInSideBrowser } from '#renderer/shell/stores/workPane.ts'
+import styles from './overview.module.css'
+import { ApprovalsSection } from './sections/ApprovalsSection.tsx'
+import { ReportedChangesSection, WorkspaceChangesSection } from './sections/ChangesSection.tsx'
+import { EnvironmentSection } from './sections/EnvironmentSection.tsx'
+import { GitSection, ReportedGitSection, ThreadGitSection, useFolderGitSummary } from './sections/GitSection.tsx'
+import { ActivitySection, AnsweredSection } from './sections/HistorySections.tsx'
+import { OverviewSections } from './sections/OverviewSection.tsx'
+import { UsageSection } from './sections/UsageSection.tsx'
+import { AttentionSection, BackgroundSection, TasksSection } from './sections/WorkSections.tsx'
+import { PortsSection } from './slots.ts'
+
+export default function OverviewPane({ visible }: PaneProps): ReactNode {
+  useLocale()
+  const id = useConversationPart(({ id }) => id)
+  return (
+    <RestingPane visible={visible}>
+      <section aria-label={translate('overview.title')} data-pane="overview" className={`scroll ${styles.pane}`}>
+        <OverviewSections key={id}>
+          {id === null ? <PlaceOverview /> : <ConversationOverview id={id} />}
+        </OverviewSections>
+      </section>
+    </RestingPane>
+  )
+}
+
+function ConversationOverview({ id }: { id: string }) {
+  const isShared = useConversationPart(({ meta }) => meta.conversationId !== null)
+  const threadId = useConversationPart(({ state }) => state.threadId)
+  return (
+    <>
+      <ApprovalsSection id={id} />
+      <AttentionSection />
+      {isShared ? <ReportedChangesSection /> : <WorkspaceChangesSection />}
+      <TasksSection />
+      <BackgroundSection />
+      <UsageSection />
+      {!isShared && <EnvironmentSection threadId={threadId} />}
+      <ActivitySection id={id} />
+      {!isShared && <AnsweredSection />}
+      {isShared ? <ReportedGitSection /> : threadId && <ThreadGitSection threadId={threadId} />}
+      {!isShared && <Ports />}
+    </>
+  )
+}
+
+/** The window's folder, where no conversation is open. */
+function PlaceOverview() {
+  const git = useFolderGitSummary()
+  const hasChanges = useApp(({ changes }) => Boolean(changes?.files.length))
+  const hasFolder = useHost(({ state }) => state.workspace !== null)
+  return (
+    <>
+      {!hasChanges && !hasFolder && !git && <p className={styles.empty}>{translate('overview.empty')}</p>}
+      <WorkspaceChangesSection />
+      <EnvironmentSection />
+      <GitSection summary={git} />
+      <Ports />
+    </>
+  )
+}
+
+function Ports() {
+  const openPane = useOpenPane()
+  return isFilled(PortsSection) && <PortsSection onOpen={(url) => openInSideBrowser(openPane, url)} />
+}

@@ -1,0 +1,107 @@
+import { type ReactNode, useState } from 'react'
+import type { Outbox } from '#renderer/composer/sending/outbox.ts'
+import { useOutbox } from '#renderer/composer/sending/outboxes.ts'
+import { toast } from '#renderer/composer/sending/toast.ts'
+import type { TaskItem } from '#renderer/composer/status/taskRules.ts'
+import type { BuildPosture } from '#renderer/composer/view/slots.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import styles from '#renderer/panes/overview/overview.module.css'
+import { buildFromPlan, proceedWithPlan } from '#renderer/panes/overview/plan/buildFromPlan.ts'
+import { PlanArtifactView } from '#renderer/panes/overview/plan/PlanArtifactView.tsx'
+import { latestPlan, type PlanArtifact, parsePlanArtifact } from '#renderer/panes/overview/plan/planArtifact.ts'
+import { WorkPaneTaskList } from '#renderer/panes/overview/tasks/TaskList.tsx'
+import { useThreadResourceKey, useThreadTodo } from '#renderer/shell/stores/threadResources.ts'
+import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
+
+/** The agent's list of tasks, and the plan that it has made. */
+export default restingDetail(function TasksDetail() {
+  const key = useThreadResourceKey({ followSeq: false })
+  const { data: todo } = useThreadTodo(key)
+  const artifact = usePlan(key?.threadId ?? null)
+  const plan = latestPlan(artifact)
+  const todos: readonly TaskItem[] = todo?.items ?? []
+  const steps = plan?.steps.map(({ step, status }) => ({ content: step, status })) ?? []
+  const tasks = todos.length > 0 ? todos : steps
+  const done = tasks.filter(({ status }) => status === 'completed').length
+  const progress = translate('work.of', { done: formatNumber(done), total: formatNumber(tasks.length) })
+  const hasPlan = plan !== null && (plan.title !== null || plan.recommendedApproach !== null || plan.steps.length > 0)
+
+  function content(): ReactNode {
+    if (key === null) return <Quiet text="work.no_conversation" />
+    if (todos.length === 0 && !hasPlan) return <Quiet text="work.tasks_empty" />
+    return (
+      <>
+        {tasks.length > 0 && <Progress done={done} total={tasks.length} text={progress} />}
+        {todos.length > 0 && <WorkPaneTaskList items={todos} />}
+        {hasPlan && <ThreadPlanBlock key={key.threadId} threadId={key.threadId} artifact={artifact!} />}
+      </>
+    )
+  }
+  return (
+    <WorkPaneSection id="tasks" title="overview.tasks" aside={tasks.length > 0 && progress}>
+      {content()}
+    </WorkPaneSection>
+  )
+})
+
+/** It is another with each turn at most. */
+function usePlan(threadId: string | null): PlanArtifact | null {
+  const turns = useConversationPart(({ state }) => state.turns.size) ?? 0
+  const isRunning = useConversationPart(({ state }) => state.activeTurnId !== null) ?? false
+  const asked = threadId === null ? null : { params: { id: threadId } }
+  const options = { view: parsePlanArtifact, seq: turns * 2 + (isRunning ? 1 : 0), gap: 1000 }
+  return usePolledEngineResource('GET /v1/threads/{id}/plan', asked, options).data
+}
+
+const Progress = ({ done, total, text }: { done: number; total: number; text: string }) => (
+  <div
+    role="progressbar"
+    aria-label={translate('overview.tasks')}
+    aria-valuemin={0}
+    aria-valuemax={total}
+    aria-valuenow={done}
+    aria-valuetext={text}
+    className={styles.bar}
+  >
+    <i style={{ scale: `${done / total} 1` }} />
+  </div>
+)
+
+function ThreadPlanBlock({ threadId, artifact }: { threadId: string; artifact: PlanArtifact }) {
+  const api = useHost(({ api }) => api)
+  const outbox = useOutbox(threadId)
+  const canBuild = useConversationPart(({ state }) => state.mode === 'plan' && state.activeTurnId === null)
+  const [busy, setBusy] = useState(false)
+
+  async function build(outbox: Outbox, posture: BuildPosture) {
+    if (busy) return
+    setBusy(true)
+    const send = () => outbox.deliver({ text: proceedWithPlan, images: [], key: newOperationKey() })
+    const { ok, message } = await buildFromPlan(api, threadId, posture, send)
+    setBusy(false)
+    if (!ok) toast(message ?? translate('actions.not_done'))
+  }
+  async function sendNotes(outbox: Outbox, text: string) {
+    if (busy) return
+    setBusy(true)
+    const { kind, message } = await outbox.deliver({ text, images: [], key: newOperationKey() })
+    setBusy(false)
+    if (kind !== 'sent' && kind !== 'queued') toast(message ?? translate('actions.not_done'))
+  }
+  return (
+    <div data-thread-plan="">
+      <PlanArtifactView
+        threadId={threadId}
+        artifact={artifact}
+        busy={busy}
+        onBuild={outbox && canBuild ? (posture) => void build(outbox, posture) : undefined}
+        onSendNotes={outbox ? (text) => void sendNotes(outbox, text) : undefined}
+      />
+    </div>
+  )
+}

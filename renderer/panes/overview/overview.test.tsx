@@ -1,0 +1,172 @@
+import '#core/look/index.css'
+import { describe, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { GitStatus } from '#core/engine/git.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import type { ContextWindowUsage, UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
+import { createStory } from '#renderer/foundation/thread/testing/story.ts'
+import { threadView } from '#renderer/foundation/thread/view.ts'
+import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
+import { ConversationSlot } from '#renderer/shell/slots.ts'
+import { pendingReveal } from '#renderer/shell/stores/reveal.ts'
+import { groupApprovalActivity } from './approvals/activity.ts'
+import { changesTotals } from './sections/ChangesSection.tsx'
+import { gitSummaryText } from './sections/GitSection.tsx'
+import { overviewUsageSummary } from './usageSummary.ts'
+
+fill(ConversationSlot, () => (
+  <main data-conversation="">
+    <button type="button" data-show-panel="">
+      Show panel
+    </button>
+  </main>
+))
+
+const section = (id: string) => one(`[data-overview-section="${id}"]`)
+const sections = () =>
+  [...document.querySelectorAll<HTMLElement>('[data-overview-section]')].map((one) => one.dataset.overviewSection)
+
+const job = (job_id: string, status: string, more = {}) => ({
+  ...{
+    job_id,
+    status,
+    command: `curl -H "Authorization: Bearer sk-${'a'.repeat(40)}"`,
+    background: true,
+    stdout_tail: 'ready',
+  },
+  ...more,
+})
+
+describe('the overview', () => {
+  it('shows only what there is, and leads to what waits', async () => {
+    const { id, start, say } = await showPanel()
+    await expect.poll(sections).toEqual(['environment'])
+    start()
+    say('approval.required', { approval_id: 'a', tool_name: 'exec_shell', input: { command: 'git push' } })
+    await expect.poll(sections).toEqual(['approvals', 'environment'])
+    await page.getByRole('button', { name: /git push/ }).click()
+    expect(pendingReveal(id)?.approvalId).toBe('a')
+  })
+
+  it('keeps to what the person has folded', async () => {
+    const todo = {
+      items: [
+        { content: 'Read', status: 'completed' },
+        { content: 'Write', status: 'in_progress' },
+      ],
+    }
+    await showPanel({ answers: { 'GET /v1/threads/{id}/todo': todo } })
+    await expect.poll(() => section('tasks')?.textContent).toContain('Write')
+    await page.getByRole('button', { name: 'Tasks' }).first().click()
+    await expect.poll(() => section('tasks')?.textContent).not.toContain('Write')
+    tab('more').click()
+    await page.getByRole('menuitemcheckbox', { name: 'Cost' }).click()
+    await expect.poll(() => one('[data-pane="cost"]')).not.toBeNull()
+    tab('overview').click()
+    await expect.poll(() => one('[data-pane="cost"]')).toBeNull()
+    expect(section('tasks')?.textContent).not.toContain('Write')
+  })
+
+  it('stops a command, and says when nobody can confirm that', async () => {
+    const killed = { job: job('a', 'Running') }
+    const listed = { jobs: [killed.job] }
+    await showPanel({
+      answers: { 'GET /v1/threads/{id}/jobs': listed, 'POST /v1/threads/{id}/jobs/a/kill': killed },
+    })
+    const stop = page.getByRole('button', { name: /^Stop: / })
+    await expect.element(stop).toBeVisible()
+    expect(section('background')?.textContent).not.toContain('sk-')
+    await stop.click()
+    await expect.element(page.getByText(/Couldn’t confirm that it stopped/).first()).toBeVisible()
+    killed.job = job('a', 'Killed')
+    listed.jobs = [killed.job]
+    await stop.click()
+    await expect.poll(() => section('background')).toBeNull()
+  })
+
+  it('asks nothing while nobody sees it', async () => {
+    const { world } = await showPanel()
+    await expect.poll(() => section('environment')).not.toBeNull()
+    one('[data-close-panel]')!.click()
+    await expect.poll(() => one('[data-shell]')?.dataset.right).toBe('none')
+    await new Promise((done) => setTimeout(done, 200))
+    const asked = () =>
+      ['/jobs', '/todo', '/usage', '/context', '/v1/git'].flatMap((path) => world.fake.asked(path)).length
+    const before = asked()
+    dispatchEvent(new Event('focus'))
+    await world.settle(5000)
+    expect(asked()).toBe(before)
+  })
+})
+
+it('a plan is built from its detail, and its notes are sent', async () => {
+  const plan = { title: 'Uploads', steps: [{ step: 'Probe', status: 'pending' }] }
+  const { world, id } = await showPanel({
+    answers: { 'GET /v1/threads/{id}/plan': { current: plan, revisions: [] } },
+    listing: { mode: 'plan' },
+  })
+  tab('more').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Tasks' }).click()
+  await userEvent.type(page.getByRole('textbox', { name: 'Add a note: Probe' }), 'First')
+  await page.getByRole('button', { name: 'Send notes' }).click()
+  const sent = () => world.fake.asked(`/v1/threads/${id}/turns`).map(({ body }) => (body as { prompt: string }).prompt)
+  await expect.poll(sent).toEqual(['Notes on the plan "Uploads":\n1. Probe\n   Note: First'])
+  await expect.element(page.getByRole('button', { name: 'Accept edits' })).toBeVisible()
+})
+
+// Rules ------------------------------------------------------------------------------------------------------------------
+
+it('leave that was given three times in a row is one line', () => {
+  const story = createStory()
+  function allow(approval_id: string, command: string, more = {}) {
+    story.tell('approval.required', { approval_id, tool_name: 'exec_shell', input: { command } })
+    story.tell('approval.decided', { approval_id, decision: 'allow', ...more })
+  }
+  for (const id of ['a', 'b', 'c']) allow(id, 'ls')
+  allow('d', `\n echo ${'x'.repeat(100)}`, { remember: true })
+  allow('e', 'pwd')
+  const { activity } = threadView(story.state).overview.sections
+  expect(groupApprovalActivity(story.state, activity.items).map(({ text }) => text)).toEqual([
+    'You allowed 3 commands',
+    `You allowed for this session · echo ${'x'.repeat(65)}…`,
+    'You allowed once · pwd',
+  ])
+})
+
+const usage = (fields: Partial<UsageTotals>): UsageTotals => ({
+  ...{ input: null, output: null, cached: 0, reasoning: 0, costUsd: null, partial: false, costSources: [] },
+  ...fields,
+})
+const context = (percent: number | null) => ({ percent }) as ContextWindowUsage
+
+it.each([
+  [context(42.6), null, 'context 43% null'],
+  [context(42.6), usage({ costUsd: 0.42 }), 'context 43% $0.42'],
+  [null, usage({ costUsd: 0.42, partial: true }), 'cost null At least $0.42'],
+  [context(null), usage({ input: 1000, output: 200 }), 'cost null 1,200 tokens · Not priced'],
+  [null, usage({}), 'cost null Not priced'],
+  [null, null, undefined],
+])('usage %#', (window, totals, expected) => {
+  const summary = overviewUsageSummary(window, totals)
+  expect(summary ? `${summary.pane} ${summary.percent} ${summary.cost}` : undefined).toBe(expected)
+})
+
+it.each([
+  [{ branch: 'main', ahead: 2, behind: 0 }, 'main · ↑2 ↓0'],
+  [{ detached: true, ahead: 1, behind: 1 }, 'Detached HEAD · ↑1 ↓1'],
+  [{ branch: 'main', ahead: null }, 'main'],
+  [{}, null],
+  [null, 'known'],
+])('git as %j reads %j', (status, text) => expect(gitSummaryText(status as GitStatus, 'known')).toBe(text))
+
+it('a sum without all of its parts is none', () => {
+  const files = [
+    { path: 'a', added: 1, removed: 2 },
+    { path: 'b', added: 3, removed: null },
+  ]
+  expect([changesTotals(files), changesTotals(files.slice(1)), changesTotals([])]).toEqual([
+    { added: 4, removed: null },
+    { added: 3, removed: null },
+    null,
+  ])
+})

@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react'
+import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { OverviewSection } from './OverviewSection.tsx'
+import styles from './sections.module.css'
+
+const folderName = (path: string) => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path
+
+const shortPath = (path: string) => path.replace(/^\/(?:Users|home)\/[^/]+(?=\/|$)/, '~')
+
+/** The folder that the conversation works in, or that of the window. */
+export function EnvironmentSection({ threadId = null }: { threadId?: string | null }): ReactNode {
+  const folder = useThreadFolder(threadId)
+  if (!folder) return null
+  const name = folderName(folder)
+  return (
+    <OverviewSection
+      id="environment"
+      title={translate('overview.environment')}
+      startsOpen={false}
+      asideFolded={<bdi className="cut">{name}</bdi>}
+    >
+      <div title={folder} className={styles.row}>
+        <FolderIcon size={16} />
+        <span className={styles.two}>
+          <bdi className="cut">{name}</bdi>
+          <small className="cut">
+            <bdi>{shortPath(folder)}</bdi>
+          </small>
+        </span>
+      </div>
+      {isFilled(openEnvironmentsSheet) && (
+        <Button variant="ghost" className={styles.more} onClick={openEnvironmentsSheet}>
+          {translate('overview.open_environments')}
+        </Button>
+      )}
+    </OverviewSection>
+  )
+}

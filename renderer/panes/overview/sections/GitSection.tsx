@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react'
+import type { GitStatus } from '#core/engine/git.ts'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useOpenReview } from '#renderer/panes/overview/useOpenReview.ts'
+import { OverviewSection } from './OverviewSection.tsx'
+import { useWorkspaceGitStatus } from './useWorkspaceGitStatus.ts'
+
+/** The branch, and how far it is from the one that it follows. `fallback` names it while git hasn't answered. */
+export function gitSummaryText(status: GitStatus | null, fallback: string | null): string | null {
+  const detached = status?.detached ? translate('review.git.detached') : null
+  const name = status ? status.branch || detached : fallback
+  const { ahead, behind } = status ?? {}
+  const counts =
+    typeof ahead === 'number' && typeof behind === 'number'
+      ? translate('review.git.ahead_behind', { ahead: formatNumber(ahead), behind: formatNumber(behind) })
+      : null
+  return name && counts ? translate('common.pair', { a: name, b: counts }) : name || counts
+}
+
+export function GitSection({ summary }: { summary: string | null }): ReactNode {
+  const openReview = useOpenReview()
+  if (!summary) return null
+  return (
+    <OverviewSection
+      id="git"
+      title={translate('overview.git')}
+      aside={<bdi className="cut">{summary}</bdi>}
+      onOpen={openReview && (() => openReview())}
+    />
+  )
+}
+
+export const ThreadGitSection = ({ threadId }: { threadId: string }): ReactNode => (
+  <GitSection summary={gitSummaryText(useWorkspaceGitStatus(threadId), null)} />
+)
+
+export const ReportedGitSection = (): ReactNode => (
+  <GitSection summary={useConversationPart(({ view }) => view.overview.sections.git?.branch ?? null)} />
+)
+
+/** Of the window's folder. */
+export function useFolderGitSummary(): string | null {
+  const branch = useApp(({ workspace }) => workspace?.branch ?? null)
+  const status = useWorkspaceGitStatus(null)
+  return gitSummaryText(status, branch)
+}

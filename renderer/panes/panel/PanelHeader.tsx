@@ -1,0 +1,148 @@
+import type { ReactNode } from 'react'
+import { useApp, useHost, useLayout, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { ToolbarButton, ToolbarRoot } from '#renderer/kit/button/toolbarParts.tsx'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { PanelRightIcon } from '#renderer/kit/icons/icons.ts'
+import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
+import { useTextDirection } from '#renderer/foundation/page/direction.ts'
+import { useEditorDraftCounts } from '#renderer/panes/drafts/drafts.ts'
+import { openWorkPane, setFollowAgent, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import { dropWaitingPane } from './handsFree.ts'
+import { isJobLive, useLiveJobs } from './liveJobs.tsx'
+import { MorePanels } from './MorePanels.tsx'
+import styles from './panel.module.css'
+import { tabs } from './paneList.ts'
+import type { Pane } from './panes.ts'
+import { useEditorScope } from './useEditorScope.ts'
+import type { PanelView } from './usePanelView.ts'
+
+export function PanelHeader({ view }: { view: PanelView }): ReactNode {
+  useLocale()
+  const openPane = useOpenPane()
+  const dir = useTextDirection()
+  const editor = useEditorCounts()
+  const changes = useChangeCount()
+
+  function choose(pane: Pane) {
+    // From here on the person leads.
+    dropWaitingPane()
+    setFollowAgent(false)
+    openWorkPane(openPane, pane)
+  }
+  const tab = (pane: keyof typeof tabs, more?: ReactNode) => (
+    <PaneTab key={pane} pane={pane} isPressed={view.pressed === pane} onChoose={choose}>
+      {more}
+    </PaneTab>
+  )
+  return (
+    <header className={styles.header}>
+      <ToolbarRoot dir={dir} aria-label={translate('pane.panes')} className={styles.tabs}>
+        {view.tabs.map((pane) =>
+          tab(pane, pane === 'review' ? <Count of="review" n={changes} /> : pane === 'terminal' && <LiveDot />),
+        )}
+        {view.hasEditor && editor.openCount > 0 && tab('editor', <Count of="editor" n={editor.dirtyCount} />)}
+      </ToolbarRoot>
+      <MorePanels view={view} onChoose={choose} />
+      <span className="space" />
+      <FollowButton />
+      <HideButton />
+    </header>
+  )
+}
+
+interface PaneTabProps {
+  pane: keyof typeof tabs
+  isPressed: boolean
+  onChoose(pane: Pane): void
+  children: ReactNode
+}
+
+function PaneTab({ pane, isPressed, onChoose, children }: PaneTabProps) {
+  const { label, icon: Icon } = tabs[pane]
+  const word = translate(label)
+  return (
+    <ToolbarButton
+      aria-label={word}
+      aria-pressed={isPressed}
+      title={word}
+      data-pane-tab={pane}
+      className={styles.tab}
+      ref={isPressed ? showTab : undefined}
+      onClick={() => onChoose(pane)}
+    >
+      <Icon size={16} className={styles.icon} />
+      <span className={styles.word}>{word}</span>
+      {children}
+    </ToolbarButton>
+  )
+}
+
+const showTab = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
+const Count = ({ of, n }: { of: string; n: number }) =>
+  n > 0 && (
+    <span data-pane-count={of} className={styles.count}>
+      {formatNumber(n)}
+    </span>
+  )
+
+/** A command of the conversation is running. */
+function LiveDot() {
+  const { jobs } = useLiveJobs()
+  return jobs.some(isJobLive) && <i data-pane-live="terminal" className={styles.live} />
+}
+
+function useChangeCount() {
+  const inFolder = useApp(({ changes }) => changes?.files.length ?? 0)
+  return useConversationPart(({ view }) => view.overview.sections.changes?.count ?? null) ?? inFolder
+}
+
+function useEditorCounts() {
+  const scope = useEditorScope()
+  const open = useWorkPane(({ editorTabs, editorTarget }) => (editorTarget === scope ? editorTabs : none))
+  return useEditorDraftCounts(open, {
+    person: useHost(({ state }) => state.account.person?.id ?? null),
+    folder: useHost(({ state }) => state.workspace),
+    conversationId: useConversationPart(({ meta }) => meta.conversationId),
+    readThread: useApp(({ readThread }) => readThread),
+  })
+}
+
+const none: readonly string[] = []
+
+function FollowButton() {
+  const isOn = useWorkPane(({ followAgent }) => followAgent)
+  const isHome = useApp(({ activeId, homeId }) => activeId === null || activeId === homeId)
+  const isRunning = useConversationPart(({ state }) => state.activeTurnId !== null) ?? false
+  if (isHome || (!isRunning && !isOn)) return null
+  return (
+    <Tooltip label={translate('pane.follow_hint')}>
+      <button
+        type="button"
+        aria-label={translate('pane.follow')}
+        aria-pressed={isOn}
+        data-pane-follow=""
+        className={styles.follow}
+        onClick={() => setFollowAgent(!isOn)}
+      >
+        <i className={styles.live} />
+        <span className={styles.word}>{translate('pane.follow')}</span>
+      </button>
+    </Tooltip>
+  )
+}
+
+function HideButton() {
+  const setRight = useLayout(({ setRight }) => setRight)
+  function hide() {
+    setRight(false)
+    requestAnimationFrame(() => document.querySelector<HTMLElement>('[data-show-panel]')?.focus())
+  }
+  return (
+    <IconButton label={translate('layout.hide_panel')} icon={<PanelRightIcon />} data-close-panel="" onClick={hide} />
+  )
+}

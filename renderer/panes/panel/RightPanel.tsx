@@ -1,0 +1,153 @@
+/** The right column: one pane at a time, or two. */
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useActivePane, useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { useCenterCovered } from '#renderer/shell/stores/center.ts'
+import { all, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
+import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
+import { dismissWorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import { useFollowing } from './following.ts'
+import { LiveJobsProvider } from './liveJobs.tsx'
+import { PanelHeader } from './PanelHeader.tsx'
+import { PaneView } from './PaneView.tsx'
+import styles from './panel.module.css'
+import type { Pane } from './panes.ts'
+import { isLargeDetail } from './paneList.ts'
+import { RestingPane } from './RestingPane.tsx'
+import { useRoom } from './room.ts'
+import { SplitDivider, useShares } from './SplitDivider.tsx'
+import { type PanelView, usePanelView } from './usePanelView.ts'
+import { useUnsavedTabs } from './useUnsavedTabs.ts'
+
+export function RightPanel(): ReactNode {
+  useLocale()
+  const view = usePanelView()
+  const isSeen = useIsSeen()
+  const isDrawer = useLayout(({ wide }) => !wide)
+  useFollowing()
+  useRoom(view.wide)
+  useUnsavedTabs(view.hasEditor)
+  useSettledDetail(view)
+  useOverviewAtHome()
+  const panel = useRef<HTMLElement>(null)
+  useKeptFocus(panel, view)
+  return (
+    <aside
+      ref={panel}
+      aria-label={translate('pane.panel')}
+      data-right-panel=""
+      data-active-pane={view.detail ?? view.tab}
+      data-drawn={isDrawer ? 'drawer' : 'column'}
+      className={`sheet ${styles.panel}`}
+    >
+      <LiveJobsProvider isSeen={isSeen}>
+        <RestingPane visible={isSeen}>
+          <PanelHeader view={view} />
+        </RestingPane>
+        <Content view={view} isSeen={isSeen} />
+      </LiveJobsProvider>
+    </aside>
+  )
+}
+
+/** The panel stays drawn while it is put away or covered. */
+function useIsSeen() {
+  const isOpen = useLayout(({ rightOpen }) => rightOpen)
+  const isCentreCovered = useCenterCovered()
+  const isUnderProfile = useVuzezView(({ about }) => about)
+  return isOpen && !isCentreCovered && !isUnderProfile
+}
+
+function Content({ view, isSeen }: { view: PanelView; isSeen: boolean }) {
+  const { detail, primary, companion } = view
+  const readThread = useApp(({ readThread }) => readThread)
+  const mounted = useMounted(primary, companion)
+  const area = useRef<HTMLDivElement>(null)
+  const shares = useShares()
+  const small = detail !== null && !isLargeDetail(detail) ? detail : null
+  return (
+    <div
+      ref={area}
+      data-workspace-split={companion ?? undefined}
+      className={styles.content}
+      style={companion ? shares.style : undefined}
+    >
+      {companion && <SplitDivider area={area} shares={shares} />}
+      {small && (
+        <div key={`${small} ${readThread}`} data-pane-slot={small} data-pane-active="" className={styles.slot}>
+          <PaneView pane={small} visible={isSeen} />
+        </div>
+      )}
+      {mounted.map((pane) => {
+        const isShown = pane === primary || pane === companion
+        return (
+          <div
+            key={pane}
+            data-pane-slot={pane}
+            data-pane-active={isShown ? '' : undefined}
+            data-companion={pane === companion ? '' : undefined}
+            hidden={!isShown}
+            inert={!isShown}
+            className={styles.slot}
+          >
+            <PaneView pane={pane} visible={isShown && isSeen} />
+          </div>
+        )
+      })}
+    </div>
+  )
+}
+
+/** What was open once stays, hidden, so that terminals, pages and files are as they were left. */
+function useMounted(primary: Pane | null, companion: Pane | null): readonly Pane[] {
+  const [mounted, setMounted] = useState<readonly Pane[]>([])
+  const shown = [primary, companion].filter((pane) => pane !== null)
+  // A phone's picture is only worth fetching while somebody looks at it.
+  const kept = mounted.filter((pane) => pane !== 'simulator' || shown.includes(pane))
+  const next = [...kept, ...shown.filter((pane) => !kept.includes(pane))]
+  if (next.join() === mounted.join()) return mounted
+  setMounted(next)
+  return next
+}
+
+/** A detail belongs to the overview as it was opened; another pane ends it. */
+function useSettledDetail({ tab }: PanelView) {
+  const [first] = useState(tab)
+  const last = useRef(first)
+  useEffect(() => {
+    if (last.current !== tab) dismissWorkPaneDetail()
+    last.current = tab
+  }, [tab])
+}
+
+/** The Vuzez's own conversation has no files and no commands to go on with. */
+function useOverviewAtHome() {
+  const [, setPane] = useActivePane()
+  const isHome = useApp(({ activeId, homeId }) => activeId !== null && activeId === homeId)
+  const wasHome = useRef(isHome)
+  useEffect(() => {
+    if (isHome && !wasHome.current) setPane('overview')
+    wasHome.current = isHome
+  }, [isHome, setPane])
+}
+
+/** Who has closed what had the focus goes on at the tab that is pressed now. */
+function useKeptFocus(panel: RefObject<HTMLElement | null>, { tab, detail, pressed }: PanelView) {
+  const isPlain = tab === 'overview' && detail === null
+  const last = useRef(isPlain)
+  // Once this is drawn, it may be gone with what had it.
+  const hadFocus = panel.current?.contains(document.activeElement) ?? false
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is about the moment in which that changes
+  useLayoutEffect(() => {
+    if (last.current === isPlain) return
+    last.current = isPlain
+    if (!hadFocus) return
+    const frame = requestAnimationFrame(() => {
+      // What was opened may have taken it.
+      if (focusedElement()) return
+      giveFocus(all('[data-pane-tab]', panel.current!).find(({ dataset }) => dataset.paneTab === pressed))
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isPlain])
+}

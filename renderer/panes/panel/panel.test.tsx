@@ -1,0 +1,214 @@
+import '#core/look/index.css'
+import { useEffect } from 'react'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { fill } from '#renderer/foundation/slots.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
+import { flushRecord } from '#renderer/foundation/kept/records.ts'
+import { writeHash } from '#renderer/foundation/routes/hash.ts'
+import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
+import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
+import { ConversationSlot } from '#renderer/shell/slots.ts'
+import { setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
+import type { PaneProps } from './panes.ts'
+import { nextRoom, type Room } from './room.ts'
+import { clampShare } from './SplitDivider.tsx'
+import { one, showPanel, tab } from './testing/panel.tsx'
+
+let begun: string[] = []
+let target: unknown
+
+function Fake({ name, visible }: PaneProps & { name: string }) {
+  target = useReviewTarget().target
+  useEffect(() => void begun.push(name), [name])
+  return <input aria-label={name} data-visible={visible} />
+}
+
+const fake = (name: string) => (props: PaneProps) => <Fake name={name} {...props} />
+
+const panes = { terminal: fake('terminal'), review: fake('review'), files: fake('files') }
+const shown = () => one('[data-right-panel]')?.dataset.activePane
+const field = (name: string) => one<HTMLInputElement>(`input[aria-label="${name}"]`)
+const run = { kind: 'command_execution', detail: 'npm test' }
+const write = (path: string) => ({ kind: 'file_change', metadata: { tool_input: JSON.stringify({ path }) } })
+
+beforeEach(() => {
+  begun = []
+  target = null
+  fill(ConversationSlot, () => (
+    <main data-conversation="">
+      <button type="button" data-show-panel="">
+        Show panel
+      </button>
+      <div data-composer="">
+        <textarea aria-label="Message" />
+      </div>
+    </main>
+  ))
+})
+
+describe('the panel', () => {
+  it('keeps what was open once, and lets it rest out of sight', async () => {
+    await showPanel({ panes })
+    tab('terminal').click()
+    await expect.poll(() => field('terminal')?.dataset.visible).toBe('true')
+    field('terminal')!.value = 'half a command'
+    tab('files').click()
+    await expect.poll(() => field('terminal')?.dataset.visible).toBe('false')
+    one('[data-close-panel]')!.click()
+    await expect.poll(() => field('files')?.dataset.visible).toBe('false')
+    await expect.poll(() => document.activeElement?.textContent).toBe('Show panel')
+    expect([field('terminal')?.value, begun]).toEqual(['half a command', ['terminal', 'files']])
+  })
+
+  it('shows a detail over the overview until another pane is opened', async () => {
+    await showPanel({ panes })
+    tab('files').click()
+    await expect.poll(shown).toBe('files')
+    tab('more').click()
+    await page.getByRole('menuitemcheckbox', { name: 'Context' }).click()
+    await expect.poll(shown).toBe('context')
+    expect([tab('more').ariaPressed, tab('overview').ariaPressed]).toEqual(['true', 'false'])
+    tab('files').click()
+    await expect.poll(shown).toBe('files')
+    tab('overview').click()
+    await expect.poll(shown).toBe('overview')
+  })
+
+  it('has two panes side by side, and no place for one that isn’t there', async () => {
+    writePref('workpane.split', 'browser')
+    await showPanel({ panes })
+    tab('terminal').click()
+    await expect.poll(shown).toBe('terminal')
+    expect(one('[data-workspace-split]')).toBeNull()
+    tab('more').click()
+    await page.getByRole('menuitem', { name: 'Show side by side' }).click()
+    await page.getByRole('menuitemcheckbox', { name: 'Review' }).click()
+    await expect.poll(() => field('review')?.dataset.visible).toBe('true')
+    expect(field('terminal')?.dataset.visible).toBe('true')
+    const [first, second] = [field('terminal')!, field('review')!].map((one) => one.closest('[data-pane-slot]')!)
+    const share = () => first!.clientHeight / (first!.clientHeight + second!.clientHeight)
+    expect(share()).toBeCloseTo(0.5, 1)
+    await expect.poll(() => one('[role="menu"]')).toBeNull()
+    one('[data-workspace-divider]')!.focus()
+    await userEvent.keyboard('{End}')
+    await expect.poll(share).toBeCloseTo(0.8, 1)
+    await userEvent.keyboard('{ArrowUp>10/}')
+    await expect.poll(share).toBeCloseTo(0.7, 1)
+  })
+
+  it.each([
+    [-10, 20],
+    [64.6, 65],
+    [99, 80],
+  ])('a border at %d %% stands at %d', (at, percent) => expect(clampShare(at)).toBe(percent))
+})
+
+it('every unsaved file has its tab, in each conversation', async () => {
+  const { key, store } = editorDraftStore(null, '/work', 'a.ts')
+  store.setState({ value: { baseRevision: 'a'.repeat(64), baseText: '', text: 'new' } })
+  const { world, id } = await showPanel({ panes: { ...panes, editor: fake('editor') } })
+  const unsaved = () => one('[data-pane-count="editor"]')?.textContent
+  await expect.poll(unsaved).toBe('1')
+  expect([shown(), WorkPaneStore.getState().editorTabs]).toEqual(['overview', ['a.ts']])
+  world.thread('other')
+  writeHash('#/c/other')
+  await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"other"')
+  expect([unsaved(), WorkPaneStore.getState().editorTabs]).toEqual(['1', ['a.ts']])
+  expect(WorkPaneStore.getState().editorTarget).not.toContain(id)
+  store.setState({ value: null })
+  await flushRecord(key)
+})
+
+describe('the panel’s width', () => {
+  /** Each step: the width as it is found, and whether the pane is wide. */
+  const widths = (...steps: [number, boolean][]) => {
+    let room: Room = { compact: null, expected: 320, manual: false }
+    return steps.map(([width, isWide]) => {
+      const [next, given] = nextRoom(room, width, isWide, 560)
+      room = next
+      return given
+    })
+  }
+  it.each([
+    [
+      'grows and shrinks back',
+      [
+        [320, true],
+        [560, false],
+        [320, true],
+      ],
+      [560, 320, 560],
+    ],
+    [
+      'is the person’s once they have moved it',
+      [
+        [320, true],
+        [400, false],
+        [400, true],
+      ],
+      [560, null, null],
+    ],
+    [
+      'stays when it is large enough',
+      [
+        [320, false],
+        [700, true],
+      ],
+      [null, null],
+    ],
+  ] as [string, [number, boolean][], (number | null)[]][])('%s', (_, steps, given) =>
+    expect(widths(...steps)).toEqual(given),
+  )
+})
+
+describe('following', () => {
+  it('shows what the agent works on until the person chooses a pane', async () => {
+    const { start, call } = await showPanel({ panes })
+    start()
+    await expect.poll(() => one('[data-pane-follow]')).not.toBeNull()
+    one('[data-pane-follow]')!.click()
+    call('a', write('src/a.ts'))
+    await expect.poll(shown).toBe('review')
+    await expect.poll(() => target).toEqual({ path: 'src/a.ts' })
+    call('b', run)
+    await expect.poll(shown).toBe('terminal')
+    tab('files').click()
+    await expect.poll(() => WorkPaneStore.getState().followAgent).toBe(false)
+    call('c', run)
+    await new Promise((done) => setTimeout(done, 100))
+    expect(shown()).toBe('files')
+  })
+
+  it('waits for hands that type in the panel, and then shows only the last', async () => {
+    const { start, call } = await showPanel({ panes })
+    start()
+    tab('files').click()
+    await expect.poll(() => field('files')).not.toBeNull()
+    setFollowAgent(true)
+    await userEvent.click(field('files')!)
+    call('a', run)
+    await userEvent.keyboard('every ')
+    call('b', write('b.ts'))
+    await userEvent.keyboard('letter')
+    expect([shown(), field('files')!.value]).toEqual(['files', 'every letter'])
+    await userEvent.click(one('[data-composer] textarea')!)
+    await expect.poll(shown).toBe('review')
+    expect(begun).toEqual(['files', 'review'])
+  })
+
+  it('leaves the panel shut for a turn in which it was closed', async () => {
+    const { start, end, call } = await showPanel({ panes })
+    setFollowAgent(true)
+    start()
+    call('a', run)
+    await expect.poll(shown).toBe('terminal')
+    one('[data-close-panel]')!.click()
+    const isOpen = () => one('[data-shell]')?.dataset.right
+    await expect.poll(isOpen).toBe('none')
+    call('b', write('b.ts'))
+    await expect.poll(shown).toBe('review')
+    expect(isOpen()).toBe('none')
+    end()
+  })
+})

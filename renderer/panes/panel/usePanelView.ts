@@ -1,0 +1,45 @@
+/** What the right panel shows now, and what it could. */
+import { useMemo } from 'react'
+import { useInterfaceLayout } from '#renderer/foundation/page/host.ts'
+import { usePref } from '#renderer/foundation/kept/usePref.ts'
+import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useShownPane } from '#renderer/shell/frame/rightPanel.tsx'
+import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import { isLargeDetail, offeredPanes } from './paneList.ts'
+import type { Pane } from './panes.ts'
+
+export interface PanelView extends ReturnType<typeof offeredPanes> {
+  tab: ConversationPane
+  detail: WorkPaneDetail | null
+  /** It needs more room than lists do. */
+  wide: boolean
+  /** Null while a small detail shows, which has the panel for itself. */
+  primary: Pane | null
+  companion: Pane | null
+  /** Which tab is pressed. */
+  pressed: Pane | 'more'
+  isSplit: boolean
+  split(companion: Pane | null): void
+}
+
+const isText = (text: string): text is string => text !== ''
+
+export function usePanelView(): PanelView {
+  const { pane: tab, detail, wide } = useShownPane()
+  const layout = useInterfaceLayout()
+  const api = useHost(({ api }) => api)
+  const offered = useMemo(() => offeredPanes(layout, api), [layout, api])
+  const [wished, setWished] = usePref('workpane.split', isText, 'off')
+
+  const primary = detail === null ? tab : isLargeDetail(detail) ? detail : null
+  const companion = offered.candidates.find((pane) => pane === wished && pane !== primary) ?? null
+  return {
+    ...offered,
+    ...{ tab, detail, wide, primary },
+    companion: primary && companion,
+    pressed: detail === null ? tab : detail === 'editor' || detail === 'mcp-app' ? detail : 'more',
+    isSplit: wished !== 'off',
+    split: (pane) => setWished(pane),
+  }
+}

@@ -1,0 +1,31 @@
+import { useCallback, useEffect, useState } from 'react'
+
+function createChosen() {
+  let waiting: (() => unknown) | null = null
+  return {
+    set(effect: () => unknown) {
+      waiting = effect
+    },
+    run() {
+      const effect = waiting
+      waiting = null
+      void effect?.()
+    },
+  }
+}
+
+/** What is chosen in a dialog happens once that has gone, and has given the focus back. */
+export function useAfterClosing(open: boolean) {
+  const [chosen] = useState(createChosen)
+  useEffect(() => {
+    // Opened again before it had gone.
+    if (open) chosen.run()
+  }, [open, chosen])
+  const onOpenChangeComplete = useCallback(
+    (isOpen: boolean) => {
+      if (!isOpen) requestAnimationFrame(chosen.run)
+    },
+    [chosen],
+  )
+  return { afterClosing: chosen.set, onOpenChangeComplete }
+}
