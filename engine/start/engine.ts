@@ -4,6 +4,8 @@ import { createBox } from '#engine/account/box.ts'
 import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
+import { createBrowserTools } from '#engine/connectors/browserTools.ts'
+import { createDesktopBrowser } from '#engine/connectors/desktopBrowser.ts'
 import { limitsIn } from '#engine/models/mind/limits.ts'
 import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
@@ -30,11 +32,13 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     folder: account,
     asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
   })
+  const browser = createDesktopBrowser({ folder: workspace, publicKey: keys.RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY })
+  const served = createBrowserTools(browser).tools
   return {
     guide: createLocalAgent({ workspaces, clock: systemClock }),
     model: ({ catalog }) =>
       createMind({
-        ...{ catalog, clock: systemClock, toolbox: createToolbox({ workspaces, clock: systemClock }) },
+        ...{ catalog, clock: systemClock, toolbox: createToolbox({ workspaces, clock: systemClock, served }) },
         roomLimit: () =>
           settings.value('auto_compact') === 'true'
             ? Number(settings.value('auto_compact_threshold_percent')) / 100
@@ -66,6 +70,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       ...gitRoutes({ workspaces, folder: workspace, threadFolder }),
       ...worktreeRoutes({ workspaces, folder: workspace, threadFolder, occupant, folderGone }),
       ...terminalRoutes({ workspaces, folder: workspace, threadFolder, threadPosture }),
+      ...browser.routes,
       ...accountRoutes({ environment: process.env, folder: account, box, log }),
     ],
   }

@@ -17,7 +17,7 @@
  *             `listed` is 0 once the folder that it has tidied up is gone.
  * about       what the store knows of itself. `jobs` is a name for the place where jobs are kept: a new store has another.
  * changes     what each call has done to the files, under the id of the call. `ended` is null while it is at work, and
- *             `size` is how much of the old files is kept beside the store.
+ *             `size` is what its patches take up, and the old files, which lie beside the store.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { ThreadSnapshot } from '#core/engine/conversation.ts'
+import { callsSince, loadCall, saveCall } from '#engine/changes/records.ts'
 import { createBook } from '#engine/models/book.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -61,6 +62,8 @@ function fill(sql: Writing, id: string) {
     addGrant(sql, { thread: id, workspace, key: 'run ls', record }, at)
   }
   addMemory(sql, { thread: id, turn, messages: [{ role: 'user' }, { role: 'assistant' }] })
+  const call = { thread: id, turn, call: `${id}_tool`, folder: `/${id}`, began: 1, ended: 1, size: 0, truncated: false }
+  saveCall(sql, { ...call, files: [] })
   once(sql, 'turn', `key of ${id}`, id, () => ({ status: 200, body: {} }))
   sql.run(
     'insert into providers (id, address, models, listed, recommended, trouble) values (?, ?, ?, ?, ?, ?)',
@@ -79,9 +82,11 @@ function look(sql: Writing) {
     snapshot: readSnapshot(sql, 'b'),
     events: eventsAfter(sql, 'b', 0),
     memory: memoryOf(sql, 'b'),
+    changes: loadCall(sql, 'b_tool'),
   }
   memoryOf(sql, 'a')
   loadAsk(sql, 'a_question')
+  callsSince(sql, { call: 'b_tool', began: 0 })
   const damaged = readSnapshot(sql, 'a')
   if (damaged) ThreadSnapshot.parse(damaged)
   for (const { runner } of sql.all<{ runner: string }>('select runner from threads')) {

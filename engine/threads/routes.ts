@@ -1,12 +1,14 @@
 import type { Route } from '#engine/http/route.ts'
+import { approvalRoutes } from './routes/approvals.ts'
 import { askRoutes } from './routes/asks.ts'
 import { controlRoutes } from './routes/control.ts'
 import { copyRoutes } from './routes/copies.ts'
 import { goalRoutes } from './routes/goals.ts'
 import { listRoutes } from './routes/lists.ts'
 import type { ThreadNeeds } from './routes/needs.ts'
-import { readRoutes } from './routes/reads.ts'
 import { modeRoutes } from './routes/modes.ts'
+import { planRoutes } from './routes/plan.ts'
+import { readRoutes } from './routes/reads.ts'
 import { ruleRoutes } from './routes/rules.ts'
 import { settingRoutes } from './routes/settings.ts'
 import { streamRoutes } from './routes/stream.ts'
@@ -24,6 +26,8 @@ export const threadRoutes = (needs: ThreadNeeds): Route[] => [
   ...copyRoutes(needs),
   ...goalRoutes(needs),
   ...askRoutes(needs),
+  ...approvalRoutes(needs),
+  ...planRoutes(needs),
   ...ruleRoutes(needs),
   ...usageRoutes(needs),
   ...modeRoutes,

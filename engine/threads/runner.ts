@@ -6,7 +6,7 @@ import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
 import { type Start, turnFor } from './providerTurn.ts'
 import { runningIn } from './threads.ts'
-import { createWork, hear, saidMeanwhile, TurnOver, type Work } from './work.ts'
+import { createWork, hear, saidMeanwhile, TurnOver, type Watched, type Work } from './work.ts'
 
 export interface FolderState {
   branch?: string
@@ -34,11 +34,13 @@ export interface RunnerNeeds {
   store: Store
   clock: Clock
   provider: Thinker
+  /** Keeps what calls change. */
+  changes?: Watched['changes'] | undefined
   lookAtFolder(folder: string): Promise<FolderState>
   log(line: string): void
 }
 
-export function createRunner({ store, clock, provider, lookAtFolder, log }: RunnerNeeds): Runner {
+export function createRunner({ store, clock, provider, changes, lookAtFolder, log }: RunnerNeeds): Runner {
   const running = new Map<Work, Promise<void>>()
   let stopping = false
 
@@ -109,7 +111,10 @@ export function createRunner({ store, clock, provider, lookAtFolder, log }: Runn
 
   return {
     start(start) {
-      const work = createWork({ store, clock, threadId: start.threadId, turnId: start.turnId })
+      const { threadId, turnId, workspace: folder } = start
+      const watched = changes && folder !== null ? { folder, changes } : null
+      const work = createWork({ store, clock, threadId, turnId, watched })
+      watched?.changes.prepare(watched.folder).catch(() => {})
       running.set(
         work,
         run(work, start)

@@ -10,6 +10,7 @@ import { judge } from './posture.ts'
 import { fitEvent } from './shorten.ts'
 import { about } from './text.ts'
 import { loadThread, saveThread } from './threads.ts'
+import { watchCall } from './watch.ts'
 import type { Work } from './work.ts'
 
 const longestRule = 1000
@@ -17,6 +18,7 @@ const longestRule = 1000
 /** A call of a tool, from its first appearance to its result. */
 export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> {
   const id = newId('item')
+  const watch = watchCall(work, call, id)
   let item: ItemRecord = fitEvent({
     id,
     turn_id: work.turnId,
@@ -55,57 +57,67 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       { executed: false, is_error: true, ...metadata },
     )
 
+  /** Whether it may run. */
+  const decide: ToolItem['allowed'] = async ({ kind, summary, description, grantKey, trusted }) => {
+    const { permission_posture: posture = 'ask', mode } = work.thread()
+    const verdict = judge(kind, trusted ? posture : 'ask', mode)
+    if (verdict === 'allow') return 'yes'
+    if (verdict === 'refuse') {
+      await refuse('is not available in Plan mode')
+      return 'plan'
+    }
+    if (work.read((sql) => isGranted(sql, work.threadId, grantKey))) {
+      item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
+      return 'yes'
+    }
+    const record: ApprovalRecord = {
+      id: newId('ask'),
+      turn_id: work.turnId,
+      tool_name: call.name,
+      tool_call_id: id,
+      input: JSON.parse(String(item.metadata?.tool_input)),
+      summary,
+      description: description ?? '',
+      ...(description ? { intent_summary: description } : {}),
+      // Only what the person can be shown whole is offered for good.
+      ...(grantKey.length <= longestRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
+    }
+    await work.commit((sql, at) => {
+      const ask = { thread: work.threadId, turn: work.turnId, asked_at: at }
+      saveAsk(sql, { kind: 'approval', ...ask, record, grantKey, answer: null })
+      const thread = loadThread(sql, work.threadId)
+      if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
+      const { id: approval_id, turn_id, ...payload } = record
+      return [{ event: 'approval.required', turn_id, item_id: id, payload: { approval_id, ...payload } }]
+    })
+    const { decision, scope } = (await work.answered(record.id)) as Decision
+    const asked = { scope, ...(description ? { intent_summary: description } : {}) }
+    if (decision === 'allow') {
+      await begin({ approval: { decision: 'approved_by_user', ...asked } })
+      return 'yes'
+    }
+    await refuse('denied by user', { approval: { decision: 'denied_by_user', ...asked } })
+    return 'denied'
+  }
+
   await save('item.started', {})
 
   return {
     id,
-    async allowed({ kind, summary, description, grantKey, trusted }) {
-      const { permission_posture: posture = 'ask', mode } = work.thread()
-      const verdict = judge(kind, trusted ? posture : 'ask', mode)
-      if (verdict === 'allow') return 'yes'
-      if (verdict === 'refuse') {
-        await refuse('is not available in Plan mode')
-        return 'plan'
-      }
-      if (work.read((sql) => isGranted(sql, work.threadId, grantKey))) {
-        item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
-        return 'yes'
-      }
-      const record: ApprovalRecord = {
-        id: newId('ask'),
-        turn_id: work.turnId,
-        tool_name: call.name,
-        tool_call_id: id,
-        input: JSON.parse(String(item.metadata?.tool_input)),
-        summary,
-        description: description ?? '',
-        ...(description ? { intent_summary: description } : {}),
-        // Only what the person can be shown whole is offered for good.
-        ...(grantKey.length <= longestRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
-      }
-      await work.commit((sql, at) => {
-        const ask = { thread: work.threadId, turn: work.turnId, asked_at: at }
-        saveAsk(sql, { kind: 'approval', ...ask, record, grantKey, answer: null })
-        const thread = loadThread(sql, work.threadId)
-        if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
-        const { id: approval_id, turn_id, ...payload } = record
-        return [{ event: 'approval.required', turn_id, item_id: id, payload: { approval_id, ...payload } }]
-      })
-      const { decision, scope } = (await work.answered(record.id)) as Decision
-      const asked = { scope, ...(description ? { intent_summary: description } : {}) }
-      if (decision === 'allow') {
-        await begin({ approval: { decision: 'approved_by_user', ...asked } })
-        return 'yes'
-      }
-      await refuse('denied by user', { approval: { decision: 'denied_by_user', ...asked } })
-      return 'denied'
+    async allowed(request) {
+      const answer = await decide(request)
+      if (answer === 'yes') await watch.before(request.kind)
+      return answer
     },
     show: (detail) =>
       work.commit((sql) => {
         write(sql, { detail }, {})
         return [{ event: 'item.started', ...about(item), payload: { item } }]
       }),
-    end: ({ status, summary = call.summary, detail, metadata }) =>
-      save(`item.${status}`, { status, summary, ...(detail === undefined ? {} : { detail }) }, metadata),
+    async end({ status, summary = call.summary, detail, metadata, wrote }) {
+      // Whoever hears that it has ended may ask at once what it has changed.
+      await watch.after(wrote)
+      await save(`item.${status}`, { status, summary, ...(detail === undefined ? {} : { detail }) }, metadata)
+    },
   }
 }

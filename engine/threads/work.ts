@@ -1,4 +1,5 @@
 import type { Clock } from '#core/clock.ts'
+import type { Changes } from '#engine/changes/changes.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
@@ -13,6 +14,8 @@ export interface Work {
   readonly threadId: string
   readonly turnId: string
   readonly signal: AbortSignal
+  /** Where it works, and who keeps what is changed there. */
+  readonly watched: Watched | null
   /**
    * Writes the change with the events that it answers. Rejects once the turn has ended, was stopped, or belongs to
    * another Engine: then nothing is written.
@@ -29,6 +32,12 @@ export interface Work {
   /** Notes the words taken so far as heard, where the store doesn't know yet. */
   settleHeard(sql: Sql, at: string): NewEvent[]
   end(reason: Error): void
+}
+
+export interface Watched {
+  /** As a real path. */
+  folder: string
+  changes: Pick<Changes, 'prepare' | 'begin' | 'end' | 'settled' | 'wrote'>
 }
 
 /** Why the waits of a turn reject. */
@@ -48,8 +57,15 @@ const reasons = {
   done: 'The turn has ended.',
 }
 
-export function createWork(needs: { store: Store; clock: Clock; threadId: string; turnId: string }): Work {
-  const { store, clock, threadId, turnId } = needs
+export interface WorkNeeds {
+  store: Store
+  clock: Clock
+  threadId: string
+  turnId: string
+  watched?: Watched | null
+}
+
+export function createWork({ store, clock, threadId, turnId, watched = null }: WorkNeeds): Work {
   const over = new AbortController()
   const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
   const heard = new Set<string>()
@@ -115,6 +131,7 @@ export function createWork(needs: { store: Store; clock: Clock; threadId: string
     threadId,
     turnId,
     signal: over.signal,
+    watched,
     commit,
     settleHeard,
     end,

@@ -9,7 +9,14 @@ import { createKit } from './model/kit.ts'
 import { personTools } from './model/person.ts'
 import type { Tool, Toolbox } from './tool.ts'
 
-export function createToolbox({ workspaces, clock }: { workspaces: Workspaces; clock: Clock }): Toolbox {
+export interface ToolboxNeeds {
+  workspaces: Workspaces
+  clock: Clock
+  /** Tools that others serve, as they are now. */
+  served?(): Promise<Tool[]>
+}
+
+export function createToolbox({ workspaces, clock, served = async () => [] }: ToolboxNeeds): Toolbox {
   const kit = createKit({ workspaces, clock })
   const guidance = createGuidance(workspaces)
   const person = personTools()
@@ -31,8 +38,9 @@ export function createToolbox({ workspaces, clock }: { workspaces: Workspaces; c
 
   return {
     async toolsFor({ workspace }) {
-      if (workspace === null) return person
-      return [...files, ...(workspaces.allowsCommands() ? commands : []), ...person]
+      const others = await served()
+      if (workspace === null) return [...person, ...others]
+      return [...files, ...(workspaces.allowsCommands() ? commands : []), ...person, ...others]
     },
     async surroundings(turn) {
       const today = new Date(clock.now()).toLocaleDateString('en', { dateStyle: 'full' })

@@ -74,18 +74,36 @@ export async function everyFile(
   return { paths, truncated: false }
 }
 
+interface Fitting {
+  path: string
+  rank: number
+}
+
+const bestFirst = (a: Fitting, b: Fitting) =>
+  a.rank - b.rank || a.path.length - b.path.length || (a.path < b.path ? -1 : 1)
+
 /** The paths that fit a few letters, best first: a name that begins with them, then one that holds them, then the rest. */
 export function bestPaths(paths: readonly string[], query: string, limit: number): string[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
-  if (!words.length) return []
-  const found: { path: string; rank: number }[] = []
+  if (!words.length || limit < 1) return []
+  let found: Fitting[] = []
+  /** The last of the best so far. One letter fits nearly everything, and most of it needn't be put in order. */
+  let last: Fitting | undefined
   for (const path of paths) {
+    const text = path.toLowerCase()
     let rank = 0
-    for (const word of words) rank += rankOf(path.toLowerCase(), word)
-    if (rank < Number.POSITIVE_INFINITY) found.push({ path, rank })
+    for (const word of words) rank += rankOf(text, word)
+    const fitting = { path, rank }
+    if (rank === Number.POSITIVE_INFINITY || (last && bestFirst(last, fitting) < 0)) continue
+    found.push(fitting)
+    if (found.length < 8 * limit) continue
+    found = found.sort(bestFirst).slice(0, limit)
+    last = found.at(-1)
   }
-  found.sort((a, b) => a.rank - b.rank || a.path.length - b.path.length || (a.path < b.path ? -1 : 1))
-  return found.slice(0, limit).map(({ path }) => path)
+  return found
+    .sort(bestFirst)
+    .slice(0, limit)
+    .map(({ path }) => path)
 }
 
 function rankOf(path: string, word: string): number {

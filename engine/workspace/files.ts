@@ -93,22 +93,43 @@ export function createFiles(turns: Turns) {
    * Writes a whole file. `expected` is the revision that whoever writes has seen; null means that there was no file,
    * and then only a new one is made. A reader finds the old file or the new one, never a part.
    */
-  async function write(inside: Inside, path: string, content: string, expected: string | null) {
+  const write = (inside: Inside, path: string, content: string | Buffer, expected: string | null, mode?: number) =>
+    change(inside, path, async (place, note) => {
+      const before = expected === null ? null : await asExpected(inside, place, expected)
+      await put(place, content, before?.stats, note)
+      if (mode !== undefined) await chmod(place.real, mode)
+      return { path, revision: (await revisionOf(inside, place))?.revision ?? '' }
+    })
+
+  /** Removes a file that still is what somebody has seen. The folders around it stay. */
+  const remove = (inside: Inside, path: string, expected: string) =>
+    change(inside, path, async (place) => {
+      await asExpected(inside, place, expected)
+      const folder = await hold({ real: dirname(place.real), path })
+      try {
+        await unlink(`${folder.way}${sep}${basename(place.real)}`)
+      } finally {
+        await folder.file.close()
+      }
+    })
+
+  async function change<T>(inside: Inside, path: string, work: (place: Place, note: Note) => Promise<T>): Promise<T> {
     const place = await inside.find(path, true)
     if (!place.path || path.endsWith('/'))
       throw new PathRefused('invalid_path', `${path || 'That'} is not a file name.`)
     if ([place.real.slice(inside.root.length), place.path].some(isOfGit)) {
       throw new PathRefused('closed', `${path} belongs to git, which alone writes there.`)
     }
-    const written = await inTurn(place.real, async (note) => {
-      const before = expected === null ? null : await revisionOf(inside, place)
-      if (!before && expected !== null) throw new FileConflict('changed', `${path} is gone.`)
-      if (before && before.revision !== expected) throw new FileConflict('changed', `${path} has changed meanwhile.`)
-      await put(place, content, before?.stats, note)
-      return { path, revision: (await revisionOf(inside, place))?.revision ?? '' }
-    })
-    if (written === 'busy') throw new FileConflict('changed', `${path} is being written by somebody else.`)
-    return written
+    const done = await inTurn(place.real, (note) => work(place, note))
+    if (done === 'busy') throw new FileConflict('changed', `${path} is being written by somebody else.`)
+    return done
+  }
+
+  async function asExpected(inside: Inside, place: Place, expected: string) {
+    const before = await revisionOf(inside, place)
+    if (!before) throw new FileConflict('changed', `${place.path} is gone.`)
+    if (before.revision !== expected) throw new FileConflict('changed', `${place.path} has changed meanwhile.`)
+    return before
   }
 
   /** One after the other for each file, from looking at it to replacing it. */
@@ -123,7 +144,7 @@ export function createFiles(turns: Turns) {
     }
   }
 
-  return { read, look, write, clear: turns.clear }
+  return { read, look, write, remove, revisionOf, clear: turns.clear }
 }
 
 function partOf(path: string, { bytes: all, size }: { bytes: Buffer; size: number }, offset?: number): FilePart {
@@ -141,7 +162,7 @@ function partOf(path: string, { bytes: all, size }: { bytes: Buffer; size: numbe
 }
 
 /** Puts a file in the place of the one that was there `before`, or of none. */
-async function put(place: Place, content: string, before: Stats | undefined, note: Note) {
+async function put(place: Place, content: string | Buffer, before: Stats | undefined, note: Note) {
   const parent = dirname(place.real)
   await mkdir(parent, { recursive: true })
   const folder = await hold({ real: parent, path: place.path })

@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createFixture, type Fixture } from './fixture.ts'
@@ -72,10 +72,13 @@ describe('a folder that somebody else has prepared', () => {
 
     const { status, diff } = await changes()
     expect(status).toMatchObject({ kind: 'known', branch: 'main' })
-    expect(status).toHaveProperty('files', expect.arrayContaining([{ path: 'a.txt', status: 'modified' }]))
+    expect(status).toHaveProperty(
+      'files',
+      expect.arrayContaining([expect.objectContaining({ path: 'a.txt', status: 'modified' })]),
+    )
     expect(diff).toMatchObject({
       kind: 'known',
-      files: expect.arrayContaining([{ path: 'a.txt', added: 1, deleted: 1 }]),
+      files: expect.arrayContaining([expect.objectContaining({ path: 'a.txt', added: 1, deleted: 1 })]),
     })
     expect(existsSync(marker())).toBe(false)
 
@@ -222,8 +225,8 @@ describe('before and after the person trusts a folder', () => {
     }
     const before = await look()
     expect(before).toMatchObject([
-      { files: expect.arrayContaining([{ path: 'a.txt', status: 'modified' }]) },
-      { files: expect.arrayContaining([{ path: 'a.txt', added: 1, deleted: 0 }]) },
+      { files: expect.arrayContaining([expect.objectContaining({ path: 'a.txt', status: 'modified' })]) },
+      { files: expect.arrayContaining([expect.objectContaining({ path: 'a.txt', added: 1, deleted: 0 })]) },
       expect.arrayContaining(['a.txt', 'new.txt']),
     ])
     await at.workspaces.trust.set(folder, true)
@@ -258,12 +261,14 @@ it('tells what happened to each file, and how much', async () => {
     'staged.txt': 'added',
   })
   if (diff.kind !== 'known') throw new Error(diff.kind)
+  // Also known of those whose changes are cut off; a file that only moved has none of its own.
+  const revision = expect.stringMatching(/^[\da-f]{7,}$/)
   expect(diff.files).toEqual([
-    { path: 'a.txt', added: 1, deleted: 0 },
-    { path: 'gone.txt', added: 0, deleted: 1 },
-    { path: 'new name.txt', added: 0, deleted: 0 },
-    { path: 'pixels', added: null, deleted: null },
-    { path: 'staged.txt', added: 1, deleted: 0 },
+    { path: 'a.txt', added: 1, deleted: 0, revision },
+    { path: 'gone.txt', added: 0, deleted: 1, revision },
+    { path: 'new name.txt', added: 0, deleted: 0, revision: null },
+    { path: 'pixels', added: null, deleted: null, revision },
+    { path: 'staged.txt', added: 1, deleted: 0, revision },
   ])
   expect(diff.diff.match(/^diff --git .*/gm)).toHaveLength(5)
   const short = await at.workspaces.git.diff(at.folder, 300, null)
@@ -334,4 +339,53 @@ it('asks git once for all who wait, and anew for who asks later', async () => {
   expect(await git.status(at.folder)).toMatchObject({ untracked: 0 })
   expect(await Promise.all(later)).toMatchObject(Array(3).fill({ untracked: 1 }))
   expect(runs).toBe(2)
+})
+
+it('starts one program to look again at a repository in which nothing has happened', async () => {
+  const { run } = at.workspaces
+  const started: string[] = []
+  const { createGit } = await import('./git.ts')
+  const { createGitState } = await import('./gitState.ts')
+  const git = createGit({
+    settings: join(at.home, 'settings'),
+    isTrusted: async () => true,
+    run: {
+      ...run,
+      program(start) {
+        started.push(start.args.find((word) => /^[a-z][a-z-]+$/.test(word)) ?? '')
+        return run.program(start)
+      },
+    },
+  })
+  const stateOf = createGitState(git)
+  // What is younger than a tick of the clock is read again.
+  await new Promise((done) => setTimeout(done, 150))
+  await stateOf(at.folder)
+  started.length = 0
+  expect(await stateOf(at.folder)).toMatchObject({ state: { branches: ['main'] } })
+  expect(started).toEqual(['status'])
+  await at.git('branch', 'other')
+  expect(await stateOf(at.folder)).toMatchObject({ state: { branches: ['main', 'other'] } })
+})
+
+it('shows what has changed in one file, also in one that has got another name', async () => {
+  const look = (path: string, base: string | null = null, ignoresSpace = false) =>
+    at.workspaces.git.fileDiff(at.folder, path, base, ignoresSpace)
+  const long = Array.from({ length: 20 }, (_, line) => `line ${line}\n`).join('')
+  at.write('old *.txt', long)
+  await at.git('add', '.')
+  await at.git('commit', '--quiet', '-m', 'Second')
+  renameSync(join(at.folder, 'old *.txt'), join(at.folder, 'new.txt'))
+  at.write('new.txt', `${long}more\n`)
+  at.write('a.txt', 'one\n two\n')
+  await at.git('add', '--all')
+  at.write('fresh.txt', 'x\n')
+
+  const renamed = await look('new.txt')
+  expect(renamed).toMatchObject({ kind: 'known', untracked: false, truncated: false })
+  expect(renamed).toHaveProperty('diff', expect.stringMatching(/rename from old \*\.txt.*@@ -18,3 \+18,4 @@.*\+more/s))
+  expect(await look('a.txt')).toHaveProperty('diff', expect.stringContaining('\n-two\n+ two\n'))
+  expect(await look('a.txt', null, true)).toMatchObject({ diff: '', untracked: false })
+  expect(await look('new.txt', 'HEAD~1')).toHaveProperty('diff', expect.stringContaining('new file mode'))
+  expect(await look('fresh.txt')).toMatchObject({ diff: '', untracked: true })
 })

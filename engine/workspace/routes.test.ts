@@ -182,6 +182,11 @@ it('trusts a folder only once the person has said so, in every Engine', async ()
   expect(await call('POST', '/v1/workspace/trust', { trusted: true })).toEqual({ status: 200, workspace_trusted: true })
   const another = createWorkspaces({ environment: { HOME: at.home }, keys: {}, runtime: at.runtime })
   expect(await status(another)).toMatchObject({ workspace_trusted: true })
+  const of = (folder: string) => call('GET', `/v1/workspace/status?workspace=${folder}`)
+  expect([await of(at.folder), await of(at.home)]).toEqual([
+    { status: 200, workspace: at.folder, workspace_trusted: true },
+    { status: 200, workspace: at.home, workspace_trusted: false },
+  ])
   expect(await call('POST', '/v1/workspace/trust', { trusted: true, workspace: at.home })).toMatchObject({
     status: 403,
   })
@@ -202,6 +207,8 @@ it('speaks of the folder that a conversation works in', async () => {
   expect(await names('?thread_id=thr_other')).toEqual(['its.txt'])
   expect(await names('?thread_id=thr_none')).toEqual(['mine.txt'])
   expect(await names('?thread_id=thr_unknown')).toBe(404)
+  await call('PUT', '/v1/workspace/files?thread_id=thr_other', { path: 'new.txt', content: '' })
+  expect([await names('?thread_id=thr_other'), await names('')]).toEqual([['its.txt', 'new.txt'], ['mine.txt']])
 })
 
 it('says that the folder is gone, and works again when it is back', async () => {

@@ -1,60 +1,18 @@
 /** What pages ask about the folder that this Engine works in, or about the one of a conversation. */
 import { realpath } from 'node:fs/promises'
 import { workspaceLines } from '#core/engine/workspace.ts'
-import { answers, type Query } from '#engine/http/answers.ts'
+import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
-import { bestPaths, everyFile, type Listing } from './every.ts'
-import { FileConflict } from './files.ts'
+import { bestPaths } from './every.ts'
 import type { GitAnswer } from './git.ts'
-import { type Inside, PathRefused, type Refusal } from './paths.ts'
-import type { Workspaces } from './workspaces.ts'
+import { createListings } from './listings.ts'
+import type { Inside } from './paths.ts'
+import { count, createScope, type ScopeNeeds } from './scope.ts'
 
-export interface WorkspaceRoutesNeeds {
-  workspaces: Workspaces
-  /** The folder that this Engine was started in. */
-  folder: string
-  /** Where a conversation works; null when in no folder of its own, undefined when there is no such conversation. */
-  threadFolder?(id: string): string | null | undefined
-}
-
-export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceRoutesNeeds): Route[] {
-  const { files, git, trust } = workspaces
-  const listings = new Map<string, { until: number; listing: Promise<Listing> }>()
-
-  /** The folder that a request means, as it is now. */
-  async function enter(query: Query<'thread_id'>): Promise<Inside> {
-    const thread = query.get('thread_id')
-    if (thread === null) return workspaces.enter(folder)
-    if (!threadFolder) throw new Refused(problem(400, 'thread_scope_unsupported', 'Only the open folder can be read.'))
-    const own = threadFolder(thread)
-    if (own === undefined) throw new Refused(problem(404, 'thread_not_found', 'There is no such conversation.'))
-    return workspaces.enter(own ?? folder)
-  }
-
-  /** Answers from the folder that is meant, and refuses what doesn't lie in it. */
-  const within =
-    <Asked extends { query: Query<'thread_id'> }, Body>(
-      answer: (inside: Inside, asked: Asked) => Promise<Answer<Body>>,
-    ) =>
-    async (asked: Asked): Promise<Answer<Body>> => {
-      try {
-        return await answer(await enter(asked.query), asked)
-      } catch (error) {
-        return refusal(error)
-      }
-    }
-
-  /** While somebody types, each letter asks again. */
-  function listingOf(inside: Inside) {
-    const now = performance.now()
-    for (const [root, { until }] of listings) if (until < now) listings.delete(root)
-    let known = listings.get(inside.root)
-    if (!known) {
-      known = { until: now + 1500, listing: everyFile(inside, git) }
-      listings.set(inside.root, known)
-    }
-    return known.listing
-  }
+export function workspaceRoutes(needs: ScopeNeeds): Route[] {
+  const { files, git, trust } = needs.workspaces
+  const within = createScope(needs)
+  const listings = createListings(git)
 
   /** The folder whose trust is meant: this one, or another in which a branch of the same repository is checked out. */
   async function trustable(inside: Inside, wanted: string | undefined): Promise<string | null> {
@@ -65,7 +23,12 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
   }
 
   return answers(workspaceLines, {
-    'GET /v1/workspace/status': within(async (inside) => {
+    'GET /v1/workspace/status': within(async (inside, { query }) => {
+      const named = query.get('workspace')
+      if (named !== null) {
+        const other = await realpath(named).catch(() => named)
+        return ok({ workspace: other, workspace_trusted: await trust.isTrusted(other) })
+      }
       const [trusted, status] = await Promise.all([trust.isTrusted(inside.root), git.status(inside.root)])
       const known = status.kind === 'known' ? status : null
       return ok({
@@ -92,7 +55,9 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
     }),
 
     'GET /v1/changes': within(async (inside) =>
-      fromGit(await git.status(inside.root), { files: [] }, (status) => ({ files: status.files })),
+      fromGit(await git.status(inside.root), { files: [] }, (status) => ({
+        files: status.files.map(({ path, status }) => ({ path, status })),
+      })),
     ),
 
     'GET /v1/workspace/files': within(async (inside, { query }) => {
@@ -109,7 +74,7 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
     }),
 
     'GET /v1/workspace/files/search': within(async (inside, { query }) => {
-      const { paths } = await listingOf(inside)
+      const { paths } = await listings.of(inside)
       return ok({ paths: bestPaths(paths, query.get('query') ?? '', Math.min(count(query, 'limit') ?? 50, 1000)) })
     }),
 
@@ -130,7 +95,7 @@ export function workspaceRoutes({ workspaces, folder, threadFolder }: WorkspaceR
         return problem(400, 'invalid_revision', 'That is not a revision.')
       }
       const written = await files.write(inside, path, content, expected as string | null)
-      listings.delete(inside.root)
+      listings.forget(inside.root)
       return ok(written)
     }),
 
@@ -148,33 +113,6 @@ const mostEntries = 20_000
 
 const byName = new Intl.Collator('en', { numeric: true }).compare
 
-/** An answer that is thrown, to leave by the shortest way. */
-class Refused extends Error {
-  readonly answer: Answer<never>
-  constructor(answer: Answer<never>) {
-    super()
-    this.answer = answer
-  }
-}
-
-const statuses: Record<Refusal, number> = {
-  folder_gone: 410,
-  invalid_path: 400,
-  outside: 403,
-  closed: 403,
-  not_found: 404,
-  not_a_file: 400,
-  not_a_folder: 400,
-  too_large: 413,
-}
-
-function refusal(error: unknown): Answer<never> {
-  if (error instanceof Refused) return error.answer
-  if (error instanceof PathRefused) return problem(statuses[error.why], error.why, error.message)
-  if (error instanceof FileConflict) return problem(409, `file_${error.why}`, error.message)
-  throw error
-}
-
 function fromGit<Known extends object, Body extends object>(
   answer: GitAnswer<Known>,
   none: Body,
@@ -183,11 +121,4 @@ function fromGit<Known extends object, Body extends object>(
   if (answer.kind === 'none') return ok({ git_repo: false, ...none })
   if (answer.kind === 'unavailable') return problem(422, 'status_unavailable', answer.reason || 'Git gives no answer.')
   return ok({ git_repo: true, ...shape(answer) })
-}
-
-function count<Name extends string>(query: Query<Name>, name: Name): number | undefined {
-  const given = query.get(name)
-  if (given === null) return undefined
-  if (!/^\d{1,15}$/.test(given)) throw new Refused(problem(400, 'invalid_number', `${name} is a whole number.`))
-  return Number(given)
 }

@@ -1,8 +1,11 @@
 /** Everything that works in folders: their files, git, the person's trust, and the programs that run there. */
+import { createHash } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { createCommandStops } from '#engine/jobs/commandStops.ts'
 import { createRun } from '#engine/run/run.ts'
 import { settingsPath } from '#engine/settings/file.ts'
+import { createTerminals } from '#engine/terminals/terminals.ts'
 import { createFiles } from './files.ts'
 import { createGit } from './git.ts'
 import { homeFolder, ownFolder } from './own.ts'
@@ -28,6 +31,8 @@ export function createWorkspaces({ environment, keys, runtime, allowsCommands = 
   const own = ownFolder(environment)
   const trusted = join(own, 'trusted-folders')
   const settings = join(own, 'git')
+  /** Each store has conversations of its own. */
+  const changes = join(own, 'changes', createHash('sha256').update(runtime).digest('hex').slice(0, 16))
   /** Made by the host, for conversations without a project. */
   const scratch = join(own, 'scratch', 'default')
   const data = dataFolders(environment, home)
@@ -38,7 +43,11 @@ export function createWorkspaces({ environment, keys, runtime, allowsCommands = 
   const trust = createTrust(trusted)
   return {
     run,
+    terminals: createTerminals({ run }),
+    commands: createCommandStops(),
     trust,
+    /** A folder for what files were before agents have changed them. */
+    changes,
     allowsCommands,
     /**
      * Whether the agent may be given more rights in a folder than to ask. About the scratch folder nobody is asked:
@@ -49,7 +58,7 @@ export function createWorkspaces({ environment, keys, runtime, allowsCommands = 
     files: createFiles(createTurns(join(runtime, 'writing'))),
     git: createGit({ run, isTrusted: trust.isTrusted, settings }),
     // Of our own folder only this much is closed to files: conversations without a project work in there.
-    ...createPaths({ store: runtime, closed: [trusted, settings, settingsFile, ...data] }),
+    ...createPaths({ store: runtime, closed: [trusted, settings, changes, settingsFile, ...data] }),
   }
 }
 

@@ -5,6 +5,7 @@
 import { virtualDisplay } from '../setup/display.mjs'
 import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
+import { measureChanges } from './changes.ts'
 import { measureConversation } from './conversation.ts'
 import type { Figure } from './figure.ts'
 import { measureIdle } from './idle.ts'
@@ -33,6 +34,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['buttons', measureButtons],
   ['lists', measureLists],
   ['models', measureModels],
+  ['changes', measureChanges],
   ['menu', measureMenu],
 ]
 

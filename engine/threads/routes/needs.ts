@@ -20,6 +20,8 @@ export interface ThreadNeeds {
   settings: Settings
   /** Where conversations work that name no folder. */
   workspace: string
+  /** To be called once a conversation is gone. */
+  threadGone?(id: string): void
   /** To be called in the write that changes what is always allowed in a folder. Null stands for none. */
   rulesChanged(folder: string | null): void
   /** Ends when the Engine shuts down. */

@@ -70,7 +70,8 @@ function settingsOfProgram(settings: Settings, before: ExecutorRecord): Settings
 export const settingsFor = (thread: ThreadSummary, given: Settings) =>
   thread.executor ? settingsOfProgram(given, thread.executor) : given
 
-export function settingRoutes({ store, clock, settings: usual, workspace: ownFolder, programs }: ThreadNeeds): Route[] {
+export function settingRoutes(needs: ThreadNeeds): Route[] {
+  const { store, clock, settings: usual, workspace: ownFolder, programs } = needs
   return answers(threadLines, {
     async 'POST /v1/threads'({ body, headers }) {
       const executor = body.executor ? (programs?.executorFrom(body.executor) ?? null) : undefined
@@ -134,15 +135,18 @@ export function settingRoutes({ store, clock, settings: usual, workspace: ownFol
         return ok({ thread: changed })
       })
     },
-    'DELETE /v1/threads/{id}': ({ params: { id }, body, headers }) =>
-      store.write((sql) =>
+    async 'DELETE /v1/threads/{id}'({ params: { id }, body, headers }) {
+      const answer = await store.write((sql) =>
         once(sql, 'delete', keyOf({ headers, body }), '', () => {
           if (!loadThread(sql, id)) return noThread()
           if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
           removeThread(sql, id)
           return ok({ deleted: true, id })
         }),
-      ),
+      )
+      if (answer.status === 200) needs.threadGone?.(id)
+      return answer
+    },
     'POST /v1/threads/{id}/read'({ params: { id }, body }) {
       const item = text(body.item_id)
       return store.write((sql) => {

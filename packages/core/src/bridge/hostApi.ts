@@ -7,6 +7,7 @@ import type { DraftsStatus } from '#core/records/application.ts'
 import type { StreamFrame, StreamSubscription } from '#core/records/streams.ts'
 import type { Off } from '#core/signal.ts'
 import type { VuzezBoardPublish } from '#core/vuzez/job.ts'
+import type { ViewApi } from './viewApi.ts'
 
 export interface PageGlobals {
   ridavuz: HostApi
@@ -14,6 +15,8 @@ export interface PageGlobals {
   ridavuzFloating: FloatingApi
   ridavuzVuzez: VuzezApi
   ridavuzNotify: NotifyApi
+  /** Comes from the desktop shell itself, where that can show foreign pages. */
+  ridavuzView?: ViewApi
 }
 
 /**
@@ -179,7 +182,8 @@ export interface HostApi {
     command: Ask<'vl:browser'>
     onState: Hear<'vl:browser-state'>
     onShow: Hear<'vl:browser-show'>
-    toggleDevTools: Ask<'vl:browser-devtools'>
+    /** Missing where such tools can't be shown. */
+    toggleDevTools?: Ask<'vl:browser-devtools'>
     pickElement: Ask<'vl:browser-pick-element'>
     captureScreenshot: Ask<'vl:browser-capture'>
     consoleEntries: Ask<'vl:browser-console-get'>

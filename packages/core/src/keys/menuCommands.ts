@@ -7,11 +7,11 @@ export const MENU_COMMANDS = {
   'app.new_window': true,
   'app.settings': true,
   'vuzez.voice': false,
-  'app.palette': false,
+  'app.palette': true,
   'app.connect': true,
   'app.customize': false,
   'customize.plugins': false,
-  'app.shortcuts': false,
+  'app.shortcuts': true,
   'app.report_bug': false,
 }
 

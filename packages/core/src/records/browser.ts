@@ -27,6 +27,8 @@ export const BrowserCommand = z.discriminatedUnion('op', [
 ])
 export type BrowserCommand = z.infer<typeof BrowserCommand>
 
+const OwnTab = z.strictObject({ id: TabId, url: text(0, 2048).nullable(), title: text(0, 200) })
+
 export const BrowserState = z.strictObject({
   url: z.string().nullable(),
   title: z.string(),
@@ -37,6 +39,8 @@ export const BrowserState = z.strictObject({
   /** Another one for each folder of the window; a command of an older one is ignored. */
   generation: z.int().min(0),
   tabId: TabId.nullable().optional(),
+  /** Tabs that the agent or a page has opened. The pane lists them among its own for as long as they stand here. */
+  opened: z.array(OwnTab).optional(),
   errorCode: z.int().nullable().optional(),
   errorDescription: text(0, 500).nullable().optional(),
   devtoolsOpen: z.boolean().optional(),

@@ -1,0 +1,24 @@
+/** The calls of a conversation, by the ids under which their changes are kept. */
+import type { ItemKind, ItemMetadata, ItemStatus } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
+import type { Sql } from '#engine/store/sql.ts'
+
+export interface CallItem {
+  id: string
+  kind: ItemKind
+  status: ItemStatus
+}
+
+/** Those of a turn that may have changed files. A copied turn names those of the old one. */
+export const callsOf = (sql: Sql, thread: string, turn: string): CallItem[] =>
+  sql
+    .all<{ kind: ItemKind; status: ItemStatus; metadata: string | null }>(
+      `select kind, status, metadata from items
+       where thread = ? and turn = ? and kind in ('tool_call', 'file_change', 'command_execution') order by n`,
+      thread,
+      turn,
+    )
+    .flatMap(({ metadata, ...item }) => {
+      const id = metadata === null ? undefined : readKept<ItemMetadata>(metadata)?.tool_use_id
+      return id ? [{ id, ...item }] : []
+    })

@@ -1,0 +1,29 @@
+/** Files as they were before a call has changed them, kept beside the store as long as their conversation. */
+import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+export type Copies = ReturnType<typeof createCopies>
+
+export function createCopies(place: string) {
+  const folderOf = (thread: string, call: string) => join(place, thread, call)
+  const pathOf = ({ thread, call }: { thread: string; call: string }, name: number) =>
+    join(folderOf(thread, call), String(name))
+
+  return {
+    async keep(owner: { thread: string; call: string }, name: number, content: Buffer | { from: string }) {
+      await mkdir(folderOf(owner.thread, owner.call), { recursive: true, mode: 0o700 })
+      const path = pathOf(owner, name)
+      if (Buffer.isBuffer(content)) return writeFile(path, content, { mode: 0o600 })
+      await rename(content.from, path).catch(() => copyFile(content.from, path))
+    },
+    /** Null once it had to make room. */
+    read: (owner: { thread: string; call: string }, name: number): Promise<Buffer | null> =>
+      readFile(pathOf(owner, name)).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'ENOENT') return null
+        throw error
+      }),
+    forget: (thread: string, call = '') => rm(folderOf(thread, call), { recursive: true, force: true }),
+    /** Those that anything is kept of. */
+    threads: () => readdir(place).catch(() => [] as string[]),
+  }
+}

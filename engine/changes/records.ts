@@ -1,0 +1,99 @@
+/** What the store knows of the changes of each call. */
+import { readKept } from '#engine/store/kept.ts'
+import type { Sql } from '#engine/store/sql.ts'
+
+export interface ChangedFile {
+  /** From the folder, with "/". */
+  path: string
+  change: 'added' | 'modified' | 'deleted'
+  added: number | null
+  removed: number | null
+  /** SHA-256 of the file before and after. Null where there was none, and where it is too large. */
+  before: string | null
+  after: string | null
+  /** The old file is kept, as this one of the call. A new one goes back to nothing, which needs no keeping. */
+  kept: number | null
+  executable?: true
+  diff: string | null
+  cut?: true
+}
+
+export interface CallRecord {
+  thread: string
+  turn: string
+  call: string
+  folder: string
+  began: number
+  /** Null while it is at work, or was when its Engine died. A tool that writes a file begins and ends in one moment. */
+  ended: number | null
+  /** Of what is kept: old files and patches. */
+  size: number
+  /** Null: nobody can tell what it has changed. */
+  files: ChangedFile[] | null
+  truncated: boolean
+}
+
+interface Row extends Omit<CallRecord, 'files' | 'truncated'> {
+  json: string
+}
+
+const read = ({ thread, turn, call, folder, began, ended, size, json }: Row): CallRecord => {
+  const { files = null, truncated = false } = readKept<Partial<CallRecord>>(json) ?? {}
+  return { thread, turn, call, folder, began, ended, size, files, truncated }
+}
+
+const columns = 'thread, turn, call, folder, began, ended, size, json'
+
+export const saveCall = (sql: Sql, { files, truncated, ...row }: CallRecord) =>
+  sql.run(
+    `insert into changes (${columns}) values (?, ?, ?, ?, ?, ?, ?, ?)
+     on conflict (call) do update set ended = excluded.ended, size = excluded.size, json = excluded.json`,
+    ...[row.thread, row.turn, row.call, row.folder, row.began, row.ended, row.size],
+    JSON.stringify({ files, truncated }),
+  )
+
+/** Also one that was copied from another conversation, where it is kept. */
+export const loadCall = (sql: Sql, call: string): CallRecord | null => {
+  const row = sql.get<Row>(`select ${columns} from changes where call = ?`, call)
+  return row ? read(row) : null
+}
+
+/** Other calls that were at work since then, in any folder. */
+export const callsSince = (sql: Sql, { call, began }: Pick<CallRecord, 'call' | 'began'>): CallRecord[] =>
+  sql
+    .all<Row>(
+      `select ${columns} from changes where call <> ? and
+       (ended >= ? or ended is null and thread in (select id from threads where runner is not null))`,
+      call,
+      began,
+    )
+    .map(read)
+
+/** Commands of the person that prepare a folder or clear it away. */
+export const jobsSince = (sql: Sql, began: number) =>
+  sql
+    .all<{ folder: string }>(
+      `select workspace as folder from jobs
+       where purpose in ('setup', 'archive') and (runner is not null or updated_at >= ?)`,
+      began,
+    )
+    .map(({ folder }) => folder)
+
+/**
+ * Gives up old files and patches, the oldest first, until no more than `most` bytes are kept. Which files a call has changed
+ * stays known. Answers whose copies are to be removed.
+ */
+export function makeRoom(sql: Sql, most: number): CallRecord[] {
+  let { total } = sql.get<{ total: number }>('select ifnull(sum(size), 0) as total from changes where size > 0')!
+  const gone: CallRecord[] = []
+  while (total > most) {
+    const row = sql.get<Row>(`select ${columns} from changes where size > 0 order by n limit 1`)
+    if (!row) break
+    const record = read(row)
+    total -= record.size
+    const files = record.files?.map((file) => ({ ...file, diff: null, cut: true as const })) ?? null
+    saveCall(sql, { ...record, size: 0, files })
+    gone.push(record)
+  }
+  return gone
+}

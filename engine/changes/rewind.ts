@@ -1,0 +1,68 @@
+/** What a rewind would take back: all that the agent has changed since a turn began, where nobody has changed it since. */
+import type { Inside } from '#engine/workspace/paths.ts'
+import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import type { CallRecord, ChangedFile } from './records.ts'
+import { revisionNow, type Step, wayBack } from './restore.ts'
+
+export interface Plan {
+  steps: Step[]
+  /** Files that stay as they are, each with its reason, in words. */
+  staying: { path: string; why: keyof typeof reasons }[]
+  /** Commands of which nobody can tell what they have changed. */
+  unknown: number
+}
+
+const reasons = {
+  changed: 'changed by somebody else since',
+  large: 'too large to be kept',
+  gone: 'what was there before is no longer kept',
+}
+
+interface Way {
+  first: { owner: CallRecord; file: ChangedFile }
+  last: ChangedFile
+  /** Between two calls it has become another file. */
+  isBroken: boolean
+}
+
+/** `calls` are all since then, in the order in which they ended. */
+export async function planRewind(
+  files: Workspaces['files'],
+  inside: Inside,
+  calls: readonly CallRecord[],
+): Promise<Plan> {
+  const ways = new Map<string, Way>()
+  for (const owner of calls) {
+    for (const file of owner.files ?? []) {
+      const way = ways.get(file.path)
+      if (!way) ways.set(file.path, { first: { owner, file }, last: file, isBroken: false })
+      else {
+        if (file.before !== way.last.after) way.isBroken = true
+        way.last = file
+      }
+    }
+  }
+  const plan: Plan = { steps: [], staying: [], unknown: calls.filter(({ files }) => !files).length }
+  for (const [path, { first, last, isBroken }] of ways) {
+    const before = wayBack(first.owner, first.file)
+    const now = await revisionNow(files, inside, path)
+    const isDeleted = last.change === 'deleted'
+    // It is what it was already.
+    if (first.file.change === 'added' ? now === null : now && now === first.file.before) continue
+    if (!isDeleted && last.after === null) plan.staying.push({ path, why: 'large' })
+    else if (isBroken || now !== last.after) plan.staying.push({ path, why: 'changed' })
+    else if (before === undefined) plan.staying.push({ path, why: first.file.kept === null ? 'large' : 'gone' })
+    else plan.steps.push({ path, now, before })
+  }
+  return plan
+}
+
+/** For the person, a line for each. */
+export function summaryOf({ staying, unknown }: Plan): string | null {
+  const lines = staying.map(({ path, why }) => `${path} stays as it is: ${reasons[why]}.`)
+  if (unknown) {
+    const many = unknown === 1 ? 'one command' : `${unknown} commands`
+    lines.push(`What ${many} changed isn’t known, and stays as it is.`)
+  }
+  return lines.join('\n') || null
+}

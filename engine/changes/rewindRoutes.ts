@@ -1,0 +1,130 @@
+/** Takes a conversation back to a message, with the files: they return, and a copy of what came before goes on from there. */
+import { fileRewindLines, type NewThread } from '#core/engine/copies.ts'
+import type { Clock } from '#core/clock.ts'
+import { answers } from '#engine/http/answers.ts'
+import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
+import type { Store } from '#engine/store/store.ts'
+import { copyThread, messageOf, turnIdsOf } from '#engine/threads/copy.ts'
+import { newId } from '#engine/threads/ids.ts'
+import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
+import { noThread, noTurn, now } from '#engine/threads/routes/needs.ts'
+import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { FileConflict } from '#engine/workspace/files.ts'
+import { PathRefused } from '#engine/workspace/paths.ts'
+import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import { callsOf } from './calls.ts'
+import type { Changes } from './changes.ts'
+import type { Copies } from './copies.ts'
+import { loadCall } from './records.ts'
+import { CopyGone, createRestore } from './restore.ts'
+import { planRewind, summaryOf } from './rewind.ts'
+
+export interface RewindNeeds {
+  store: Store
+  clock: Clock
+  workspaces: Pick<Workspaces, 'enter' | 'files'>
+  changes: Pick<Changes, 'settled'>
+  copies: Copies
+}
+
+const hasChanged = (message: string) => problem(409, 'workspace_changed_since_turn', message)
+
+export function rewindRoutes({ store, clock, workspaces, changes, copies }: RewindNeeds): Route[] {
+  const restore = createRestore({ files: workspaces.files, copies })
+  const busy = new Set<string>()
+
+  /** All that would happen. */
+  async function look(id: string, turn: string) {
+    const find = () =>
+      store.read((sql) => {
+        const thread = loadThread(sql, id)
+        if (!thread) return noThread()
+        const turns = turnIdsOf(sql, id)
+        if (!turns.includes(turn)) return noTurn()
+        if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+        if (!thread.workspace) return problem(409, 'restore_point_unavailable', 'This conversation has no folder.')
+        const since = turns.slice(turns.indexOf(turn))
+        const calls = since
+          .flatMap((one) => callsOf(sql, id, one))
+          .flatMap((call) => loadCall(sql, call.id) ?? [])
+          .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
+        return { folder: thread.workspace, since, calls }
+      })
+    const first = find()
+    if ('status' in first) return first
+    const inside = await workspaces.enter(first.folder)
+    await changes.settled(inside.root)
+    const found = find()
+    if ('status' in found) return found
+    // A conversation that has moved elsewhere since leaves the old folder alone.
+    const calls = found.calls.filter(({ folder }) => folder === inside.root)
+    return { inside, since: found.since, plan: await planRewind(workspaces.files, inside, calls) }
+  }
+
+  /** Whoever asks may offer to leave the files alone instead. */
+  async function orRefusal<Body>(work: () => Promise<Answer<Body>>): Promise<Answer<Body>> {
+    try {
+      return await work()
+    } catch (error) {
+      if (error instanceof CopyGone) return problem(409, 'restore_point_pruned', error.message)
+      if (error instanceof FileConflict) return hasChanged(error.message)
+      if (error instanceof PathRefused) return problem(409, 'restore_point_unavailable', error.message)
+      throw error
+    }
+  }
+
+  return answers(fileRewindLines, {
+    'GET /v1/threads/{id}/patch-undo': ({ params: { id }, query }) =>
+      orRefusal(async () => {
+        const found = await look(id, query.get('turn_id') ?? '')
+        if ('status' in found) return found
+        const paths = found.plan.steps.map(({ path }) => path)
+        return ok({ turn_ids: found.since, paths, summary: summaryOf(found.plan) })
+      }),
+
+    'POST /v1/threads/{id}/patch-undo': ({ params: { id }, body, headers }) =>
+      orRefusal(async (): Promise<Answer<NewThread>> => {
+        const key = keyOf({ headers, body })
+        const known = key && store.read((sql) => findOperation(sql, 'copy', key))
+        if (known) return known.answer as Answer<NewThread>
+        if (busy.has(id)) return problem(409, 'thread_running', 'This conversation is being taken back already.')
+        busy.add(id)
+        try {
+          const turn = String(body.turn_id)
+          const found = await look(id, turn)
+          if ('status' in found) return found
+          const { inside, since, plan } = found
+          const paths = plan.steps.map(({ path }) => path)
+          if (!isSame(since, body.expected_turn_ids)) return hasChanged('The conversation has gone on since.')
+          if (!isSame(paths, body.expected_paths)) return hasChanged('Files have changed since. Look again first.')
+          const goBack = await restore.all(inside, plan.steps)
+          const made = await store
+            .write((sql) => {
+              const copy = newId('thr')
+              return once(sql, 'copy', key, copy, (): Answer<NewThread> => {
+                const source = loadThread(sql, id)
+                if (!source) return noThread()
+                const turns = turnIdsOf(sql, id)
+                const thread = copyThread(sql, source, copy, turns.slice(0, turns.indexOf(turn)), now(clock))
+                return ok({
+                  thread,
+                  original_user_text: messageOf(sql, id, turn)?.prompt,
+                  patch_result: { files_restored: paths.length > 0, summary: summaryOf(plan) },
+                })
+              })
+            })
+            .catch(async (error) => {
+              await goBack()
+              throw error
+            })
+          if (made.status !== 200) await goBack()
+          return made
+        } finally {
+          busy.delete(id)
+        }
+      }),
+  })
+}
+
+const isSame = (ours: readonly string[], theirs: unknown) =>
+  Array.isArray(theirs) && theirs.length === ours.length && ours.every((one, at) => one === theirs[at])

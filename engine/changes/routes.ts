@@ -1,0 +1,113 @@
+/** What the agent has changed: shown by call, and taken back file by file. */
+import { type CallChanges, changeLines } from '#core/engine/git.ts'
+import type { Answered } from '#core/engine/line.ts'
+import { answers } from '#engine/http/answers.ts'
+import { ok, problem, type Route } from '#engine/http/route.ts'
+import type { Store } from '#engine/store/store.ts'
+import { turnIdsOf } from '#engine/threads/copy.ts'
+import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { PathRefused } from '#engine/workspace/paths.ts'
+import { count, createScope, refusal, type ScopeNeeds } from '#engine/workspace/scope.ts'
+import { callsOf } from './calls.ts'
+import type { Changes } from './changes.ts'
+import type { Copies } from './copies.ts'
+import { type CallRecord, loadCall } from './records.ts'
+import { CopyGone, createRestore, wayBack } from './restore.ts'
+
+export interface ChangeRoutesNeeds extends ScopeNeeds {
+  store: Store
+  changes: Pick<Changes, 'isAtWork'>
+  copies: Copies
+}
+
+type Said = Answered<(typeof changeLines)['GET /v1/threads/{id}/turns/{turn}/calls/{call}/changes']>
+
+const mostFiles = 1000
+
+const noCall = () => problem(404, 'call_not_found', 'This conversation has no such call.')
+
+export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
+  const { store, workspaces, changes, copies } = needs
+  const within = createScope(needs)
+  const restore = createRestore({ files: workspaces.files, copies })
+
+  return answers(changeLines, {
+    'GET /v1/diff': within(async ({ root }, { query }) => {
+      const path = query.get('path') ?? ''
+      if (!path || /^[\\/]|^[a-z]:|(^|[\\/])\.\.([\\/]|$)/i.test(path)) {
+        throw new PathRefused('invalid_path', `${path || 'Nothing'} is no file of this folder.`)
+      }
+      const ignoresSpace = query.get('ignore_whitespace') === 'true'
+      const found = await workspaces.git.fileDiff(root, path, query.get('base') || null, ignoresSpace)
+      if (found.kind === 'unavailable')
+        return problem(422, 'status_unavailable', found.reason || 'Git gives no answer.')
+      if (found.kind === 'none') return ok({ diff: '', untracked: true, truncated: false })
+      const { diff, untracked, truncated } = found
+      return ok({ diff, untracked, truncated })
+    }),
+
+    'GET /v1/threads/{id}/turns/{turn}/calls/{call}/changes'({ params, query }) {
+      const found = store.read((sql) => {
+        const item = callsOf(sql, params.id, params.turn).find(({ id }) => id === params.call)
+        return item && { item, record: loadCall(sql, params.call), isRunning: runningIn(sql, params.id) !== null }
+      })
+      if (!found) return noCall()
+      const { item, record, isRunning } = found
+      const nothing = { files: [], truncated: false }
+      const unknown: Said = { state: 'unavailable', reason: 'call_not_bounded', ...nothing }
+      if (!record) {
+        if (item.status === 'in_progress' || item.status === 'queued') return ok({ state: 'pending', ...nothing })
+        // What was refused or failed has written nothing, or it would be known.
+        if (item.status === 'failed') return ok({ state: 'captured', ...nothing })
+        return ok(item.kind === 'command_execution' ? unknown : { ...unknown, reason: null })
+      }
+      if (record.ended === null && (isRunning || changes.isAtWork(params.call)))
+        return ok({ state: 'pending', ...nothing })
+      if (!record.files) return ok(unknown)
+      const limit = Math.min(count(query, 'limit') ?? mostFiles, mostFiles)
+      const files = filesOf(record)
+      return ok({
+        state: 'captured',
+        files: files.slice(0, limit),
+        truncated: record.truncated || files.length > limit,
+      })
+    },
+
+    async 'POST /v1/threads/{id}/file-revert'({ params: { id }, body: { path, snapshot_id, expected_hash } }) {
+      const [, call = '', place = ''] = /^(.+)\.(\d+)$/.exec(String(snapshot_id)) ?? []
+      const record = store.read((sql) => {
+        const isHere =
+          loadThread(sql, id) &&
+          turnIdsOf(sql, id).some((turn) => callsOf(sql, id, turn).some((one) => one.id === call))
+        return isHere ? loadCall(sql, call) : null
+      })
+      const file = record?.files?.[Number(place)]
+      if (!record || !file || file.path !== path) return noCall()
+      const before = wayBack(record, file)
+      if (before === undefined)
+        return problem(409, 'restore_point_pruned', `What ${path} was before is not kept any more.`)
+      const now = file.change === 'deleted' ? null : file.after
+      if (expected_hash !== hashOf(now)) return problem(409, 'file_changed', `${path} has changed since.`)
+      try {
+        await restore.one(await workspaces.enter(record.folder), { path: file.path, now, before })
+        return ok({ ok: true, path })
+      } catch (error) {
+        if (error instanceof CopyGone) return problem(409, 'restore_point_pruned', error.message)
+        return refusal(error)
+      }
+    },
+  })
+}
+
+const hashOf = (revision: string | null) => (revision === null ? 'absent' : `sha256:${revision}`)
+
+const filesOf = (record: CallRecord): Answered<{ answer: typeof CallChanges }>['files'] =>
+  (record.files ?? []).map((file, at) => {
+    const { path, change, added, removed, after, diff, cut } = file
+    const canGoBack = wayBack(record, file) !== undefined && (after !== null || change === 'deleted')
+    return {
+      ...{ path, change, added, removed, revision: after, diff },
+      restore_snapshot_id: canGoBack ? `${record.call}.${at}` : null,
+      diff_truncated: cut === true || (diff === null && change !== 'deleted' && after === null),
+    }
+  })

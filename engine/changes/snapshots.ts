@@ -1,0 +1,142 @@
+/** How a folder lies before a command runs there, and what is different afterwards. */
+import { randomUUID } from 'node:crypto'
+import { access, constants, copyFile, lstat, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Clock, pause } from '#core/clock.ts'
+import { portionsOf } from '#engine/workspace/portions.ts'
+import { namesIn, openOwnGit, type OwnGit, type OwnGitNeeds } from './ownGit.ts'
+import { type Difference, readDifferences } from './differences.ts'
+
+/** Larger files are listed, and that is all. */
+export const largestFile = 10 * 1024 * 1024
+/** A folder outside of any repository has to be read whole, once. */
+const mostFiles = 20_000
+const mostBytes = 200 * 1024 * 1024
+/** What git keeps of changed files is thrown away from time to time. */
+const mostWritten = 300 * 1024 * 1024
+/** Nobody waits longer for a command to begin. */
+const patience = 2000
+const longestList = 10_000
+/** What was too much once is left alone for so long. */
+const restAfter = 10 * 60_000
+
+export interface Snapshot {
+  /** What differs now. Old files are copied to `copies`. Null where nobody can tell. */
+  compare(copies: string): Promise<{ files: Difference[]; truncated: boolean } | null>
+  forget(): Promise<void>
+}
+
+interface Place {
+  git: Promise<OwnGit | null>
+  /** The last of those that note something there. */
+  turn: Promise<unknown>
+  /** It has taken longer than anybody waits, and isn't done. */
+  isLate: boolean
+  written: number
+  /** Snapshots that somebody still has. */
+  open: number
+  restsUntil: number
+}
+
+export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { clock: Clock }) {
+  const { clock } = needs
+  const places = new Map<string, Place>()
+
+  /** Brings the index up to what lies there. Answers, as they are, the files that it leaves out. */
+  async function note(git: OwnGit, place: Place): Promise<Map<string, string> | 'too much' | 'failed'> {
+    const limits = { outputLimit: 4 * 1024 * 1024, timeLimit: longestList }
+    const lists = await Promise.all([
+      git.ask(['diff-files', '--name-only', '-z', '--ignore-submodules=all', '--relative', '--', '.'], limits),
+      git.ask(['ls-files', '-z', '-o', '--exclude-standard'], limits),
+    ])
+    if (!lists.every((list) => list?.isWhole)) return 'too much'
+    const names = namesIn(Buffer.concat(lists.map((list) => list!.output)))
+    if (names.length > mostFiles) return 'too much'
+    const left = new Map<string, string>()
+    let bytes = 0
+    for (const name of names) {
+      const path = join(git.folder, name)
+      const stats = await lstat(path).catch(() => null)
+      const isClosed =
+        stats?.isFile() &&
+        (await access(path, constants.R_OK).then(
+          () => false,
+          () => true,
+        ))
+      if (stats && (isClosed || stats.size > largestFile)) left.set(name, markOf(stats))
+      else bytes += stats?.size ?? 0
+    }
+    if (bytes > mostBytes) return 'too much'
+    place.written += bytes
+    for (const some of portionsOf(names.filter((name) => !left.has(name)))) {
+      if (!(await git.ask(['update-index', '--add', '--remove', '--replace', '--', ...some]))) return 'failed'
+    }
+    return left
+  }
+
+  async function take(folder: string, place: Place): Promise<Snapshot | null> {
+    const git = await place.git
+    const left = git ? await note(git, place) : 'failed'
+    if (left === 'too much') place.restsUntil = clock.now() + restAfter
+    // The next one begins anew.
+    if (left === 'failed') places.delete(folder)
+    if (!git || typeof left === 'string') return null
+    const index = `${git.index}-${randomUUID()}`
+    await copyFile(git.index, index)
+    place.open++
+    const isNew = async (name: string) => {
+      const before = left.get(name)
+      const stats = before && (await lstat(join(git.folder, name)).catch(() => null))
+      return !stats || markOf(stats) !== before
+    }
+    return {
+      compare: (copies) => readDifferences({ git, index, copies, isNew, largestFile }),
+      async forget() {
+        place.open--
+        await rm(index, { force: true })
+      },
+    }
+  }
+
+  function placeOf(folder: string): Place {
+    let place = places.get(folder)
+    if (!place || (place.written > mostWritten && !place.open && !place.isLate)) {
+      const git = openOwnGit({ ...needs, largestFile }, folder).catch(() => null)
+      place = { git, turn: Promise.resolve(), isLate: false, restsUntil: 0, written: 0, open: 0 }
+      places.set(folder, place)
+    }
+    return place
+  }
+
+  /** Null where there is too much to compare, or it takes too long. */
+  async function snapshot(folder: string): Promise<Snapshot | null> {
+    const place = placeOf(folder)
+    if (place.isLate || clock.now() < place.restsUntil) return null
+    const taking = place.turn.then(() => take(folder, place)).catch(() => null)
+    place.turn = taking
+    const late = new AbortController()
+    const tooLate = pause(clock, patience).then(() => {
+      late.abort()
+      return null
+    })
+    void taking.then((taken) => {
+      place.isLate = false
+      if (late.signal.aborted) void taken?.forget()
+    })
+    const taken = await Promise.race([taking.then((taken) => ({ taken })), tooLate])
+    // The work goes on: the next one finds most of it done.
+    if (!taken) place.isLate = true
+    return taken?.taken ?? null
+  }
+
+  return {
+    snapshot,
+    /** So that the first command in a folder doesn't have to wait for it. */
+    async prepare(folder: string) {
+      if (!places.has(folder)) await (await snapshot(folder))?.forget()
+    },
+  }
+}
+
+const markOf = ({ size, mtimeMs, ctimeMs, ino }: { size: number; mtimeMs: number; ctimeMs: number; ino: number }) =>
+  [size, mtimeMs, ctimeMs, ino].join(':')

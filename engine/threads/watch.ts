@@ -1,0 +1,28 @@
+import type { ToolItem, ToolStart, Written } from '#engine/agent/provider.ts'
+import type { Work } from './work.ts'
+
+/** So long what was stopped may take to be gone. */
+const grace = 1000
+
+/** Sees to it that what a call changes in its folder is kept. */
+export function watchCall({ watched, threadId, turnId, signal }: Work, { tellsFiles }: ToolStart, id: string) {
+  const call = watched && { thread: threadId, turn: turnId, call: id, folder: watched.folder }
+  let isOpen = false
+
+  return {
+    /** It may run now, and does so after this. */
+    async before(kind: Parameters<ToolItem['allowed']>[0]['kind']) {
+      if (!call || kind === 'read' || kind === 'network') return
+      if (tellsFiles) return watched.changes.settled(call.folder)
+      isOpen = true
+      await watched.changes.begin(call)
+      // Nobody tells the end of what is stopped.
+      signal.addEventListener('abort', () => isOpen && watched.changes.end(id, grace), { once: true })
+    },
+    async after(wrote: Written | undefined) {
+      if (call && wrote) await watched.changes.wrote(call, wrote)
+      if (isOpen) watched?.changes.end(id)
+      isOpen = false
+    },
+  }
+}

@@ -1,0 +1,130 @@
+/** How git is started, by whether the person trusts the folder. Whoever wants something of git asks here. */
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  gitEnvironment,
+  gitFind,
+  gitHeedsUs,
+  gitListSettings,
+  gitNeverAsks,
+  gitOptions,
+  gitOptionsWithHooks,
+  gitReadOptions,
+  gitSettings,
+  gitWithoutFetching,
+  gitWithoutSettings,
+} from '#core/git/options.ts'
+import type { Run } from '#engine/run/run.ts'
+import { createOwnSettings } from './ownSettings.ts'
+
+export interface Said {
+  ok: boolean
+  output: Buffer
+  truncated: boolean
+  /** What it complained of, as it stands. */
+  problem: string
+}
+
+export interface GitNeeds {
+  run: Run
+  isTrusted(folder: string): Promise<boolean>
+  /** A folder for settings of our own, which no command and no tool of the agent reaches. */
+  settings: string
+}
+
+export interface Deed {
+  /** The person's own hooks run, if they trust the folder. */
+  hooks?: boolean
+  /** It talks to another computer. */
+  sends?: boolean
+  /** What it must know of the repository's settings where none of them count, as a file has them. */
+  settings?(): Promise<string>
+}
+
+const timeLimit = 30_000
+/** Programs read what git says elsewhere; a hook may stumble over letters that it has no names for. */
+const theirWords = { LC_ALL: '' }
+/** Hooks may run all tests, and large files take their time. */
+const longest = 30 * 60_000
+
+export type AskGit = ReturnType<typeof createAskGit>
+
+export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
+  const withSettings = createOwnSettings(settings)
+  let heedsUs = false
+
+  async function start(
+    folder: string,
+    args: readonly string[],
+    { environment = {}, sandboxed = false, outputLimit = 1024 * 1024, options = gitOptions, limit = timeLimit } = {},
+  ): Promise<Said> {
+    const file = await run.find('git')
+    if (!file) return failed('Git is not installed.')
+    const ended = await run.program({
+      file,
+      args: [...options, ...args],
+      folder,
+      environment: { ...gitEnvironment, ...environment },
+      timeLimit: limit,
+      outputLimit,
+      sandboxed,
+    })
+    const { how, exitCode, output, errors, truncated } = ended
+    const problem = how === 'time' ? 'Git took too long.' : errors.trim()
+    return { ok: how === 'limit' || exitCode === 0, output, truncated, problem }
+  }
+
+  const failed = (problem: string): Said => ({ ok: false, output: Buffer.alloc(0), truncated: false, problem })
+
+  /** Asks for what git only reads out, by the folder's own settings. */
+  const read = (folder: string, args: readonly string[], limit?: number) =>
+    start(folder, args, { environment: gitWithoutFetching, ...(limit && { limit }) })
+
+  /** Asks git about the folder and its files. `more` are options that `status` and `diff` take without trust. */
+  async function ask(folder: string, args: (more: readonly string[]) => readonly string[], outputLimit?: number) {
+    // A trusted folder's filters run, but like any command of the folder: where they can do no harm.
+    if (await isTrusted(folder)) return start(folder, args([]), { sandboxed: true, outputLimit })
+    return withoutTrust(folder, (place) => {
+      const environment = { ...gitWithoutFetching, ...gitWithoutSettings, ...place }
+      return start(folder, args(gitReadOptions), { environment, outputLimit })
+    })
+  }
+
+  /**
+   * Has git do something for the person, outside the sandbox, where their keys and sign-ins are. Without trust nothing
+   * runs that the folder names: no hook, no filter, no program of its settings.
+   */
+  async function act(folder: string, args: readonly string[], { hooks, sends, settings }: Deed = {}): Promise<Said> {
+    // However much it writes, it must not be ended in the middle.
+    const limits = { limit: hooks || sends ? longest : timeLimit, outputLimit: 256 * 1024 * 1024 }
+    if (await isTrusted(folder)) {
+      const options = hooks ? gitOptionsWithHooks : gitOptions
+      return start(folder, args, { environment: { ...gitNeverAsks, ...theirWords }, ...limits, options })
+    }
+    const work = (place: Record<string, string>) => {
+      // Only the person's own settings know how they sign in. What the folder calls a remote may be a program.
+      const reach = sends
+        ? { GIT_ALLOW_PROTOCOL: 'https:http:ssh:git' }
+        : { ...gitWithoutFetching, ...gitWithoutSettings }
+      return start(folder, args, { environment: { ...gitNeverAsks, ...reach, ...place }, ...limits })
+    }
+    return withoutTrust(folder, work, (await settings?.()) ?? '')
+  }
+
+  async function withoutTrust(folder: string, work: (place: Record<string, string>) => Promise<Said>, more?: string) {
+    heedsUs ||= gitHeedsUs((await read(folder, ['version'])).output.toString())
+    const [found, listed] = await Promise.all([read(folder, gitFind), read(folder, gitListSettings)])
+    const [own, shared, files, ...rest] = found.output.toString().split('\n').slice(0, -1)
+    if (!own || !shared) return failed(found.problem)
+    if (rest.length) return failed('The name of this folder has more than one line.')
+    if (!heedsUs) return failed('This git is too old to look into a folder that is not trusted.')
+    // What is written through a link needs a folder at its end.
+    if (more !== undefined) await mkdir(join(shared, 'logs'), { recursive: true })
+    const text = gitSettings(listed.output.toString()) + (more ?? '')
+    return withSettings(shared, text, (common) =>
+      work({ GIT_DIR: own, GIT_COMMON_DIR: common, ...(files ? { GIT_WORK_TREE: files } : {}) }),
+    ).catch((error: Error) => failed(error.message))
+  }
+
+  return { read, ask, act }
+}

@@ -1,0 +1,253 @@
+import { appendFileSync, chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { Answer } from '#engine/http/route.ts'
+import { createFixture, type Fixture } from './fixture.ts'
+import { gitRoutes } from './gitRoutes.ts'
+import type { GitState } from './gitState.ts'
+
+let at: Fixture
+let call: (name: string, body?: unknown) => Promise<{ status: number; body: Record<string, unknown> }>
+
+beforeEach(async () => {
+  at = createFixture()
+  const routes = gitRoutes({ workspaces: at.workspaces, folder: at.folder })
+  call = async (name, body) => {
+    const [method, address = ''] = name.split(' ')
+    const { pathname, searchParams: query } = new URL(`/v1/git${address}`, 'http://engine')
+    const route = routes.find((one) => one.method === method && one.path === pathname)!
+    const request = { params: {}, headers: {}, signal: new AbortController().signal, query, body }
+    return (await route.handle(request)) as Answer<Record<string, unknown>> & { body: Record<string, unknown> }
+  }
+  at.write('a.txt', 'one\n')
+  at.write('deep/b é.txt', 'b\nb\nb\nb\n')
+  await at.git('init', '--quiet')
+  await at.git('config', 'user.name', 'Ada')
+  await at.git('config', 'user.email', 'ada@example.org')
+  await at.git('add', '.')
+  await at.git('commit', '--quiet', '-m', 'First')
+})
+afterEach(() => at.remove())
+
+const look = async () => (await call('GET ')).body as unknown as GitState
+const trust = () => at.workspaces.trust.set(at.folder, true)
+const revsOf = ({ files, head_oid }: GitState) => ({
+  head: head_oid,
+  files: Object.fromEntries(files.map(({ path, rev }) => [path, rev])),
+})
+
+describe.each(['trusted', 'not trusted'])('a checkout that is %s', (kind) => {
+  beforeEach(async () => {
+    if (kind === 'trusted') await trust()
+  })
+
+  it('is staged, unstaged, discarded and committed as the person has seen it', async () => {
+    at.write('a.txt', 'two\n')
+    at.write('new.txt', 'new\n')
+    renameSync(join(at.folder, 'deep/b é.txt'), join(at.folder, 'c.txt'))
+    const first = await look()
+    expect(first).toMatchObject({
+      branch: 'main',
+      detached: false,
+      staged: 0,
+      unstaged: 2,
+      untracked: 2,
+      upstream: null,
+    })
+    const seen = revsOf(first)
+
+    const staged = await call('POST /stage', { all: true, expect: { head: first.head_oid, revision: first.revision } })
+    expect(staged.body).toMatchObject({ ok: true, current: { staged: 3, unstaged: 0, untracked: 0 } })
+    const { current } = staged.body as { current: GitState }
+    const renamed = {
+      path: 'c.txt',
+      old_path: 'deep/b é.txt',
+      status: 'renamed',
+      index: 'R',
+      worktree: ' ',
+      staged: true,
+    }
+    expect(current.files).toContainEqual({ ...renamed, rev: expect.stringMatching(/^c-/) })
+
+    // The row of a renamed file stands for both names.
+    const back = await call('POST /unstage', { paths: ['c.txt'], expect: revsOf(current) })
+    expect(back.body).toMatchObject({ current: { staged: 2, unstaged: 1, untracked: 1 } })
+    expect(await call('POST /stage', { paths: ['a.txt'], expect: seen })).toMatchObject({
+      status: 409,
+      body: { error: { code: 'git_state_changed' } },
+    })
+
+    const gone = await look()
+    const discarded = await call('POST /discard', { paths: ['deep/b é.txt'], expect: revsOf(gone) })
+    expect(discarded.status).toBe(200)
+    expect(readFileSync(join(at.folder, 'deep/b é.txt'), 'utf8')).toBe('b\nb\nb\nb\n')
+
+    const ready = await look()
+    const guard = { head: ready.head_oid, index: ready.index_token }
+    at.write('a.txt', 'changed, but not staged\n')
+    const done = await call('POST /commit', { message: '  Second\n\n#1 stays\n', expect: guard })
+    expect(done.body).toMatchObject({ ok: true, current: { staged: 0, unstaged: 1, untracked: 1 } })
+    expect(await at.git('log', '-1', '--format=%an <%ae> %B')).toBe('Ada <ada@example.org> Second\n\n#1 stays\n\n')
+    expect(await at.git('show', 'HEAD:a.txt')).toBe('two\n')
+    expect((await call('POST /commit', { message: 'Third', expect: guard })).status).toBe(409)
+
+    const graph = await call('GET /graph?limit=1')
+    expect(graph.body).toMatchObject({ truncated: true, commits: [{ subject: 'Second', refs: ['HEAD -> main'] }] })
+  })
+
+  it('changes its branches', async () => {
+    const { head_oid: head } = await look()
+    const made = await call('POST /branch', { name: 'feature/x', create: true, expect: { head } })
+    expect(made.body).toMatchObject({ current: { branch: 'feature/x', branches: ['feature/x', 'main'] } })
+    expect((await call('POST /branch', { name: 'main', create: false })).body).toMatchObject({
+      current: { branch: 'main' },
+    })
+    expect(await call('POST /branch', { name: 'nowhere', create: false })).toMatchObject({
+      status: 422,
+      body: { error: { code: 'git_failed', message: expect.stringContaining('nowhere') } },
+    })
+  })
+})
+
+const hook = (name: string, script: string) => {
+  at.write(`.git/hooks/${name}`, `#!/bin/sh\n${script}\n`)
+  chmodSync(join(at.folder, '.git/hooks', name), 0o755)
+}
+
+it('lets the hooks of a trusted folder refuse, in their own words, and runs none elsewhere', async () => {
+  const marker = join(at.home, 'marker')
+  hook('pre-commit', `echo ran >> ${marker}; echo 'No tabs, please: https://me:secret@host/x' >&2; exit 1`)
+  at.write('a.txt', 'two\n')
+  await at.git('add', '.')
+  expect((await call('POST /commit', { message: 'Unseen' })).status).toBe(200)
+  expect(existsSync(marker)).toBe(false)
+
+  await trust()
+  at.write('a.txt', 'three\n')
+  await at.git('add', '.')
+  const { status, body } = await call('POST /commit', { message: 'Refused' })
+  expect({ status, body }).toMatchObject({ status: 422, body: { error: { code: 'git_failed' } } })
+  expect(JSON.stringify(body)).toContain('No tabs, please')
+  expect(JSON.stringify(body)).not.toContain('secret')
+  expect(await at.git('log', '-1', '--format=%s')).toBe('Unseen\n')
+})
+
+it('runs nothing of a module that an agent has prepared', async () => {
+  await trust()
+  const module = join(at.folder, 'module')
+  const marker = join(at.home, 'marker')
+  at.write('module/x', 'x\n')
+  await at.git('-C', module, 'init', '--quiet')
+  await at.git('-C', module, 'add', '.')
+  await at.git('-C', module, 'commit', '--quiet', '-m', 'Inner')
+  await at.git('add', 'module')
+  await at.git('commit', '--quiet', '-m', 'With a module')
+  await at.git('-C', module, 'commit', '--quiet', '--allow-empty', '-m', 'Moved on')
+  at.write('module/.gitattributes', '* filter=evil\n')
+  await at.git('-C', module, 'config', 'filter.evil.clean', `touch ${marker}; cat`)
+  at.write('module/x', 'y\n')
+  at.write('a.txt', 'two\n')
+
+  expect((await call('POST /commit', { message: 'Nothing yet' })).status).toBe(409)
+  expect((await call('POST /stage', { all: true })).body).toMatchObject({ current: { staged: 2 } })
+  expect((await call('POST /unstage', { paths: ['a.txt'] })).status).toBe(200)
+  expect((await call('POST /commit', { message: 'The module' })).status).toBe(200)
+  expect((await call('POST /branch', { name: 'other', create: true })).status).toBe(200)
+  expect((await call('POST /discard', { all: true })).status).toBe(200)
+  expect(existsSync(marker)).toBe(false)
+})
+
+it('keeps no file as a filter would not have it', async () => {
+  at.write('.gitattributes', '*.bin filter=large\n')
+  at.write('x.bin', 'x')
+  expect(await call('POST /stage', { all: true })).toMatchObject({
+    status: 409,
+    body: { error: { code: 'folder_not_trusted' }, files: ['x.bin'] },
+  })
+})
+
+it('commits nothing that lies outside of its folder', async () => {
+  at.write('a.txt', 'two\n')
+  await at.git('add', '.')
+  const [deep] = gitRoutes({ workspaces: at.workspaces, folder: join(at.folder, 'deep') }).filter(
+    ({ path }) => path === '/v1/git/commit',
+  )
+  const request = { params: {}, headers: {}, signal: new AbortController().signal, query: new URLSearchParams() }
+  expect(await deep!.handle({ ...request, body: { message: 'All' } })).toMatchObject({
+    status: 409,
+    body: { files: ['a.txt'] },
+  })
+})
+
+describe('a push', () => {
+  let remote: string
+  beforeEach(async () => {
+    remote = join(at.home, 'remote.git')
+    await at.git('init', '--quiet', '--bare', remote)
+    await at.git('remote', 'add', 'origin', remote)
+    await at.git('push', '--quiet', 'origin', 'main')
+    await at.git('remote', 'set-head', 'origin', 'main')
+    await trust()
+  })
+
+  it('goes to the branch of the same name, whatever that one follows', async () => {
+    const main = await at.git('rev-parse', 'main')
+    await at.git('config', 'push.default', 'upstream')
+    await at.git('switch', '--quiet', '--track', '-c', 'feature', 'origin/main')
+    at.write('a.txt', 'two\n')
+    await at.git('commit', '--quiet', '-am', 'Second')
+    const before = await look()
+    expect(before).toMatchObject({
+      upstream: 'origin/main',
+      ahead: 1,
+      behind: 0,
+      remotes: ['origin'],
+      default_branch: 'main',
+    })
+    const stale = { branch: 'feature', expect: { head: main.trim() } }
+    expect((await call('POST /push', stale)).status).toBe(409)
+
+    const pushed = await call('POST /push', {
+      branch: 'feature',
+      set_upstream: true,
+      expect: { head: before.head_oid },
+    })
+    expect(pushed.body).toMatchObject({ ok: true, current: { upstream: 'origin/feature', ahead: 0, behind: 0 } })
+    expect(await at.git('--git-dir', remote, 'rev-parse', 'main')).toBe(main)
+    expect((await at.git('--git-dir', remote, 'rev-parse', 'feature')).trim()).toBe(before.head_oid)
+  })
+
+  it('goes nowhere that the repository does not name', async () => {
+    expect((await call('POST /push', { remote: '--receive-pack=x' })).status).toBe(409)
+    expect((await call('POST /push', { branch: 'nowhere' })).status).toBe(409)
+    await at.workspaces.trust.set(at.folder, false)
+    // A folder that calls a program of its own a remote.
+    appendFileSync(
+      join(at.folder, '.git/config'),
+      `[remote "origin"]\nreceivepack = touch ${at.home}/marker; git-receive-pack\n`,
+    )
+    expect((await call('POST /push', {})).status).toBe(422)
+    expect(existsSync(join(at.home, 'marker'))).toBe(false)
+  })
+})
+
+it('tells a file that was written again from the one that was seen', async () => {
+  await trust()
+  at.write('a.txt', 'two\n')
+  const seen = await look()
+  at.write('a.txt', 'owt\n')
+  expect((await call('POST /discard', { paths: ['a.txt'], expect: revsOf(seen) })).status).toBe(409)
+  expect(readFileSync(join(at.folder, 'a.txt'), 'utf8')).toBe('owt\n')
+})
+
+it('says so where there is no repository, or one without commits', async () => {
+  rmSync(join(at.folder, '.git'), { recursive: true })
+  expect(await look()).toEqual({ git_repo: false, workspace: at.folder, files: [] })
+  expect((await call('POST /commit', { message: 'x' })).status).toBe(409)
+  await at.git('init', '--quiet')
+  expect(await look()).toMatchObject({ git_repo: true, branch: 'main', head_oid: null, untracked: 2 })
+  expect((await call('GET /graph')).body).toEqual({ commits: [], truncated: false })
+  const { body } = await call('POST /stage', { paths: ['a.txt'] })
+  expect(body).toMatchObject({ current: { staged: 1 } })
+  expect((await call('POST /unstage', { paths: ['a.txt'] })).body).toMatchObject({ current: { staged: 0 } })
+})

@@ -1,0 +1,63 @@
+/** How a checkout stands, with marks by which a change can be bound to just that. */
+import { createHash } from 'node:crypto'
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitExpectation, gitLines } from '#core/engine/git.ts'
+import type { Answered } from '#core/engine/line.ts'
+import type { Git, GitAnswer } from './git.ts'
+import type { ChangedFile } from './gitStatus.ts'
+
+export type GitState = Answered<(typeof gitLines)['GET /v1/git']>
+export type StateOf = (folder: string) => Promise<GitAnswer<{ state: GitState }>>
+
+export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): StateOf {
+  return async function stateOf(folder) {
+    const [found, { branches, remotes, defaultBranch }] = await Promise.all([status(folder), refs.of(folder)])
+    if (found.kind !== 'known') return found
+    const { branch, head, upstream, staged, unstaged, untracked } = found
+    const index = markOf(head, ...found.index)
+    const revs = await Promise.all(found.files.map((file) => revOf(folder, file)))
+    const state: GitState = {
+      git_repo: true,
+      workspace: folder,
+      branch,
+      detached: !branch,
+      head: head?.slice(0, 7) ?? null,
+      head_oid: head,
+      upstream: upstream?.name ?? null,
+      ahead: upstream?.ahead ?? null,
+      behind: upstream?.behind ?? null,
+      index_token: index,
+      revision: markOf(index, ...revs),
+      ...{ staged, unstaged, untracked, branches, remotes },
+      default_branch: defaultBranch,
+      branch_preconditions: true,
+      named_push: true,
+      files: found.files.map(({ path, oldPath, status, letters }, at) => ({
+        ...{ path, status, ...letters, rev: revs[at]! },
+        staged: letters.index !== ' ' && letters.index !== '?',
+        ...(oldPath !== undefined && { old_path: oldPath }),
+      })),
+    }
+    return { kind: 'known', state }
+  }
+}
+
+/** Whether a checkout still is what somebody has seen, as far as they say what that was. */
+export function isAsExpected(state: GitState, { head, index, revision, files }: GitExpectation): boolean {
+  if (head !== undefined && head !== (state.head_oid ?? null)) return false
+  if (index !== undefined && index !== state.index_token) return false
+  if (revision !== undefined && revision !== state.revision) return false
+  const revs = new Map(state.files.map(({ path, rev }) => [path, rev]))
+  return Object.entries(files ?? {}).every(([path, rev]) => revs.get(path) === rev)
+}
+
+/** From what git knows of the file and what the system says of it: nobody reads it for that. */
+async function revOf(folder: string, { path, line }: ChangedFile): Promise<string> {
+  const found = await lstat(join(folder, path), { bigint: true }).catch(() => null)
+  const stats = found ? [found.mode, found.size, found.mtimeNs, found.ctimeNs, found.ino] : []
+  return `c-${markOf(path, line, ...stats.map(String))}`
+}
+
+const markOf = (...parts: (string | null)[]) =>
+  createHash('sha256').update(JSON.stringify(parts)).digest('hex').slice(0, 32)

@@ -1,0 +1,51 @@
+/** The files of the folders that somebody searches. */
+import { everyFile, type Listing } from './every.ts'
+import type { Git } from './git.ts'
+import type { Inside } from './paths.ts'
+
+/** A list that is older is renewed, and one that nobody has asked for so long is let go. */
+const freshMs = 1500
+const keptMs = 10 * 60_000
+
+interface Known {
+  listing: Listing | null
+  renewing: Promise<Listing> | null
+  renewedAt: number
+  askedAt: number
+}
+
+/**
+ * Whoever searches gets the list that there is, and has it renewed meanwhile: while somebody types, each letter asks again,
+ * and the next one knows what is new. Only the first has to wait.
+ */
+export function createListings(git: Pick<Git, 'files'>, clock = () => performance.now()) {
+  const folders = new Map<string, Known>()
+
+  function renew(known: Known, inside: Inside): Promise<Listing> {
+    known.renewing ??= everyFile(inside, git)
+      .then((listing) => {
+        known.renewedAt = clock()
+        return (known.listing = listing)
+      })
+      .finally(() => {
+        known.renewing = null
+      })
+    return known.renewing
+  }
+
+  return {
+    async of(inside: Inside): Promise<Listing> {
+      const now = clock()
+      for (const [root, { askedAt }] of folders) if (now - askedAt > keptMs) folders.delete(root)
+      const known = folders.get(inside.root) ?? { listing: null, renewing: null, renewedAt: 0, askedAt: now }
+      folders.set(inside.root, known)
+      known.askedAt = now
+      if (!known.listing) return renew(known, inside)
+      // The next one who asks tries again.
+      if (now - known.renewedAt > freshMs) renew(known, inside).catch(() => {})
+      return known.listing
+    },
+    /** Something new lies there for sure. */
+    forget: (root: string) => void folders.delete(root),
+  }
+}
