@@ -1,8 +1,10 @@
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { fill } from '#renderer/foundation/slots.ts'
+import { settingsItems } from '#renderer/shell/palette/slots.ts'
 import { SettingsSlot } from '#renderer/shell/slots.ts'
 
 fill(
   SettingsSlot,
   lazyPart(async () => (await import('./modal/SettingsModal.tsx')).SettingsModal),
 )
+fill(settingsItems, async (host) => (await import('./catalogue/paletteItems.tsx')).settingsPaletteItems(host))

@@ -2,41 +2,11 @@
  * What the transcript shows of things that others bring. Whoever has one puts it in, in their `register.ts`; until then
  * nothing is drawn in its place, and what leads there isn't offered.
  */
-import type { RefObject } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ToolEntry, ToolRow, WebResearch } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
-import type { TranscriptCell } from './cells/model.ts'
-
-// Around the list --------------------------------------------------------------------------------------------------------
-
-export interface JumpOptions {
-  /** The cell is marked for a moment. */
-  highlight?: boolean
-  smooth?: boolean
-}
-
-interface ListParts {
-  cells: readonly TranscriptCell[]
-  jumpToCell(index: number, how?: JumpOptions): void
-}
-
-/** What the find bar has found, for the list to mark. */
-export interface FindMarks {
-  open: boolean
-  /** Ids of cells. */
-  matches: ReadonlySet<string>
-  active: string | null
-}
-
-type ElementRef = RefObject<HTMLElement | null>
-
-export const FindBar = componentSlot<ListParts & { scroller: ElementRef; onMarks(marks: FindMarks): void }>()
-/** `firstInView` is the index of a cell. */
-export const TurnMinimap = componentSlot<ListParts & { firstInView: number; following: boolean }>()
-export const SelectionQuote = componentSlot<{ root: ElementRef; scroller: ElementRef }>()
 
 // In and under messages --------------------------------------------------------------------------------------------------
 

@@ -19,6 +19,8 @@ import { DialogScrollBody, scrollDialogBody } from './DialogScrollBody.tsx'
 interface TitledDialogProps {
   /** A dialog in the middle, or a sheet at the side for what one reads. */
   variant: 'dialog' | 'sheet'
+  /** For a list that one looks through. */
+  wide?: boolean
   title: ReactNode
   description?: ReactNode
   /** Before the title: the button that goes back, in a dialog of several steps. */
@@ -27,6 +29,8 @@ interface TitledDialogProps {
   trigger?: ReactElement
   open?: boolean
   onOpenChange?(open: boolean): void
+  /** When it has arrived, or left. */
+  onOpenChangeComplete?(open: boolean): void
   /** The buttons, the one that goes on last. */
   actions?: ReactNode
   children?: ReactNode
@@ -36,6 +40,7 @@ interface TitledDialogProps {
 
 export function TitledDialog({
   variant,
+  wide = false,
   title,
   description,
   lead,
@@ -54,6 +59,7 @@ export function TitledDialog({
       <DialogContent
         className={joinClasses(classes.overlay, styles.dialog)}
         data-variant={variant}
+        data-wide={wide ? '' : undefined}
         initialFocus={initialFocus}
         onKeyDown={scrollDialogBody}
       >

@@ -16,6 +16,7 @@ import {
   Bot,
   Bug,
   CalendarClock,
+  CaseSensitive,
   ChartColumn,
   Check,
   ChevronDown,
@@ -43,12 +44,14 @@ import {
   FileCode,
   FileCog,
   FileImage,
+  FilePlus,
   FileSpreadsheet,
   FileText,
   FlaskConical,
   Folder,
   FolderKanban,
   FolderPlus,
+  FolderSearch,
   FoldVertical,
   GitBranch,
   GitCompare,
@@ -85,7 +88,9 @@ import {
   Play,
   Plus,
   Quote,
+  Regex,
   RotateCcw,
+  RotateCw,
   Rows2,
   Search,
   Server,
@@ -108,6 +113,7 @@ import {
   UnfoldVertical,
   Unplug,
   UserSearch,
+  WholeWord,
   Wrench,
   X,
 } from 'lucide-react'
@@ -125,6 +131,7 @@ export const ArrowUpIcon = /* @__PURE__ */ icon(ArrowUp)
 export const ArtifactsIcon = /* @__PURE__ */ icon(Shapes)
 export const BlockedIcon = /* @__PURE__ */ icon(Ban)
 export const BugIcon = /* @__PURE__ */ icon(Bug)
+export const CaseIcon = /* @__PURE__ */ icon(CaseSensitive)
 export const CautionIcon = /* @__PURE__ */ icon(OctagonAlert)
 export const ChartIcon = /* @__PURE__ */ icon(ChartColumn)
 export const ChatIcon = /* @__PURE__ */ icon(MessageSquare)
@@ -153,6 +160,7 @@ export const FileArchiveIcon = /* @__PURE__ */ icon(FileArchive)
 export const FileCodeIcon = /* @__PURE__ */ icon(FileCode)
 export const FileCogIcon = /* @__PURE__ */ icon(FileCog)
 export const FileImageIcon = /* @__PURE__ */ icon(FileImage)
+export const FilePlusIcon = /* @__PURE__ */ icon(FilePlus)
 export const FileSpreadsheetIcon = /* @__PURE__ */ icon(FileSpreadsheet)
 export const FileTextIcon = /* @__PURE__ */ icon(FileText)
 export const FilterIcon = /* @__PURE__ */ icon(ListFilter)
@@ -160,6 +168,7 @@ export const FlaskIcon = /* @__PURE__ */ icon(FlaskConical)
 export const FoldIcon = /* @__PURE__ */ icon(FoldVertical)
 export const FolderIcon = /* @__PURE__ */ icon(Folder)
 export const FolderPlusIcon = /* @__PURE__ */ icon(FolderPlus)
+export const FolderSearchIcon = /* @__PURE__ */ icon(FolderSearch)
 export const ForkIcon = /* @__PURE__ */ icon(GitFork)
 export const GitBranchIcon = /* @__PURE__ */ icon(GitBranch)
 export const GitCompareIcon = /* @__PURE__ */ icon(GitCompare)
@@ -196,6 +205,8 @@ export const ProjectsIcon = /* @__PURE__ */ icon(FolderKanban)
 export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
 export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
 export const QuoteIcon = /* @__PURE__ */ icon(Quote)
+export const RefreshIcon = /* @__PURE__ */ icon(RotateCw)
+export const RegexIcon = /* @__PURE__ */ icon(Regex)
 export const RetryIcon = /* @__PURE__ */ icon(RotateCcw)
 export const RewindIcon = /* @__PURE__ */ icon(History)
 export const RoutinesIcon = /* @__PURE__ */ icon(CalendarClock)
@@ -220,6 +231,7 @@ export const UnplugIcon = /* @__PURE__ */ icon(Unplug)
 export const VoiceIcon = /* @__PURE__ */ icon(AudioLines)
 export const WarningIcon = /* @__PURE__ */ icon(TriangleAlert)
 export const WhitespaceIcon = /* @__PURE__ */ icon(Pilcrow)
+export const WholeWordIcon = /* @__PURE__ */ icon(WholeWord)
 export const WidenIcon = /* @__PURE__ */ icon(UnfoldHorizontal)
 export const WorkIcon = /* @__PURE__ */ icon(SquareKanban)
 export const WrapTextIcon = /* @__PURE__ */ icon(TextWrap)

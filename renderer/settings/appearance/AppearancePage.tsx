@@ -3,7 +3,16 @@ import type { ReactNode } from 'react'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { DensityRow } from './DensityRow.tsx'
-import { ContrastRow, FontRow, FontSizeRow, ReduceMotionRow, ScreenReaderRow, ThemeRow, WidthRow } from './lookRows.tsx'
+import {
+  ContrastRow,
+  FontRow,
+  FontSizeRow,
+  ReduceMotionRow,
+  ScreenReaderRow,
+  ThemeRow,
+  WidthRow,
+  WordWrapRow,
+} from './lookRows.tsx'
 import { ThemeColoursSection } from './ThemeColoursSection.tsx'
 import { TranscriptDetailRow } from './TranscriptDetailRow.tsx'
 
@@ -18,6 +27,7 @@ export function AppearancePage(): ReactNode {
           theme: <ThemeRow />,
           contrast: <ContrastRow />,
           font: <FontRow />,
+          editor_word_wrap: <WordWrapRow />,
           session_density: <DensityRow />,
           font_size: <FontSizeRow />,
         }}

@@ -84,6 +84,25 @@ export function FontRow(): ReactNode {
   )
 }
 
+export function WordWrapRow(): ReactNode {
+  const { editorWordWrap } = useAppearance()
+  const label = translate('settings.row.editor_word_wrap')
+  return (
+    <SettingRow
+      id="editor_word_wrap"
+      label={label}
+      origin={<AppearanceOrigin saved={editorWordWrap !== APPEARANCE_DEFAULTS.editorWordWrap} />}
+      control={
+        <Switch
+          aria-label={label}
+          checked={editorWordWrap}
+          onCheckedChange={(editorWordWrap) => writeAppearance({ editorWordWrap })}
+        />
+      }
+    />
+  )
+}
+
 export function FontSizeRow(): ReactNode {
   const { fontSize } = useAppearance()
   const label = translate('settings.row.font_size')

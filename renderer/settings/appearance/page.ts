@@ -18,6 +18,7 @@ export default settingsPage('appearance', {
       theme: { line: null, terms: 'theme dark light system' },
       contrast: { terms: 'contrast strong high contrast borders accessibility' },
       font: { terms: 'font typeface geist system typography' },
+      editor_word_wrap: { line: null, terms: 'editor word wrap long lines' },
       session_density: { line: null, terms: 'sidebar sessions density compact focused comfortable' },
       font_size: { terms: 'font size text size scale px 12 14 18' },
     },

@@ -8,6 +8,7 @@ import { schemaRowValue, useSchemaRow } from '#renderer/settings/schemaRows/sche
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { BranchPrefixRow } from './BranchPrefixRow.tsx'
 import { AllowShellRow, CompactThresholdRow, DefaultModeRow, PermissionPostureRow } from './engineRows.tsx'
 import { InterfaceLayoutSetting } from './InterfaceLayoutSetting.tsx'
 import { MidTurnEnterRow, SendKeyRow } from './inputRows.tsx'
@@ -32,6 +33,7 @@ export function GeneralPage(): ReactNode {
       />
       <RowsSection title="settings.section.sessions" rows={{ default_mode: <DefaultModeRow /> }} ofEngine />
       <WebSearchSection />
+      <RowsSection title="settings.section.workspaces" rows={{ branch_prefix: <BranchPrefixRow /> }} />
       <AdvancedRows rows={['auto_compact', ...(compacts ? ['auto_compact_threshold_percent'] : [])]}>
         <RowsSection
           title="settings.section.context"

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { readMidTurnEnter, readSendKey } from '#renderer/composer/box/preferences.ts'
 import { readInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { randomWorkspaceBranch } from '#renderer/foundation/workspace/branches.ts'
 import { openSettingsWindow, shownRows } from '#renderer/settings/testing/settings.tsx'
 
 const schema = [
@@ -79,4 +80,19 @@ test('who searches the web for agents can be chosen, unless it is set elsewhere;
   const provider = page.getByRole('combobox', { name: 'Search provider' })
   await expect.element(provider).toHaveTextContent('own')
   await expect.element(provider).toBeDisabled()
+})
+
+test('what new branches begin with is a name that git takes', async () => {
+  openSettingsWindow({ at: '/general?row=branch_prefix', schema })
+  const prefix = page.getByRole('textbox', { name: 'Branch prefix' })
+  await userEvent.fill(prefix, 'team//x')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/^Use letters, digits/)).toBeVisible()
+  expect(randomWorkspaceBranch()).toMatch(/^ridavuz\//)
+  await userEvent.fill(prefix, 'team/feature.x')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(randomWorkspaceBranch).toMatch(/^team\/feature\.x\/[0-9a-f]{6}$/)
+  await button('Reset').click()
+  await expect.element(prefix).toHaveValue('ridavuz')
+  await expect.element(prefix).toHaveFocus()
 })

@@ -94,5 +94,8 @@ export default settingsPage('general', {
         terms: 'search web search search provider search_provider provider firecrawl duckduckgo bing tavily',
       },
     },
+    'settings.section.workspaces': {
+      branch_prefix: { needs: ['folders', 'devSurface'], terms: 'branch git worktree' },
+    },
   },
 })

@@ -71,7 +71,7 @@ export function SettingOrigin({ row }: { row: SettingsSchemaRow }): ReactNode {
 }
 
 /** Once there is nothing to set back, the button is gone. */
-const handsFocusToRow = handsFocusWithin('[data-setting]', '[role="combobox"], [role="switch"], input')
+export const handsFocusToRow = handsFocusWithin('[data-setting]', '[role="combobox"], [role="switch"], input')
 
 interface WriteDefaultButtonProps {
   row: SettingsSchemaRow

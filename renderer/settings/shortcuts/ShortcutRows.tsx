@@ -10,7 +10,8 @@ import { ArrowRightIcon, CloseIcon, PlusIcon } from '#renderer/kit/icons/icons.t
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { MAX_SHORTCUTS } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pageParts.tsx'
-import { type ActionShortcuts, type FixedShortcut, keyCaps } from './groups.ts'
+import { keyCaps } from '#renderer/shell/sheet/keyRows.ts'
+import type { ActionShortcuts, FixedShortcut } from './groups.ts'
 import styles from './shortcuts.module.css'
 import type { Conflict, Outcome, ShortcutEdits } from './useShortcutEdits.ts'
 

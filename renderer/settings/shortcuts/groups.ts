@@ -1,12 +1,13 @@
 /** What the page lists: the keys of commands, which can be changed, and those that can't. */
-import { chordBinding, formatKeyBinding, type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
+import { type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
 import type { SendKey } from '#renderer/composer/box/preferences.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import type { ActionId } from '#renderer/shell/actions/order.ts'
-import { COMPOSER_KEY_HINTS, findAction, isActionOffered } from '#renderer/shell/actions/registry.ts'
+import { findAction, isActionOffered } from '#renderer/shell/actions/registry.ts'
 import { actionBindings, hasShortcutOverride } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import type { ShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { goToTargets } from '#renderer/shell/keyboard/goTo.ts'
+import { composerKeyRows, keyCaps } from '#renderer/shell/sheet/keyRows.ts'
 
 export interface ActionShortcuts {
   kind: 'action'
@@ -103,19 +104,6 @@ function actionRow(id: ActionId, overrides: ShortcutOverrides): ActionShortcuts[
   ]
 }
 
-const sentByModEnter: Partial<Record<TextKey, string>> = {
-  'actions.key_send': 'Mod+Enter',
-  'actions.key_newline': 'Enter',
-  'actions.key_steer': 'Shift+Mod+Enter',
-}
-
-/** The keys of the message box, which follow the one that sends. */
-export const composerKeyRows = (sendKey: SendKey): { label: TextKey; keys: KeyBinding }[] =>
-  COMPOSER_KEY_HINTS.map(({ label, keys }) => {
-    const other = sendKey === 'mod-enter' ? sentByModEnter[label] : undefined
-    return { label, keys: other ? chordBinding(other) : keys }
-  })
-
 export function buildShortcutGroups(sendKey: SendKey, overrides: ShortcutOverrides): ShortcutGroup[] {
   const groups: ShortcutGroup[] = [
     ...typedObject<keyof typeof SHORTCUT_GROUPS, readonly ActionId[]>(SHORTCUT_GROUPS).map(([id, actions]) => ({
@@ -138,10 +126,6 @@ export function buildShortcutGroups(sendKey: SendKey, overrides: ShortcutOverrid
   ]
   return groups.filter(({ rows }) => rows.length > 0)
 }
-
-/** A text with a blank is two keys, one after the other. */
-export const keyCaps = (keys: KeyBinding, mac: boolean): string[] =>
-  (mac ? keys.mac : keys.other).split(' ').map((part) => formatKeyBinding({ mac: part, other: part }, mac))
 
 function searchText(row: ShortcutRow, says: (key: TextKey) => string, mac: boolean): string {
   const bindings = row.kind === 'action' ? row.bindings : [row.keys]

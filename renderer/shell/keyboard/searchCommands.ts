@@ -1,6 +1,6 @@
 /** The commands that open something to search in. Unlike all others they also work while the palette is open. */
 import type { HostState } from '#core/records/hostState.ts'
-import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { HOST_CAN, isPaneAvailable } from '#renderer/foundation/page/host.ts'
 import { isShared } from '#renderer/shell/actions/facts.ts'
 import type { ActionId } from '#renderer/shell/actions/order.ts'
 import { showTextSearch } from '#renderer/shell/actions/slots.ts'
@@ -11,7 +11,7 @@ const hasOwnFiles = (context: CommandContext, workspace: string | null) =>
   HOST_CAN.files && workspace !== null && !isShared(context)
 
 export const canQuickOpen = (context: CommandContext, workspace: string | null, engine: HostState['engine']['state']) =>
-  hasOwnFiles(context, workspace) && engine === 'ready'
+  hasOwnFiles(context, workspace) && engine === 'ready' && isPaneAvailable('editor')
 
 export const canSearchText = (context: CommandContext, workspace: string | null): boolean =>
   hasOwnFiles(context, workspace) && 'searchWorkspaceText' in context.api

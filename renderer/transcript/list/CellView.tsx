@@ -1,5 +1,6 @@
 /** Which view draws which kind of cell. Every prop keeps its identity while a reply streams, so only that one is drawn anew. */
 import { memo, type ReactNode, useMemo } from 'react'
+import { isPaneAvailable } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
@@ -140,5 +141,6 @@ function AgentsLeftCell({ cell }: { cell: CellOf<'agents_left'> }): ReactNode {
   const openPane = useOpenPane()
   const show = { label: translate('transcript.agents_open'), run: async () => void openWorkPane(openPane, 'agents') }
   const text = translatePlural('transcript.agents_left', cell.count)
-  return <NoticeRow row={remark(cell.id, text)} action={isFilled(RightPanelSlot) ? show : null} />
+  const isOffered = isFilled(RightPanelSlot) && isPaneAvailable('agents')
+  return <NoticeRow row={remark(cell.id, text)} action={isOffered ? show : null} />
 }

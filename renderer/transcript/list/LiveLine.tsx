@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { isPaneAvailable } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -26,9 +27,10 @@ export const LiveLine = memo(function LiveLine() {
   ]
   const line = <StatusLine state="running" word={counts.filter(Boolean).join(' · ')} />
   const marks = { className: styles.live, 'data-live-subagents-line': '' }
-  if (!isFilled(RightPanelSlot)) return <p {...marks}>{line}</p>
+  const pane = agents ? 'agents' : 'tasks'
+  if (!isFilled(RightPanelSlot) || !isPaneAvailable(pane)) return <p {...marks}>{line}</p>
   return (
-    <button type="button" {...marks} onClick={() => openWorkPane(openPane, agents ? 'agents' : 'tasks')}>
+    <button type="button" {...marks} onClick={() => openWorkPane(openPane, pane)}>
       {line}
     </button>
   )

@@ -19,7 +19,10 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PluginSeat } from '#renderer/shell/slots.ts'
 import { isMessageCell } from '#renderer/transcript/cells/model.ts'
-import { FindBar, type FindMarks, SelectionQuote, TurnMinimap } from '#renderer/transcript/slots.ts'
+import { FindBar } from '#renderer/transcript/find/FindBar.tsx'
+import { SelectionQuote } from '#renderer/transcript/find/SelectionQuote.tsx'
+import { TurnMinimap } from '#renderer/transcript/find/TurnMinimap.tsx'
+import { useFind } from '#renderer/transcript/find/useFind.ts'
 import { CellView } from './CellView.tsx'
 import { useCellSetting } from './cellSetting.ts'
 import { mayGoDown } from './follow.ts'
@@ -38,8 +41,6 @@ export type { TranscriptHandle, TranscriptProps } from './types.ts'
 
 /** Nothing of one conversation is left for the next: no place, no fold, no scroll that is still under way. */
 export const Transcript = (props: TranscriptProps): ReactNode => <CellList key={props.threadId} {...props} />
-
-const nothingFound: FindMarks = { open: false, matches: new Set(), active: null }
 
 const flag = (isSet: boolean) => (isSet ? '' : undefined)
 
@@ -71,18 +72,20 @@ function CellList(props: TranscriptProps): ReactNode {
   ])
   useEndKey(detached, root, toBottom)
   useKeptFocus(root, scroller)
-  const [found, setFound] = useState(nothingFound)
 
   // Tab stops at one message: the one that had the focus last, or the lowest. The focus on a button inside one doesn't
   // count: the stop would move behind whoever comes down with Tab.
   const [visitedId, visit] = useState<string | null>(null)
   const messageIds = items.flatMap(({ index }) => (isMessageCell(cells[index]!) ? cells[index]!.id : []))
   const tabStop = messageIds.find((id) => id === visitedId) ?? messageIds.at(-1)
+  const visitNear = (index: number) =>
+    visit(model.messageCells.findLast((message) => message.index <= index)?.id ?? null)
+  const find = useFind({ cells, root, scroller, jumpToCell, onLeave: visitNear })
   const hearFocus = ({ target }: FocusEvent) => target.matches(MESSAGE) && visit(target.getAttribute('data-message-id'))
 
   return (
     <div ref={root} className={styles.transcript}>
-      <FindBar cells={cells} scroller={scroller} jumpToCell={jumpToCell} onMarks={setFound} />
+      <FindBar find={find} />
       <section
         ref={scroller}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
@@ -108,8 +111,8 @@ function CellList(props: TranscriptProps): ReactNode {
                   data-kind={cell.kind}
                   data-after={cells[index - 1]?.kind}
                   data-thought={flag(cell.kind === 'thinking' || (cell.kind === 'reply' && cell.thought !== null))}
-                  data-find-match={flag(found.matches.has(cell.id))}
-                  data-find-active={flag(found.active === cell.id)}
+                  data-find-match={flag(find.marked.has(cell.id))}
+                  data-find-active={flag(find.active?.cellId === cell.id)}
                   data-minimap-target={flag(markedId === cell.id)}
                 >
                   <CellView
@@ -132,15 +135,15 @@ function CellList(props: TranscriptProps): ReactNode {
         </div>
       </section>
       <TurnMinimap
-        cells={cells}
-        firstInView={list.range?.startIndex ?? 0}
+        model={model}
+        at={items[items.length >> 1]?.index ?? cells.length - 1}
         following={!detached}
         jumpToCell={jumpToCell}
       />
       {detached && latestPrompt && !messageIds.includes(latestPrompt.id) && (
         <PinnedPrompt
           text={latestPrompt.row.text}
-          findOpen={found.open}
+          findOpen={find.open}
           onJump={() => jumpToCell(model.order.lastIndexOf(latestPrompt.id))}
         />
       )}

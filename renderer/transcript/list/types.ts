@@ -9,6 +9,14 @@ import type {
 } from '#renderer/foundation/thread/types.ts'
 import type { StopMark } from '#renderer/transcript/cells/model.ts'
 
+export interface JumpOptions {
+  /** The cell is marked for a moment. */
+  highlight?: boolean
+  smooth?: boolean
+  /** Something inside it is meant: at the last cell too, the view doesn't go to the end. */
+  inside?: boolean
+}
+
 export interface TranscriptHandle {
   /** Brings its card into the middle, and gives it the focus once it is ready. */
   focusApproval(approvalId: string): void

@@ -2,9 +2,9 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
 import type { TranscriptCell, TranscriptModel } from '#renderer/transcript/cells/model.ts'
-import type { JumpOptions } from '#renderer/transcript/slots.ts'
 import type { Follower } from './follower.ts'
 import { isBareKey, MESSAGE, messageAfterKey } from './keys.ts'
+import type { JumpOptions } from './types.ts'
 import type { CellList } from './useCellList.ts'
 
 const markedMs = 1200
@@ -64,7 +64,7 @@ function createMoves(
     focusOnceThere(selector)
   }
 
-  function jumpToCell(index: number, { highlight = false, smooth = false }: JumpOptions = {}) {
+  function jumpToCell(index: number, { highlight = false, smooth = false, inside = false }: JumpOptions = {}) {
     const { cells } = model.current
     const cell = cells[index]
     if (!cell) return
@@ -73,8 +73,9 @@ function createMoves(
       clearTimeout(markTimer)
       markTimer = setTimeout(() => mark(null), markedMs)
     }
-    if (index === cells.length - 1) return toBottom(true)
+    if (index === cells.length - 1 && !inside) return toBottom(true)
     toCell(index, 'center')
+    if (inside) return
     // By then the cells around it are measured.
     const behavior = smooth && !prefersReducedMotion() ? 'smooth' : 'auto'
     nextFrame(() => nextFrame(() => isDetached() && list.scrollToIndex(index, { align: 'center', behavior })))

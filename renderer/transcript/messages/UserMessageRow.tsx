@@ -56,7 +56,7 @@ export const UserMessageRow = memo(function UserMessageRow(props: UserMessageRow
           <>
             <Avatar name={name ?? ''} size={22} decorative />
             <div className={styles.said}>
-              <p className={styles.author}>
+              <p className={styles.author} data-find-skip="">
                 <bdi className="cut">{name}</bdi>
                 <time>{time}</time>
               </p>

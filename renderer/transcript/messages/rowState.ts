@@ -19,12 +19,14 @@ export function useThreadScopedState<Value>(threadId: string | null, fallback: V
 export const useCurrentThreadId = (fallback: string | null = null): string | null =>
   useConversationPart(({ state, meta }) => state.threadId || meta.threadId) ?? fallback
 
-/** The time, which goes on while `active` and stands still otherwise. */
+/** The time, which goes on while `active` and somebody sees the page, and stands still otherwise. */
 export function useLiveClock(active: boolean, intervalMs = 1000): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
     if (!active) return
-    const tick = () => setNow(Date.now())
+    const tick = () => {
+      if (!document.hidden) setNow(Date.now())
+    }
     tick()
     const timer = setInterval(tick, intervalMs)
     return () => clearInterval(timer)

@@ -38,10 +38,15 @@ const ThoughtText = ({ row: { text, streaming } }: { row: ReasoningRow }) => (
 export const ReplyThought = memo(function ReplyThought({ row }: { row: ReasoningRow }) {
   const [kept] = useState(() => inReading.get(row.id))
   const [open, toggle] = useThoughtOpen(kept !== undefined)
-  if (!row.text.trim()) return <p className={styles.byline}>{row.label}</p>
+  if (!row.text.trim())
+    return (
+      <p className={styles.byline} data-find-skip="">
+        {row.label}
+      </p>
+    )
   return (
     <div>
-      <button type="button" className={styles.byline} aria-expanded={open} onClick={toggle}>
+      <button type="button" className={styles.byline} aria-expanded={open} data-find-skip="" onClick={toggle}>
         {row.label}
         <ChevronDownIcon size={14} />
       </button>

@@ -1,6 +1,7 @@
 /** Finding models by what a person types: "gpt5" is "GPT-5". */
 import type { AgentChoice } from '#core/engine/externalAgents.ts'
 import { compactSearchText, normalizeSearchText } from '#renderer/foundation/engine/names.ts'
+import { lowerCaseInPlace } from '#renderer/foundation/texts/lowerCase.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import type { PickerAgent } from './rows.ts'
 
@@ -117,9 +118,6 @@ export interface TextRun {
   text: string
   hit: boolean
 }
-
-/** As long as the text itself: only the Turkish capital I becomes two letters. */
-const lowerCaseInPlace = (text: string) => text.replaceAll('İ', 'i').toLowerCase()
 
 /** The label in pieces. Of each word that was typed, the first occurrence is a hit. */
 export function highlightMatches(label: string, query: string): TextRun[] {

@@ -10,7 +10,8 @@ import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 
 const onApp = { on: ['app'], group: 0 } as const
 const leading = { ...onApp, leadsAway: true } as const
-const onlyByKey = { ...onApp, menu: false, palette: false }
+const searches = { ...onApp, menu: false }
+const onlyByKey = { ...searches, palette: false }
 
 /** The keyboard host carries these out itself. */
 const searching: Action<'app'>[] = [
@@ -22,9 +23,9 @@ const searching: Action<'app'>[] = [
     leadsAway: true,
     opens: PaletteSlot,
   },
-  { ...onlyByKey, id: 'app.quick_open', label: 'palette.files', keys: chordBinding('Mod+P'), opens: PaletteSlot },
+  { ...searches, id: 'app.quick_open', label: 'palette.files', keys: chordBinding('Mod+P'), opens: PaletteSlot },
   {
-    ...onlyByKey,
+    ...searches,
     id: 'files.search_text',
     label: 'files.search_text',
     keys: chordBinding('Shift+Mod+F'),
@@ -96,7 +97,6 @@ export const navigationActions: Action<'app'>[] = [
     id: 'app.switcher',
     label: 'actions.switcher',
     keys: chordBinding('Mod+;'),
-    palette: false,
     slash: ['switch', 'active'],
     opens: SwitcherSlot,
     run: () => setPaletteOverlay({ switcher: true, palette: false, picker: null }),

@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openSql } from '#engine/store/sql.ts'
+import { listThreads, saveThread } from '#engine/threads/threads.ts'
+import { keyboard } from '../helpers/hands.ts'
+import type { Place } from '../helpers/place.ts'
+import { sitDown } from './steps.ts'
+
+/** As if somebody had worked here for a year: an hour lies between two of them, and every third is in the archive. */
+function remember(place: Place, titles: readonly string[]) {
+  const sql = openSql(join(place.root, '.ridavuz/tasks/runtime/store.db'), 10_000)
+  const [like] = listThreads(sql, { limit: 1 }, new Date().toISOString())
+  sql.exec('begin immediate')
+  for (const [n, title] of titles.entries()) {
+    const at = new Date(Date.UTC(2025, 0, 1, n)).toISOString()
+    const times = { created_at: at, updated_at: at, last_prompt_at: at }
+    saveThread(sql, { ...like!, ...times, id: `thr_old${n}`, title, preview: title, archived: n % 3 === 0 })
+  }
+  sql.exec('commit')
+  sql.close()
+}
+
+test('among 5,000 conversations the oldest is found by its words, in the archive or not', async () => {
+  const { window, place } = await sitDown(keyboard)
+  await window.talk('list')
+  const others = Array.from({ length: 4_998 }, (_, n) => `Upload plan ${n}`)
+  remember(place, ['The first lighthouse', 'The second lighthouse', ...others])
+
+  const { page } = window
+  for (const [words, title] of [
+    ['first light', 'The first lighthouse'],
+    ['second light', 'The second lighthouse'],
+  ] as const) {
+    await page.keyboard.press('Control+K')
+    await page.getByRole('combobox').fill(words)
+    const found = page.getByRole('option', { name: title })
+    await found.waitFor()
+    expect(await found.textContent()).toMatch(title.includes('first') ? /Archived/ : /project$/)
+    while ((await found.getAttribute('data-highlighted')) === null) await page.keyboard.press('ArrowDown')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => window.title.textContent()).toBe(title)
+  }
+})
