@@ -6,6 +6,14 @@ const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
 
 const grammars = ['typescript', 'tsx', 'javascript', 'rust', 'python', 'shellscript', 'json', 'toml', 'diff', 'yaml']
 
+const codeModes = 'clike css go rust python ruby shell yaml sql dockerfile xml swift properties'.split(' ')
+const editor = [
+  ...['state', 'view', 'language', 'commands', 'search', 'merge'].map((name) => `@codemirror/${name}`),
+  ...['javascript', 'markdown', 'php', 'html'].map((name) => `@codemirror/lang-${name}`),
+  ...codeModes.map((name) => `@codemirror/legacy-modes/mode/${name}`),
+  '@lezer/highlight',
+]
+
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
 const patience = {
   expect: { poll: { timeout: 15_000 } },
@@ -78,6 +86,8 @@ export default defineConfig({
             'zustand/vanilla',
             'zod',
             'axe-core',
+            'pdfjs-dist',
+            ...editor,
           ],
         },
         test: {

@@ -29,10 +29,11 @@ test('by keyboard one goes through what the agent has written, and all windows k
   }
 
   await openReview(here)
-  await keyboard.press(review(here.page).getByRole('button', { name: 'notes.md' }))
+  const file = (name: string) => review(here.page).getByRole('button', { name })
+  await keyboard.press(file('notes.md'))
   await here.page.keyboard.press(']')
-  await focusComes(lines(here.page, 'plan.md'))
-  expect(await lines(here.page, 'plan.md').innerText()).toContain('The second one')
+  await focusComes(file('plan.md'))
+  await expect.poll(() => lines(here.page, 'plan.md').innerText()).toContain('The second one')
   await keyboard.press(seen(here.page, 'plan.md'))
   await expect.poll(() => seen(here.page, 'plan.md').isChecked()).toBe(true)
 

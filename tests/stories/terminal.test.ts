@@ -4,7 +4,6 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import { startEngine } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
@@ -14,7 +13,7 @@ import { windowOf } from '../helpers/window.ts'
 const server = `
 let asked = 0
 const server = require('http').createServer((_, answer) => answer.end(String(++asked)))
-server.listen(0, '127.0.0.1', () => setInterval(() => console.log(server.address().port, '.'.repeat(5000)), 5))`
+server.listen(0, '127.0.0.1', () => setInterval(() => console.log(server.address().port, '.'.repeat(1000)), 5))`
 
 function terminalOf(page: Page) {
   const words = async () => (await page.locator('.xterm-rows').first().innerText()).replaceAll('\u00a0', ' ')
@@ -37,14 +36,16 @@ test('a server in a terminal goes on out of sight, through a reload and while th
   writeFileSync(join(place.folder, 'server.js'), server)
   const other = join(place.root, 'other')
   mkdirSync(other)
-  const engine = await startEngine(place, other)
-  await engine.say(await engine.begin(other), 'list')
+  // The host lets pages open only what the person has worked in.
+  writeFileSync(join(place.userData, 'folders.json'), JSON.stringify({ folders: [{ path: other, openedAt: 1 }] }))
   const application = await startForTest(place)
   const { page } = application
   const window = windowOf(page)
   const terminal = terminalOf(page)
-  await window.ready()
-  await window.talk('hello')
+  await window.trust()
+  const engine = await application.engine()
+  await engine.say(await engine.begin(other), 'find elsewhere')
+  await window.talk('list')
 
   await terminal.open()
   await terminal.run('node server.js')
@@ -59,15 +60,16 @@ test('a server in a terminal goes on out of sight, through a reload and while th
   await new Promise((later) => setTimeout(later, 3000))
   for (let n = 2; n <= 100; n++) expect(await ask()).toBe(n)
 
-  await window.open('list')
+  await window.open('find elsewhere')
   const folder = () => page.evaluate<string>('ridavuz.state().then(({ workspace }) => workspace)')
   await until('the window is in the other folder', async () => (await folder()) === other)
-  await window.open('hello')
+  await window.open('list')
   expect(await ask()).toBe(101)
 
   await terminal.open()
   await terminal.shows(/\.\.\./)
-  await page.keyboard.press('Control+q')
+  // In the terminal that key is the shell's.
+  await window.composer.press('Control+q')
   const dialog = await application.dialog('message')
   await dialog.getByText('Stop running tasks and quit?').waitFor()
   await pointer.press(dialog.getByRole('button', { name: 'Stop and quit' }))
@@ -84,14 +86,16 @@ test('a shell that opens by itself stands where the conversation works', async (
   git('commit', '-q', '--allow-empty', '-m', 'First')
   git('worktree', 'add', '-q', copy)
   const first = await startForTest(place)
-  await windowOf(first.page).ready()
+  const window = windowOf(first.page)
+  await window.trust()
   const engine = await first.engine()
   await engine.say(await engine.begin(copy), 'list')
-  await windowOf(first.page).open('list')
+  await window.reload()
+  await window.open('list')
   await terminalOf(first.page).open()
   await first.quit()
 
-  const { page } = await startForTest(place)
+  const { page } = await startForTest(place, { words: [] })
   const terminal = terminalOf(page)
   await page.locator('.xterm').click()
   await terminal.run('echo "in $PWD."')

@@ -52,6 +52,8 @@ export const choices = {
   'model-preferences': { live: true },
   'model-recents': { most: 5 },
   'branch-prefix': {},
+  'local-projects:*': { live: true },
+  'project-local-folders:*': { live: true },
   'crew.*': { live: true },
 
   // Conversations and their list
@@ -83,6 +85,14 @@ export const choices = {
   'workpane.split': {},
   'workpane.splitPercent': {},
   'usage-card': {},
+
+  // Reviewing changes
+  'review.places': { of: 'window', most: 50 },
+  'review.diff_layout': { live: true },
+  'review.diff_wrap': { live: true },
+  'review.whole_file': { live: true },
+  'review-base:*': { live: true },
+  'review-viewed:*': { live: true },
 } as const satisfies Record<string, Choice>
 
 type Named<Name> = Name extends `${infer Start}*` ? `${Start}${string}` : Name

@@ -8,7 +8,8 @@
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call
  *
- * Beside them, `recent-prompts:person:folder` holds what the arrow keys of the composer bring back.
+ * Beside them, `recent-prompts:person:folder` holds what the arrow keys of the composer bring back. Marks of what must
+ * happen only once lie here too (`foundation/workspace/marks/`): what a killed browser loses can't guard anything.
  */
 import { systemClock } from '#core/clock.ts'
 import { createDatabase } from './database.ts'
@@ -16,7 +17,7 @@ import { createRecords } from './createRecords.ts'
 
 const database = createDatabase('ridavuz-composer')
 
-export const { readRecord, readRecordsWithPrefix, writeRecord, moveRecordsWithPrefix } = database
+export const { readRecord, readRecordsWithPrefix, writeRecord, changeRecords, moveRecordsWithPrefix } = database
 export const onRecordsChanged = database.onChanged
 
 /** Comes about when what was kept is gone. One window hears of it. */

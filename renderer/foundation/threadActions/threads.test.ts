@@ -3,8 +3,6 @@ import type { RequestResult } from '#core/records/requests.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
-import { fill } from '#renderer/foundation/slots.ts'
-import { listWorktrees, removeWorktree } from './slots.ts'
 import { threads } from './threads.ts'
 
 /** Answers in this order; null is a call that fails. */
@@ -106,7 +104,6 @@ describe('a worktree', () => {
   })
 
   it('is only found and removed when it is ours to remove', async () => {
-    const { host } = answering()
     const ours: WorktreeEntry = {
       path: '/w/',
       branch: 'b',
@@ -117,9 +114,11 @@ describe('a worktree', () => {
       prunable: false,
     }
     const others = [{ main: true }, { managed: false }, { locked: true }].map((flaw) => ({ ...ours, ...flaw }))
-    fill(listWorktrees, async () => [...others, { ...ours, prunable: true }, ours])
-    fill(removeWorktree, async () => ({ ok: false, code: 'worktree_dirty', message: '' }))
-    expect(await threads.findLinkedWorktreeForThread(host, null, '/w')).toBe(ours)
+    const worktrees = [...others, { ...ours, prunable: true }, ours]
+    const { host } = createFakeHost((_, line) =>
+      line.startsWith('GET') ? ok({ repository: '/r', worktrees }) : refusal(409, 'worktree_dirty'),
+    )
+    expect(await threads.findLinkedWorktreeForThread(host, null, '/w')).toEqual(ours)
     for (const worktree of [...others, ours]) {
       const result = await threads.cleanupLinkedWorktree(host, worktree, null)
       expect(result).toEqual({ ok: false, dirty: worktree === ours, message: null })

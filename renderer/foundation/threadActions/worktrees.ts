@@ -1,7 +1,7 @@
 /** The copy of a repository that a conversation worked in, once the conversation is gone. */
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
-import { listWorktrees, removeWorktree } from './slots.ts'
+import { listWorktrees, removeWorktree } from '#renderer/foundation/workspace/worktrees.ts'
 
 export type WorktreeCleanupResult = { ok: true } | { ok: false; dirty: boolean; message: string | null }
 
@@ -31,8 +31,9 @@ export async function findLinkedWorktreeForThread(
   folder: string | null | undefined,
 ): Promise<WorktreeEntry | null> {
   if (!folder) return null
-  const all = await listWorktrees(api, threadId)
-  return all?.find((one) => isRemovable(one) && !one.prunable && bare(one.path) === bare(folder)) ?? null
+  const told = await listWorktrees(api, threadId)
+  const all = told.ok ? told.value.worktrees : []
+  return all.find((one) => isRemovable(one) && !one.prunable && bare(one.path) === bare(folder)) ?? null
 }
 
 export async function cleanupLinkedWorktree(

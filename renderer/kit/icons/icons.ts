@@ -73,6 +73,7 @@ import {
   Map as MapGlyph,
   MessageCircleQuestionMark,
   MessageSquare,
+  MessageSquareDashed,
   MessageSquareWarning,
   Minus,
   Monitor,
@@ -203,6 +204,7 @@ export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
 export const PlusIcon = /* @__PURE__ */ icon(Plus)
 export const ProjectsIcon = /* @__PURE__ */ icon(FolderKanban)
 export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
+export const PendingCommentIcon = /* @__PURE__ */ icon(MessageSquareDashed)
 export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
 export const QuoteIcon = /* @__PURE__ */ icon(Quote)
 export const RefreshIcon = /* @__PURE__ */ icon(RotateCw)

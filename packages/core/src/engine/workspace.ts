@@ -74,10 +74,15 @@ export const workspaceLines = {
   'GET /v1/workspace/files/read': {
     query: { path: words, offset: countOrNone, limit: countOrNone, ...scope },
     answer: record(() => ({
+      path: words.optional(),
+      /** Text, or Base64 where `encoding` says so. */
       content: words,
+      /** More of it follows. */
       truncated: z.boolean().nullish(),
       encoding: wordsOrNone,
-      revision: wordsOrNone,
+      /** SHA-256 of the whole file, and its size in bytes. */
+      revision: orNull(z.string().regex(/^[0-9a-f]{64}$/)),
+      size: orNull(count),
     })),
   },
   'PUT /v1/workspace/files': {

@@ -27,6 +27,8 @@ export interface AppState extends AppActions {
   config: EngineDefaults | null
   workspace: WorkspaceInfo | null
   changes: WorkspaceChanges | null
+  /** Counts how often they were read: for who asks git for more than they tell. */
+  changesRead: number
   /** The person would rather not be asked about this folder. */
   trustSkipped: boolean
   vuzez: VuzezStatus

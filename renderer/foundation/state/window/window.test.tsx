@@ -166,6 +166,17 @@ test('the conversation whose folder the window goes to stays open, and alive', a
   expect(app().activeId).toBeNull()
 })
 
+test('the window stays where it is for a conversation in a worktree of its repository', async () => {
+  const world = threads('a')
+  const openFolder = vi.spyOn(world.host, 'openFolder')
+  const { app } = await open(world)
+  app().open('a')
+  app().followFolder('a', '/work/.ridavuz/worktrees/fix')
+  expect(openFolder).not.toHaveBeenCalled()
+  app().followFolder('a', '/other/.ridavuz/worktrees/fix')
+  expect(openFolder.mock.calls).toEqual([['/other']])
+})
+
 test.each([null, 'b'])('a folder that was left for a conversation’s own has %s open again', async (before) => {
   const world = threads('a', 'b', 'c')
   const { app, say } = await open(world)

@@ -26,6 +26,7 @@ import {
   loadLocalVuzezSettings,
   openWorkPane,
   requestComposerFocus,
+  showUnasked,
   subscribeVuzezSettings,
   syncVuzezSettings,
 } from '#renderer/foundation/slots.ts'
@@ -35,7 +36,7 @@ import { createSessionRoster } from '#renderer/foundation/state/conversations/ro
 import { followWidths, readWidths } from '#renderer/foundation/state/layout/breakpoints.ts'
 import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
 import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
-import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
+import { chosenFolder, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { askConnect } from '#renderer/foundation/state/shared/customize.ts'
 import { followPinned, readPinned } from '#renderer/foundation/state/shared/pinned.ts'
@@ -162,6 +163,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       localRead: lists.isAnswered(),
       workspace: workspace.store.getState().info,
       changes: workspace.store.getState().changes,
+      changesRead: workspace.store.getState().changesRead,
       trustSkipped: isTrustSkipped(state.workspace),
       vuzez: presence.status.getState(),
     }
@@ -350,8 +352,10 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       return id
     },
     refresh: lists.refresh,
-    followFolder(id, folder) {
-      const { workspace: here } = host.getState().state
+    followFolder(id, workspace) {
+      // The window stays in the repository, in whichever of its worktrees the conversation works.
+      const folder = worktreeRepoRoot(workspace)
+      const here = worktreeRepoRoot(host.getState().state.workspace)
       const isAnywhere = id === home || roster.get(id)?.meta.kind === 'group'
       if (id === active && (isAnywhere || folder === here)) resident = id
       else if (id === resident && folder) resident = null
@@ -513,10 +517,12 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         }),
         api.onAskKey((provider) => openConnect({ provider, ask: true })),
         api.onAskConnect(askConnect),
-        api.browser?.onShow(() => {
-          panes.getState().setBrowserMode('mine')
-          panes.getState().openPane('browser')
-        }),
+        api.browser?.onShow(() =>
+          showUnasked(() => {
+            panes.getState().setBrowserMode('mine')
+            panes.getState().openPane('browser')
+          }),
+        ),
       ]
       settle()
       void loadConfig()

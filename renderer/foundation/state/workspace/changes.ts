@@ -1,7 +1,7 @@
 /** Reads the changes of a folder: what git can compare, and the files that it doesn't know yet. */
 import { threadScope } from '#renderer/foundation/engine/threadReads.ts'
 import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
-import { newFileEntry, splitDiffByFile } from './diff.ts'
+import { listedChanges, newFileEntry } from './diff.ts'
 import type { ChangedFileEntry, WorkspaceChanges, WorkspaceInfo } from './types.ts'
 
 /** Whose folder is read. */
@@ -49,11 +49,7 @@ export async function readChanges(
   const diff = told.body
   if (!diff) return null
 
-  const patches = splitDiffByFile(diff.diff ?? '')
-  const files = diff.files.map(({ path, added, deleted }) => ({
-    ...{ path, added: added ?? null, removed: deleted ?? null },
-    patch: patches.get(path) ?? null,
-  }))
+  const files = listedChanges(diff)
   const known = new Set(files.map(({ path }) => path))
   const untracked =
     diff.git_repo === false ? { files: [], more: false } : await loadUntrackedFiles(host, asked, known, isCurrent)
@@ -85,5 +81,6 @@ async function readNewFile(host: EngineHost, asked: AskedOf, path: string): Prom
   const query = { path, ...asked.query }
   const { body: file } = await ask(host, 'GET /v1/workspace/files/read', { ...asked, query })
   const isText = file && !file.truncated && file.encoding !== 'base64'
-  return isText ? newFileEntry(path, file.content) : { path, added: null, removed: 0, patch: null }
+  const revision = file?.revision ?? null
+  return isText ? newFileEntry(path, file.content, revision) : { path, added: null, removed: 0, patch: null, revision }
 }

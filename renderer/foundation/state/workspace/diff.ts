@@ -1,4 +1,6 @@
 /** Reading what git tells of a folder's changes. */
+import type { Read } from '#core/engine/line.ts'
+import type { EngineLines } from '#core/engine/table.ts'
 import type { ChangedFileEntry } from './types.ts'
 
 /** The pieces of a diff by the file that they are about, each with its header. */
@@ -10,14 +12,23 @@ export function splitDiffByFile(diff: string): Map<string, string> {
   return new Map(pieces)
 }
 
+/** The files of an answer, each with its own patch. */
+export function listedChanges({ files, diff }: Read<EngineLines['GET /v1/workspace/diff']>): ChangedFileEntry[] {
+  const patches = splitDiffByFile(diff ?? '')
+  return files.map(({ path, added, deleted, revision }) => ({
+    ...{ path, added: added ?? null, removed: deleted ?? null, revision: revision ?? null },
+    patch: patches.get(path) ?? null,
+  }))
+}
+
 /** A deleted file has no new name; then the header tells it. */
 const pathOf = (piece: string) =>
   /^\+\+\+ b\/(.+?)\t?$/m.exec(piece)?.[1] ?? /^diff --git a\/.*? b\/(.+)$/m.exec(piece)?.[1]
 
 /** A file that git doesn't know yet, as if all of it had been added. */
-export function newFileEntry(path: string, content: string): ChangedFileEntry {
+export function newFileEntry(path: string, content: string, revision: string | null = null): ChangedFileEntry {
   const lines = content.split('\n')
   if (lines.at(-1) === '') lines.pop()
   const patch = [`@@ -0,0 +1,${lines.length} @@`, ...lines.map((line) => `+${line}`)].join('\n')
-  return { path, added: lines.length, removed: 0, patch: lines.length > 0 ? patch : null }
+  return { path, added: lines.length, removed: 0, patch: lines.length > 0 ? patch : null, revision }
 }

@@ -17,6 +17,8 @@ export interface ChangedFileEntry {
   added: number | null
   removed: number | null
   patch: string | null
+  /** Another one whenever the file's content is. Null where nobody can say. */
+  revision: string | null
 }
 
 /** Everything that no commit holds. */

@@ -74,7 +74,7 @@ test('a folder without git has no changes; an Engine that is away leaves those t
   workspace.setScope({ folder: '/work', threadId: null, ready: false })
   expect(now().changes).toBe(known)
   workspace.setScope({ folder: '/other', threadId: null, ready: false })
-  expect(now()).toEqual({ info: null, changes: null })
+  expect(now()).toEqual({ info: null, changes: null, changesRead: 0 })
 })
 
 test('a folder that is gone says so, until it is back', async () => {

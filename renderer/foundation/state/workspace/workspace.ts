@@ -15,9 +15,11 @@ export interface WorkspaceScope extends WorkspacePlace {
 interface WorkspaceState {
   info: WorkspaceInfo | null
   changes: WorkspaceChanges | null
+  /** How often they were read here. What git says beside them may have changed while they are the same. */
+  changesRead: number
 }
 
-const nothing: WorkspaceState = { info: null, changes: null }
+const nothing = { info: null, changes: null, changesRead: 0 }
 
 export function createWorkspaceStatus(host: EngineHost) {
   const store = createStore<WorkspaceState>(() => nothing)
@@ -52,10 +54,12 @@ export function createWorkspaceStatus(host: EngineHost) {
     while (own.again && own.isCurrent()) {
       own.again = false
       const changes = await readChanges(host, scope, own.isCurrent)
-      // Who draws a tree of files begins anew with every other object.
-      const { changes: old } = store.getState()
-      const isAnswer = changes !== undefined && own.isCurrent()
-      if (isAnswer) store.setState({ changes: changes && keepFields(old ?? undefined, changes) })
+      if (!own.isCurrent()) break
+      store.setState(({ changes: old, changesRead }) => ({
+        // Who draws a tree of files begins anew with every other object. Nobody's answer leaves what is known.
+        changes: changes === undefined ? old : changes && keepFields(old ?? undefined, changes),
+        changesRead: changesRead + 1,
+      }))
     }
     if (reading === own) reading = null
   }

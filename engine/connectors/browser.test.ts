@@ -1,0 +1,74 @@
+import { generateKeyPairSync, sign } from 'node:crypto'
+import { expect, test } from 'vitest'
+import type { ToolItem, Turn } from '#engine/agent/provider.ts'
+import { createBrowserTools } from './browserTools.ts'
+import { createDesktopBrowser } from './desktopBrowser.ts'
+import type { Served, ToolServer } from './toolServer.ts'
+
+test('only the application that started the Engine can offer it a browser', async () => {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+  const stranger = generateKeyPairSync('ed25519').privateKey
+  const { routes, server } = createDesktopBrowser({
+    folder: '/work',
+    publicKey: publicKey.export({ format: 'jwk' }).x!,
+  })
+  const offer = async (key: typeof privateKey, folder = '/work') => {
+    const [url, bearer] = ['http://127.0.0.1:1/mcp/a', 'secret']
+    const text = ['pqozyyr-htpqdmz-e0', folder, url, bearer].join('\0')
+    const signature = sign(null, Buffer.from(text), key).toString('base64url')
+    const request = { params: {}, query: new URLSearchParams(), headers: {}, signal: new AbortController().signal }
+    return (await routes[0]!.handle({ ...request, body: { url, bearer, signature } })).status
+  }
+  expect([await offer(stranger), await offer(privateKey, '/other'), server()]).toEqual([400, 400, null])
+  expect([await offer(privateKey), server()?.name]).toEqual([200, 'ridavuz-browser'])
+})
+
+/** A browser whose page is at `site`, and a person who says yes to everything but `refused`. */
+function createWorld(site: string, refused = '') {
+  const page = { site }
+  const asked: string[] = []
+  const done: string[] = []
+  const server: ToolServer = {
+    name: 'ridavuz-browser',
+    forget() {},
+    tools: async () =>
+      ['browser_read', 'browser_open', 'browser_click'].map((name) => ({ name, description: name, input: {} })),
+    async call(name, input, { about }): Promise<Served> {
+      const wanted = about?.['ridavuz/site']
+      const failed = wanted !== undefined && wanted !== page.site
+      if (!failed) done.push(`${name} at ${page.site}`)
+      return { text: failed ? 'elsewhere' : 'fine', images: [], failed, about: { 'ridavuz/site': page.site } }
+    },
+  }
+  const row: Pick<ToolItem, 'id' | 'allowed' | 'end'> = {
+    id: 'one',
+    async allowed({ kind, grantKey }) {
+      asked.push(`${kind} ${grantKey}`)
+      return refused && grantKey.includes(refused) ? 'denied' : 'yes'
+    },
+    async end() {},
+  }
+  const turn = { signal: new AbortController().signal, tool: async () => row } as unknown as Turn
+  const tools = createBrowserTools({ server: () => server })
+  const call = async (name: string, input: object = {}) =>
+    (await tools.tools()).find((tool) => tool.name === name)!.run({ id: 'call', input, turn })
+  return { page, asked, done, call }
+}
+
+test('what is done in a page is asked for its site, and done nowhere else', async () => {
+  const { page, asked, done, call } = createWorld('shop.com', 'bank.com')
+  await call('browser_click', { text: 'Buy' })
+  expect(asked).toEqual(['command act@browser shop.com'])
+  // The person goes elsewhere; what they allowed stays where it was.
+  page.site = 'bank.com'
+  expect(await call('browser_click', { text: 'Pay' })).toMatchObject({ failed: true })
+  expect(asked.slice(1)).toEqual(['command act@browser shop.com', 'command act@browser bank.com'])
+  expect(done).toEqual(['browser_click at shop.com'])
+  await call('browser_read')
+  await call('browser_open', { url: 'https://news.org/today' })
+  expect(asked.slice(3)).toEqual(['read visit@browser bank.com', 'network visit@browser news.org'])
+})
+
+test('without a browser there are no tools for it', async () => {
+  expect(await createBrowserTools({ server: () => null }).tools()).toEqual([])
+})

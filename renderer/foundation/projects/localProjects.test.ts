@@ -1,0 +1,68 @@
+import { beforeEach, expect, it } from 'vitest'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import * as projects from './localProjects.ts'
+import { parseLocalProjects } from './records.ts'
+
+beforeEach(() => localStorage.clear())
+
+const names = (person: string | null) => projects.readLocalProjects(person).map(({ name }) => name)
+
+it('reads what makes sense of what is kept', () => {
+  const kept = [
+    ...[{ folder: '/w/app/' }, { id: 'a', name: ' A ', folders: ['/a', '/a/', 7], folder: '/b' }],
+    ...[{ id: 'a', folder: '/c' }, { folders: [' '] }, null, 'x'],
+  ]
+  expect(parseLocalProjects(JSON.stringify(kept))).toEqual([
+    { id: 'local:/w/app/', name: 'app', folder: '/w/app/', folders: ['/w/app/'] },
+    { id: 'a', name: 'A', folder: '/a', folders: ['/a', '/b'] },
+  ])
+  for (const text of [null, 'x', '{}']) expect(parseLocalProjects(text)).toEqual([])
+})
+
+it('has each folder in one project, which goes with its last folder', () => {
+  projects.addLocalProject(' /w/app ', 'ann')
+  projects.addLocalProject('/w/app/', 'ann')
+  projects.addLocalProject('/w/lib', 'ann')
+  expect(names('ann')).toEqual(['lib', 'app'])
+  expect(projects.addProjectFolder('local:/w/app', '/w/docs', 'ann')).toEqual(['/w/app', '/w/docs'])
+  expect(projects.removeProjectFolder('local:/w/app', '/w/app/', 'ann')).toEqual(['/w/docs'])
+  projects.renameLocalProject('local:/w/app', ' Docs ', 'ann')
+  expect(names('ann')).toEqual(['lib', 'Docs'])
+  expect(projects.removeProjectFolder('local:/w/app', '/w/docs', 'ann')).toEqual([])
+  expect(names('ann')).toEqual(['lib'])
+})
+
+it('gives what was set up before to whoever signs in first', () => {
+  for (const folder of ['/w/app', '/w/lib']) projects.addLocalProject(folder, null)
+  projects.renameLocalProject('local:/w/app', 'Mine', null)
+  writePref('local-projects:ann', JSON.stringify([{ id: 'x', name: 'Own', folder: '/w/app/' }]))
+  expect(names('ann')).toEqual(['Own', 'lib'])
+  expect([names(null), names('bob')]).toEqual([[], []])
+})
+
+it('links folders to projects of the platform, and tells whoever listens', () => {
+  let told = 0
+  const off = projects.subscribeLocalProjects(() => told++)
+  projects.addProjectFolder('p1', '/w/app', 'ann')
+  projects.addProjectFolder('p1', '/w/docs', 'ann')
+  expect(projects.readProjectFolders('ann')).toEqual({ p1: ['/w/app', '/w/docs'] })
+  expect(projects.setProjectLocalFolder('p1', '/w/new', 'ann')).toEqual({ p1: '/w/new' })
+  expect(projects.setProjectLocalFolder('p1', null, 'ann')).toEqual({})
+  off()
+  expect([told, readPref('project-local-folders:ann')]).toEqual([4, '{}'])
+})
+
+it.each([
+  ['/w/app/', 'app'],
+  ['/w/app/.ridavuz/worktrees/fix', 'app'],
+  ['/w/linked', 'linked'],
+  ['/w/app/src', null],
+  ['/scratch', null],
+  [' ', null],
+])('finds for %j the project %s', (folder, name) => {
+  for (const own of ['/scratch', '/w/app']) projects.addLocalProject(own, 'ann')
+  projects.addProjectFolder('p1', '/w/linked', 'ann')
+  const found = projects.projectForFolder(folder, { scratchFolder: '/scratch/', personId: 'ann' })
+  expect(found?.name ?? null).toBe(name)
+  expect(projects.projectForFolder(folder, { projects: [], personId: 'ann' })).toBeNull()
+})

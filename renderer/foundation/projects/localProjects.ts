@@ -1,0 +1,137 @@
+/**
+ * The projects that a person has on this computer, and the folders here that belong to projects of the platform. What
+ * somebody set up before they signed in becomes theirs when they do.
+ */
+import { createSignal, type Off } from '#core/signal.ts'
+import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
+import { changePref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { pathKey, samePath } from '#renderer/foundation/page/paths.ts'
+import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { type LocalProject, parseLocalProjects, parseProjectFolders, projectOf, uniqueFolders } from './records.ts'
+
+type Person = string | null | undefined
+
+const ownerOf = (person: Person) => person?.trim() || 'local'
+const projectsKey = (person: Person): PrefKey => `local-projects:${ownerOf(person)}`
+const foldersKey = (person: Person): PrefKey => `project-local-folders:${ownerOf(person)}`
+
+const changed = createSignal()
+
+/** Hears of every change that is made in this window. */
+export const subscribeLocalProjects = (heard: () => void): Off => changed.on(heard)
+
+const holds = ({ folders }: Pick<LocalProject, 'folders'>, folder: string) =>
+  folders.some((own) => samePath(own, folder))
+
+export function readLocalProjects(person: Person): LocalProject[] {
+  const own = parseLocalProjects(readPref(projectsKey(person)))
+  const signedOut = ownerOf(person) === 'local' ? [] : parseLocalProjects(readPref(projectsKey(null)))
+  if (signedOut.length === 0) return own
+  for (const project of signedOut) {
+    const isKnown = own.some((one) => one.id === project.id || project.folders.some((folder) => holds(one, folder)))
+    if (!isKnown) own.push(project)
+  }
+  writePref(projectsKey(person), JSON.stringify(own))
+  writePref(projectsKey(null), null)
+  return own
+}
+
+/** `change` answers the very same list when there is nothing to change. */
+function changeProjects(person: Person, change: (projects: LocalProject[]) => LocalProject[]): LocalProject[] {
+  const before = readLocalProjects(person)
+  const after = change(before)
+  if (after === before) return before
+  writePref(projectsKey(person), JSON.stringify(after))
+  changed.tell()
+  return after
+}
+
+export const addLocalProject = (folder: string, person: Person): LocalProject[] =>
+  changeProjects(person, (projects) => {
+    const isNew = folder.trim() && !projects.some((project) => holds(project, folder))
+    return isNew ? [projectOf([folder.trim()]), ...projects] : projects
+  })
+
+export const removeLocalProject = (id: string, person: Person): LocalProject[] =>
+  changeProjects(person, (projects) => projects.filter((project) => project.id !== id))
+
+export const renameLocalProject = (id: string, name: string, person: Person): LocalProject[] =>
+  changeProjects(person, (projects) => {
+    const old = projects.find((project) => project.id === id)
+    const isNew = old && name.trim() && old.name !== name.trim()
+    return isNew ? projects.map((one) => (one === old ? { ...one, name: name.trim() } : one)) : projects
+  })
+
+// Folders of a project ---------------------------------------------------------------------------------------------------
+
+export const readProjectFolders = (person: Person): Record<string, string[]> =>
+  parseProjectFolders(readPref(foldersKey(person)))
+
+/** Of each project the first. */
+export const readProjectLocalFolders = (person: Person): Record<string, string> =>
+  Object.fromEntries(Object.entries(readProjectFolders(person)).map(([id, folders]) => [id, folders[0]!]))
+
+function linkFolders(id: string, person: Person, change: (folders: string[]) => string[]): string[] {
+  let folders: string[] = []
+  changePref(foldersKey(person), (text) => {
+    const { [id]: before = [], ...others } = parseProjectFolders(text)
+    folders = change(before)
+    return JSON.stringify(folders.length > 0 ? { ...others, [id]: folders } : others)
+  })
+  changed.tell()
+  return folders
+}
+
+/** Of a local project, or of one of the platform. One without folders is no local project any more. */
+function changeFolders(id: string, person: Person, change: (folders: readonly string[]) => string[]): string[] {
+  if (!readLocalProjects(person).some((project) => project.id === id)) return linkFolders(id, person, change)
+  let folders: string[] = []
+  changeProjects(person, (projects) =>
+    projects.flatMap((project) => {
+      if (project.id !== id) return [project]
+      folders = change(project.folders)
+      return folders.length > 0 ? [projectOf(folders, project)] : []
+    }),
+  )
+  return folders
+}
+
+export const addProjectFolder = (id: string, folder: string, person: Person): string[] =>
+  changeFolders(id, person, (folders) => uniqueFolders([...folders, folder]))
+
+export const removeProjectFolder = (id: string, folder: string, person: Person): string[] =>
+  changeFolders(id, person, (folders) => folders.filter((own) => !samePath(own, folder)))
+
+/** Makes it the only one; without a folder nothing is linked any more. */
+export function setProjectLocalFolder(id: string, folder: string | null, person: Person): Record<string, string> {
+  linkFolders(id, person, () => uniqueFolders([folder]))
+  return readProjectLocalFolders(person)
+}
+
+// The project of a folder ------------------------------------------------------------------------------------------------
+
+type Found = Pick<LocalProject, 'id' | 'name' | 'folders'>
+
+interface Where {
+  /** Stands for no folder, and so belongs to nothing. */
+  scratchFolder?: string | null
+  /** In place of what is kept. */
+  projects?: readonly Found[]
+  personId?: string | null
+}
+
+/** A worktree belongs where its repository does. */
+export function projectForFolder(folder: string | null | undefined, where: Where = {}): Found | null {
+  const root = worktreeRepoRoot(folder?.trim())
+  if (!root || !folder) return null
+  const isScratch = (path: string) => !!where.scratchFolder && pathKey(path) === pathKey(where.scratchFolder)
+  if (isScratch(folder) || isScratch(root)) return null
+  const linked = () =>
+    Object.entries(readProjectFolders(where.personId)).map(([id, folders]) => projectOf(folders, { id }))
+  const found =
+    where.projects?.find((project) => holds(project, root)) ??
+    (where.projects
+      ? null
+      : [...readLocalProjects(where.personId), ...linked()].find((project) => holds(project, root)))
+  return found ? { id: found.id, name: found.name, folders: [...found.folders] } : null
+}

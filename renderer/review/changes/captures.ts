@@ -1,0 +1,65 @@
+/** What the Engine has recorded of each call. It is asked once for each: what a call has done doesn't change any more. */
+import type { CallChanges } from '#core/engine/git.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
+import type { ChangeCall } from './calls.ts'
+
+interface Capture {
+  changes: CallChanges
+  at: number
+}
+
+type Captures = Map<string, Capture>
+
+/** Conversations that are remembered. */
+const mostThreads = 3
+const askedAtOnce = 6
+/** After so long, one that nobody could tell is asked for again. */
+const unavailableMs = 15_000
+
+const known = new WeakMap<EngineHost, Map<string, Captures>>()
+
+function capturesOf(host: EngineHost, thread: string): Captures {
+  const threads = known.get(host) ?? new Map<string, Captures>()
+  known.set(host, threads)
+  const captures = threads.get(thread) ?? new Map<string, Capture>()
+  // The one that was used last stands last.
+  threads.delete(thread)
+  threads.set(thread, captures)
+  for (const old of threads.keys()) if (threads.size > mostThreads) threads.delete(old)
+  return captures
+}
+
+const keyOf = ({ turn, call }: ChangeCall) => `${turn}/${call}`
+
+export function readCaptures(host: EngineHost, thread: string, calls: readonly ChangeCall[]): (CallChanges | null)[] {
+  const captures = capturesOf(host, thread)
+  return calls.map((call) => captures.get(keyOf(call))?.changes ?? null)
+}
+
+const unavailable: CallChanges = { state: 'unavailable', reason: null, files: [], truncated: false }
+
+/** Asks for those that nobody knows yet. Answers whether some call is still being worked out. */
+export async function capture(host: EngineHost, thread: string, calls: readonly ChangeCall[]): Promise<boolean> {
+  const captures = capturesOf(host, thread)
+  const isSettled = (call: ChangeCall) => {
+    const old = captures.get(keyOf(call))
+    if (!old || old.changes.state === 'pending') return false
+    return old.changes.state === 'captured' || Date.now() - old.at < unavailableMs
+  }
+  const missing = calls.filter((call) => !isSettled(call))
+  await runWithConcurrencyLimit(missing, askedAtOnce, async (call) => {
+    const params = { id: thread, turn: call.turn, call: call.call }
+    const told = await ask(host, 'GET /v1/threads/{id}/turns/{turn}/calls/{call}/changes', {
+      params,
+      query: { limit: 1000 },
+    })
+    captures.set(keyOf(call), { changes: told.body ?? unavailable, at: Date.now() })
+  })
+  return missing.some((call) => captures.get(keyOf(call))?.changes.state === 'pending')
+}
+
+export function forgetUnavailable(host: EngineHost, thread: string): void {
+  const captures = capturesOf(host, thread)
+  for (const [key, { changes }] of captures) if (changes.state !== 'captured') captures.delete(key)
+}

@@ -1,0 +1,127 @@
+/** The comments that wait to be sent, on the ground of the person's own messages. */
+import { type ReactNode, useState } from 'react'
+import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { ChevronDownIcon, ChevronRightIcon, CloseIcon, PendingCommentIcon } from '#renderer/kit/icons/icons.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
+import styles from './comments.module.css'
+import { pendingCommentRef } from './message.ts'
+import { type PendingComment, removePendingComments } from './pending.ts'
+import { sendComments } from './sendComments.ts'
+import { useCommentScope, usePendingComments } from './useFileComments.ts'
+
+interface PendingCommentsBarProps {
+  onJump(path: string, line: number): void
+}
+
+export function PendingCommentsBar(props: PendingCommentsBarProps): ReactNode {
+  const scope = useCommentScope()
+  const comments = usePendingComments(scope)
+  return scope !== null && comments.length > 0 && <Bar key={scope} {...props} {...{ scope, comments }} />
+}
+
+interface BarProps extends PendingCommentsBarProps {
+  scope: string
+  comments: readonly PendingComment[]
+}
+
+function Bar({ scope, comments, onJump }: BarProps): ReactNode {
+  useLocale()
+  const name = useVuzezStatus(({ name }) => name)
+  const feedback = useFeedback()
+  const toasts = useToastManager()
+  const [expanded, setExpanded] = useState(false)
+  const [sending, setSending] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+
+  async function send() {
+    if (!feedback || sending) return
+    setSending(true)
+    setProblem(null)
+    const result = await sendComments(scope, feedback)
+    setSending(false)
+    if (result.ok) toasts.add({ title: translate('review.feedback.sent', { name }), data: { tone: 'success' } })
+    else setProblem(result.message)
+  }
+
+  const title = translatePlural('review.pending.review', comments.length)
+  const Chevron = expanded ? ChevronDownIcon : ChevronRightIcon
+  return (
+    <section className={styles.unsent} aria-label={title}>
+      <div className={styles.bar}>
+        <PendingCommentIcon size={16} />
+        <button
+          type="button"
+          className={styles.unfolds}
+          aria-expanded={expanded}
+          onClick={() => setExpanded(!expanded)}
+        >
+          {expanded ? translate('review.pending.hide') : title}
+          <Chevron size={12} />
+        </button>
+        {expanded && (
+          <Button
+            variant="ghost"
+            disabled={sending}
+            onClick={() =>
+              removePendingComments(
+                scope,
+                comments.map(({ id }) => id),
+              )
+            }
+          >
+            {translate('review.pending.clear')}
+          </Button>
+        )}
+        <Button variant="primary" loading={sending} onClick={send}>
+          {translatePlural('review.pending.send', comments.length)}
+        </Button>
+      </div>
+      {problem && (
+        <p role="alert" className={styles.problem}>
+          {problem}
+        </p>
+      )}
+      {expanded && (
+        <ol className="scroll">
+          {comments.map((comment) => (
+            <Comment key={comment.id} {...{ scope, comment, sending, onJump }} />
+          ))}
+        </ol>
+      )}
+    </section>
+  )
+}
+
+interface CommentProps extends PendingCommentsBarProps {
+  scope: string
+  comment: PendingComment
+  sending: boolean
+}
+
+function Comment({ scope, comment, sending, onJump }: CommentProps): ReactNode {
+  const { id, path, startLine, endLine, snippet, text } = comment
+  const jump =
+    startLine === endLine
+      ? translate('review.pending.jump', { path, line: `${startLine}` })
+      : translate('review.pending.jump_range', { path, start: `${startLine}`, end: `${endLine}` })
+  return (
+    <li>
+      <button type="button" aria-label={jump} onClick={() => onJump(path, startLine)}>
+        {pendingCommentRef(comment)}
+      </button>
+      <IconButton
+        data-size="compact"
+        label={translate('review.pending.remove')}
+        icon={<CloseIcon size={14} />}
+        disabled={sending}
+        onClick={() => removePendingComments(scope, [id])}
+      />
+      {snippet && <pre>{snippet}</pre>}
+      <p dir="auto">{text}</p>
+    </li>
+  )
+}

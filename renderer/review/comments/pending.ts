@@ -1,0 +1,86 @@
+/**
+ * What a person has said about lines of the changes and not sent yet. It lies beside the conversation's draft in the page
+ * database: it outlives the page, all windows have the same, and it goes wherever the draft goes.
+ */
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { z } from '#core/schema.ts'
+import type { Codec } from '#renderer/foundation/kept/binding.ts'
+import { mergeLists } from '#renderer/foundation/kept/mergeLists.ts'
+import { flushRecord, keep } from '#renderer/foundation/kept/records.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { LineComment } from '#renderer/review/slots.ts'
+
+const Comment = z.object({
+  id: z.string(),
+  path: z.string().min(1),
+  startLine: z.int().min(1),
+  endLine: z.int().min(1),
+  snippet: z.string(),
+  text: z.string().min(1),
+})
+
+const Saved = z.object({
+  comments: z.array(Comment),
+  /** Which of them have left under which key. Nobody knows yet whether they arrived. */
+  tried: z.object({ key: z.string(), ids: z.array(z.string()) }).nullable(),
+})
+type Saved = z.infer<typeof Saved>
+
+export type PendingComment = Readonly<z.infer<typeof Comment>>
+
+export interface PendingComments {
+  comments: readonly PendingComment[]
+  tried: Saved['tried']
+}
+
+const longestText = 4000
+const longestSnippet = 2000
+
+const codec: Codec<PendingComments, Saved> = {
+  parse: (value) => Saved.safeParse(value).data ?? null,
+  encode: ({ comments, tried }) => (comments.length > 0 ? { comments: [...comments], tried } : null),
+  restore({ comments, tried }, saved, before) {
+    const isOwn = tried?.key !== before?.tried?.key
+    return {
+      comments: mergeLists(comments, saved?.comments ?? [], before?.comments ?? [], (comment) => comment),
+      tried: isOwn ? tried : (saved?.tried ?? null),
+    }
+  },
+  changed: (next, previous) => next.comments !== previous.comments || next.tried !== previous.tried,
+}
+
+const stores = new Map<string, StoreApi<PendingComments>>()
+
+const recordOf = (scope: string) => `draft:${scope}:comments`
+
+/** `scope` is the `draftScope` of person and conversation. */
+export function pendingComments(scope: string): StoreApi<PendingComments> {
+  let store = stores.get(scope)
+  if (!store) {
+    store = createStore<PendingComments>(() => ({ comments: [], tried: null }))
+    stores.set(scope, store)
+    keep(store, recordOf(scope), codec)
+  }
+  return store
+}
+
+export const savePendingComments = (scope: string): Promise<boolean> => flushRecord(recordOf(scope))
+
+export function queuePendingComment(scope: string, { text, snippet, startLine, endLine, path }: LineComment): void {
+  const said = text.trim().slice(0, longestText)
+  if (!said) return
+  const comment = {
+    ...{ id: newOperationKey(), path, text: said },
+    startLine: Math.min(startLine, endLine),
+    endLine: Math.max(startLine, endLine),
+    snippet: snippet.trimEnd().slice(0, longestSnippet),
+  }
+  pendingComments(scope).setState(({ comments }) => ({ comments: [...comments, comment] }))
+}
+
+export function removePendingComments(scope: string, ids: readonly string[]): void {
+  pendingComments(scope).setState(({ comments, tried }) => ({
+    comments: comments.filter(({ id }) => !ids.includes(id)),
+    tried: tried?.ids.every((id) => ids.includes(id)) ? null : tried,
+  }))
+}

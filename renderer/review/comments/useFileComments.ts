@@ -1,0 +1,47 @@
+import { useMemo } from 'react'
+import { useStore } from 'zustand'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
+import type { FileComments } from '#renderer/review/slots.ts'
+import { type PendingComment, pendingComments, queuePendingComment } from './pending.ts'
+
+/** Null while no conversation is open: there is nobody to hear a comment. */
+export function useCommentScope(): string | null {
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const activeId = useApp(({ activeId }) => activeId)
+  return activeId === null ? null : draftScope(person, activeId)
+}
+
+const noScope = pendingComments('')
+
+export const usePendingComments = (scope: string | null): readonly PendingComment[] =>
+  useStore(scope === null ? noScope : pendingComments(scope), ({ comments }) => comments)
+
+/** A comment stands at the first of its lines that is shown. */
+export function commentMarks(
+  comments: readonly PendingComment[],
+  path: string,
+  { modifiedNumbers }: Pick<DiffDocument, 'modifiedNumbers'>,
+): FileComments['marks'] {
+  const counts = new Map<number, number>()
+  for (const comment of comments) {
+    if (comment.path !== path) continue
+    const isMeant = (line: number | null) => line !== null && line >= comment.startLine && line <= comment.endLine
+    const editorLine = modifiedNumbers.findIndex(isMeant) + 1
+    if (editorLine > 0) counts.set(editorLine, (counts.get(editorLine) ?? 0) + 1)
+  }
+  return [...counts].map(([editorLine, count]) => ({ editorLine, count, pending: true }))
+}
+
+export function useFileComments(path: string, docs: DiffDocument | null): FileComments {
+  const scope = useCommentScope()
+  const comments = usePendingComments(scope)
+  return useMemo(
+    () => ({
+      marks: docs ? commentMarks(comments, path, docs) : [],
+      queue: scope === null ? null : (comment) => queuePendingComment(scope, comment),
+    }),
+    [scope, comments, path, docs],
+  )
+}

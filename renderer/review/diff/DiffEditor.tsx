@@ -1,0 +1,202 @@
+/** What has changed in a file, to read and to comment on. */
+import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { setLineSpot } from '#renderer/review/lineSpot.ts'
+import { type FileComments, LineOriginCard } from '#renderer/review/slots.ts'
+import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
+import type { ActionTarget } from '#renderer/shell/actions/types.ts'
+import { CommentComposer } from './CommentComposer.tsx'
+import { commentRange } from './commentRange.ts'
+import styles from './diff.module.css'
+import type { CommentMark } from './diffLines.ts'
+import type { DiffView } from './diffView.ts'
+import type { DiffRow } from './rows.ts'
+import { useDiffView } from './useDiffView.ts'
+import { useRested } from './useRested.ts'
+
+export interface DiffControls {
+  /** By the line in the document's new version, counted from 1. */
+  reveal(editorLine: number, takesFocus: boolean): void
+}
+
+/** At which change a file opens, and whether the keys go on in there. */
+export interface Opening {
+  edge: 'first' | 'last'
+  takesFocus: boolean
+}
+
+export interface DiffEditorProps {
+  docs: DiffDocument
+  path: string
+  /** The file is on this computer. */
+  local: boolean
+  split: boolean
+  wraps: boolean
+  ignoresSpace: boolean
+  opening: Opening
+  comments: FileComments
+  controls: Ref<DiffControls>
+  /** The cursor stands in another change, counted from 1. */
+  onHunk(hunk: number): void
+}
+
+export function DiffEditor(props: DiffEditorProps): ReactNode {
+  useLocale()
+  const { docs, path, local, comments } = props
+  const frame = useRef<HTMLDivElement>(null)
+  const view = useDiffView(frame, props, onCursor, place)
+  /** The line under the pointer; the one with the cursor when it is elsewhere. */
+  const [pointed, setPointed] = useState<DiffRow | null>(null)
+  const [cursor, setCursor] = useState<DiffRow | null>(null)
+  const [composing, setComposing] = useState<{ element: HTMLElement; about: ReturnType<typeof commentRange> } | null>(
+    null,
+  )
+  const button = useRef<HTMLSpanElement>(null)
+  const menuRow = useRef<DiffRow | null>(null)
+
+  const range = view && comments.queue && !composing ? commentRange(view, path, pointed ?? cursor) : null
+
+  function onCursor(view: DiffView) {
+    const row = view.cursorRow()
+    menuRow.current = row
+    setPointed(null)
+    setCursor(row)
+    const line = row && view.numberOf(row)
+    const hunk = row ? hunkAt(docs, row) : 0
+    if (hunk > 0) props.onHunk(hunk)
+    setLineSpot(row && line ? { path, line, text: row.text, local } : null)
+    if (view.main.hasFocus && row && row !== cursor) view.announce(spoken(view, row, comments))
+  }
+
+  /** The button stands beside its line, wherever that is scrolled. */
+  function place() {
+    if (!view || !button.current || !range || !frame.current) return
+    const own = frame.current.getBoundingClientRect()
+    const top = view.topOf(range.last) - own.top
+    const left = view.main.dom.getBoundingClientRect().left - own.left
+    button.current.style.translate = `${left}px ${top}px`
+    button.current.hidden = top < -4 || top > own.height - 20
+  }
+  useLayoutEffect(place)
+
+  useEffect(() => () => setLineSpot(null), [])
+  useComments(view, comments)
+  const rested = useRested(local && isFilled(LineOriginCard))
+
+  function write(about: NonNullable<typeof range>) {
+    const element = document.createElement('div')
+    element.className = styles.remark!
+    setComposing({ element, about })
+  }
+  // What is being written stays when the file is another meanwhile.
+  useEffect(() => {
+    if (composing?.about) view?.remark(composing.element, view.rowOfNumber(composing.about.endLine))
+    else view?.remark(null, null)
+  }, [view, composing])
+  function endWriting() {
+    setComposing(null)
+    view?.main.focus()
+  }
+
+  const target = (): ActionTarget<'code'> => {
+    const row = menuRow.current
+    const line = (row && view?.numberOf(row)) ?? null
+    const patch = row ? (docs.hunks[Math.max(0, hunkAt(docs, row) - 1)]?.patch ?? null) : null
+    return { kind: 'code', path, line, text: row?.text ?? '', selection: view?.selectedText() ?? '', patch, local }
+  }
+
+  const isRange = range && range.startLine !== range.endLine
+  return (
+    <ActionContextMenu target={target} name={translate('provenance.menu_line', { path })}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only listens where the pointer is */}
+      <div
+        ref={frame}
+        className={styles.frame}
+        data-review-editor=""
+        data-split={props.split ? '' : undefined}
+        onPointerMove={({ clientX, clientY }) => {
+          const row = view?.rowAtPoint(clientX, clientY) ?? null
+          if (row) setPointed(row)
+          rested.move(row, clientX, clientY)
+        }}
+        onPointerLeave={() => {
+          setPointed(null)
+          rested.end()
+        }}
+        onKeyDown={rested.end}
+        onContextMenuCapture={({ clientX, clientY }) => {
+          // Called by the menu key, it is about the cursor's line.
+          menuRow.current = view?.rowAtPoint(clientX, clientY) ?? menuRow.current
+        }}
+      >
+        {range && (
+          <span ref={button} className={styles.adder}>
+            <IconButton
+              label={
+                isRange
+                  ? translate('review.gutter.add_range_comment', { start: range.startLine, end: range.endLine })
+                  : translate('review.gutter.add_comment', { line: range.startLine })
+              }
+              icon={<PlusIcon size={14} />}
+              onClick={() => write(range)}
+            />
+          </span>
+        )}
+        {composing?.about &&
+          createPortal(
+            <CommentComposer
+              about={composing.about}
+              onClose={endWriting}
+              onQueue={(text) => {
+                const { last, ...about } = composing.about!
+                comments.queue?.({ ...about, text })
+                endWriting()
+              }}
+            />,
+            composing.element,
+          )}
+        {rested.row && view && view.numberOf(rested.row) !== null && (
+          <div role="tooltip" className={`glass ${styles.wrote}`} style={rested.style}>
+            <LineOriginCard path={path} line={view.numberOf(rested.row)!} text={rested.row.text} />
+          </div>
+        )}
+      </div>
+    </ActionContextMenu>
+  )
+}
+
+function marksOf(view: DiffView, { marks }: FileComments): ReadonlyMap<DiffRow, CommentMark> {
+  return new Map(
+    marks.flatMap(({ editorLine, count, pending }) => {
+      const row = view.rowOfLine(editorLine)
+      return row ? [[row, { count, pending }] as const] : []
+    }),
+  )
+}
+
+function useComments(view: DiffView | null, comments: FileComments) {
+  useEffect(() => {
+    if (view) view.mark(marksOf(view, comments))
+  }, [view, comments])
+}
+
+/** The line with the cursor as a screen reader should hear it, beside its text. */
+function spoken(view: DiffView, row: DiffRow, comments: FileComments): string {
+  const line = view.numberOf(row) ?? view.oldNumberOf(row) ?? ''
+  const kind = { '+': 'review.line.added', '-': 'review.line.removed', ' ': 'review.line.same' } as const
+  const count = marksOf(view, comments).get(row)?.count
+  const words = translate(kind[row.type], { line })
+  return count ? translate('common.pair', { a: words, b: translatePlural('review.line.comments', count) }) : words
+}
+
+/** Which change a row is in, counted from 1; 0 before the first. */
+function hunkAt({ hunks, modifiedNumbers }: DiffDocument, { modified, original }: DiffRow): number {
+  const line = modified ?? Math.min(original ?? 1, modifiedNumbers.length)
+  return hunks.findLastIndex(({ modifiedLine }) => modifiedLine <= line) + 1
+}

@@ -1,0 +1,67 @@
+import {
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { DiffEditorProps } from './DiffEditor.tsx'
+import { createDiffView, type DiffView } from './diffView.ts'
+
+/** Makes a view for each document and layout. It stays at the line that was read. */
+export function useDiffView(
+  frame: RefObject<HTMLDivElement | null>,
+  { docs, path, split, wraps, ignoresSpace, opening, controls }: DiffEditorProps,
+  onCursor: (view: DiffView) => void,
+  onMove: () => void,
+): DiffView | null {
+  const [view, setView] = useState<DiffView | null>(null)
+  const read = useRef<{ path: string; line: number; hadFocus: boolean } | null>(null)
+  const first = useEffectEvent(() => ({ wraps, opening }))
+  const tellCursor = useEffectEvent(onCursor)
+  const tellMove = useEffectEvent(onMove)
+
+  useLayoutEffect(() => {
+    const parent = frame.current
+    if (!parent) return
+    const { wraps, opening } = first()
+    const made: DiffView = createDiffView({
+      ...{ parent, docs, path, split, wraps, ignoresSpace },
+      label: translate('review.diff_label', { path }),
+      onCursor: () => tellCursor(made),
+      onMove: () => tellMove(),
+    })
+    // Before the button for comments, so that Tab leads from the line to it.
+    parent.prepend(made.dom)
+    const before = read.current?.path === path ? read.current : null
+    const last = docs.hunks.at(-1)
+    if (before) made.scrollToNumber(before.line)
+    else if (opening.edge === 'last' && last && docs.hunks.length > 1) {
+      const row = made.rowOfLine(last.modifiedLine)
+      if (row) made.reveal(row, false)
+    }
+    if (before ? before.hadFocus : opening.takesFocus) made.main.focus()
+    setView(made)
+    return () => {
+      read.current = { path, line: made.topNumber(), hadFocus: made.main.hasFocus }
+      made.destroy()
+      setView(null)
+    }
+  }, [frame, docs, path, split, ignoresSpace])
+
+  useEffect(() => view?.wrap(wraps), [view, wraps])
+  useImperativeHandle(
+    controls,
+    () => ({
+      reveal(editorLine, takesFocus) {
+        const row = view?.rowOfLine(editorLine)
+        if (row) view?.reveal(row, takesFocus)
+      },
+    }),
+    [view],
+  )
+  return view
+}

@@ -1,0 +1,186 @@
+/** What has changed, file by file: to read, to judge, and to answer. */
+import {
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useHost, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import type { ReviewFile } from '#renderer/review/changes/types.ts'
+import type { Opening } from '#renderer/review/diff/DiffEditor.tsx'
+import { FileView, type HunkControl, loadDiffEditor } from '#renderer/review/file/FileView.tsx'
+import { nextReviewStep, reviewStepKey } from '#renderer/review/file/steps.ts'
+import {
+  GitPanel,
+  IntegrateHeader,
+  PendingCommentsBar,
+  ReviewFeedbackHost,
+  WorktreeBar,
+} from '#renderer/review/slots.ts'
+import { rememberReviewPlace, useReviewPlace } from '#renderer/shell/stores/review.ts'
+import { FileList, FileStrip } from './FileList.tsx'
+import { Notices } from './Notices.tsx'
+import styles from './pane.module.css'
+import { ScopeBar, useWrap } from './ScopeBar.tsx'
+import { SummaryBar } from './SummaryBar.tsx'
+import { type ShownReview, useReview, useTarget } from './useReview.ts'
+import { useViewed } from './viewed.ts'
+
+export function Review(): ReactNode {
+  useLocale()
+  const review = useReview()
+  const { threadId, scope, changes, git, base } = review
+  const { files, local } = changes
+  const folder = useHost(({ state }) => state.workspace)
+  const [ignoresSpace, setIgnoresSpace] = useState(false)
+  const [expanded, setExpanded] = useState(true)
+  const [wrap] = useWrap()
+  const viewed = useViewed(useReviewName(review), files)
+  const { file, opening, select } = useOpenFile(threadId, files)
+
+  useEffect(() => void loadDiffEditor(), [])
+
+  const pane = useRef<HTMLElement>(null)
+  const control = useRef<HunkControl>(null)
+  const jump = useJump(file, control)
+  useSteps(pane, () => ({ files, file, control: control.current }), select)
+
+  const place = useMemo(
+    () => ({ threadId, folder, base: scope === 'branch' ? (base?.base ?? null) : null, ignoresSpace }),
+    [threadId, folder, scope, base, ignoresSpace],
+  )
+  const List = expanded || files.length <= 1 ? FileList : FileStrip
+  const path = file?.path ?? null
+  return (
+    <section
+      ref={pane}
+      tabIndex={-1}
+      className={styles.pane}
+      data-pane="review"
+      aria-label={translate('pane.review')}
+      aria-busy={changes.loading || undefined}
+    >
+      <WorktreeBar />
+      <IntegrateHeader threadId={threadId} />
+      <ScopeBar review={review} ignoresSpace={ignoresSpace} onIgnoreSpace={setIgnoresSpace} />
+      {changes.title && <h3 className={styles.heading}>{changes.title}</h3>}
+      <Notices review={review} />
+      <PendingCommentsBar
+        onJump={(path, line) => {
+          select(path)
+          jump(path, line)
+        }}
+      />
+      {files.length > 0 && (
+        <>
+          <SummaryBar {...{ files, path, viewed, expanded }} onExpand={setExpanded} onSelect={select} />
+          <List {...{ files, path, viewed, git }} onSelect={select} />
+        </>
+      )}
+      {file && (
+        <FileView
+          key={`${threadId} ${scope} ${file.path}`}
+          {...{ file, git, place, local, opening, control }}
+          isPast={scope === 'session'}
+          viewed={viewed.isViewed(file)}
+          wraps={wrap === 'on'}
+          onView={viewed.toggle}
+        />
+      )}
+      <GitPanel
+        git={git}
+        paths={scope === 'session' ? files.map(({ path }) => path) : null}
+        onShowOthers={scope === 'session' && review.scopes.length > 1 ? () => review.setScope('working') : null}
+      />
+      <ReviewFeedbackHost />
+    </section>
+  )
+}
+
+/** What tells this review from every other. */
+function useReviewName({ threadId, scope }: ShownReview) {
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const folder = useHost(({ state }) => state.workspace)
+  const branch = useWorkspaceStatus((info) => info?.branch ?? null)
+  return useMemo(
+    () => [person, folder, branch, threadId ?? 'workspace', scope],
+    [person, folder, branch, threadId, scope],
+  )
+}
+
+const plainly: Opening = { edge: 'first', takesFocus: false }
+
+/** The file that somebody has led to, else the one at which the review was left, else the first. */
+function useOpenFile(threadId: string | null, files: readonly ReviewFile[]) {
+  const target = useTarget()
+  const { path } = useReviewPlace(threadId)
+  const [opening, setOpening] = useState(plainly)
+  const select = useCallback(
+    (path: string, how = plainly) => {
+      setOpening(how)
+      rememberReviewPlace(threadId, { path })
+    },
+    [threadId],
+  )
+  useEffect(() => {
+    if (target.path !== null) select(target.path)
+  }, [target, select])
+  return { file: files.find((file) => file.path === path) ?? files[0] ?? null, opening, select }
+}
+
+/** Goes to a line of a file that is only being opened. */
+function useJump(file: ReviewFile | null, control: RefObject<HunkControl | null>) {
+  const [wanted, setWanted] = useState<{ path: string; line: number } | null>(null)
+  useEffect(() => {
+    if (!wanted || wanted.path !== file?.path || !control.current?.hunks) return
+    control.current.jumpToLine(wanted.line)
+    setWanted(null)
+  })
+  return (path: string, line: number) => setWanted({ path, line })
+}
+
+interface Place {
+  files: readonly ReviewFile[]
+  file: ReviewFile | null
+  control: HunkControl | null
+}
+
+const openRow = '[data-review-file][aria-current="true"]'
+
+/** The keys "[" and "]", wherever in the review one is. */
+function useSteps(
+  pane: RefObject<HTMLElement | null>,
+  place: () => Place,
+  select: (path: string, how: Opening) => void,
+) {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const step = reviewStepKey(event)
+    if (!step) return
+    const { files, file, control } = place()
+    const { hunk = 0, hunks = 0 } = control ?? {}
+    const next = nextReviewStep({ paths: files.map(({ path }) => path), path: file?.path ?? null, hunk, hunks }, step)
+    if (!next) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (next.kind === 'hunk') control?.jumpTo(next.hunk, true)
+    else {
+      const isInList = (event.target as Element).closest('[data-review-file]') !== null
+      select(next.path, { edge: next.edge, takesFocus: !isInList })
+      // The lines that had it are gone; the next ones take it once they are there.
+      if (!isInList) pane.current?.focus({ preventScroll: true })
+      else requestAnimationFrame(() => pane.current?.querySelector<HTMLElement>(openRow)?.focus())
+    }
+  })
+  useEffect(() => {
+    const element = pane.current
+    const hear = (event: KeyboardEvent) => onKey(event)
+    element?.addEventListener('keydown', hear, { capture: true })
+    return () => element?.removeEventListener('keydown', hear, { capture: true })
+  }, [pane])
+}

@@ -1,0 +1,139 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { fill } from '#renderer/foundation/slots.ts'
+import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
+import { type FileComments, type LineComment, useFileComments } from '#renderer/review/slots.ts'
+import { type FakeChange, worldOfChanges } from '#renderer/review/testing.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { Review } from './Review.tsx'
+
+const hunk = (at: number, was: string, is: string) => `@@ -${at},3 +${at},3 @@\n before\n-${was}\n+${is}\n after`
+
+const changes: FakeChange[] = [
+  { path: 'a.ts', status: 'modified', hunks: [hunk(1, 'one', 'ONE'), hunk(40, 'two', 'TWO')] },
+  { path: 'b.ts', status: 'modified', hunks: [hunk(7, 'three', 'THREE')] },
+]
+
+/** What opens the review from elsewhere. */
+function Leads() {
+  const { set } = useReviewTarget()
+  return (
+    <button type="button" onClick={() => set({ path: 'a.ts' })}>
+      Show a.ts
+    </button>
+  )
+}
+
+async function show(files = changes) {
+  const made = worldOfChanges(files)
+  const window = showInWindow(
+    <div style={{ height: 600, width: 700 }}>
+      <Review />
+      <Leads />
+    </div>,
+    { world: made.world },
+  )
+  await made.world.settle()
+  return {
+    ...made,
+    ...window,
+    /** The file that is open. */
+    title: () => window.element.querySelector('header strong')?.textContent,
+    lines: () => [...window.element.querySelectorAll('.cm-line')].map((line) => line.textContent),
+    row: (path: string) => window.element.querySelector<HTMLElement>(`[data-review-file-path="${path}"]`)!,
+    until: (read: () => unknown) => expect.poll(read),
+  }
+}
+
+test('the brackets go from change to change and on to the next file, and the cursor goes along', async () => {
+  const { until, title, lines, row, element } = await show()
+  const cursorLine = () => {
+    const selection = getSelection()
+    return selection?.anchorNode?.parentElement?.closest('.cm-line')?.textContent ?? null
+  }
+  const where = () => element.querySelector('header')?.textContent?.match(/Change \d of \d/)?.[0]
+  await until(where).toBe('Change 1 of 2')
+  await until(lines).toContain('ONE')
+  row('a.ts').focus()
+  await userEvent.keyboard(']')
+  await until(where).toBe('Change 2 of 2')
+  await until(cursorLine).toBe('before')
+  await userEvent.keyboard(']')
+  await until(title).toBe('b.ts')
+  await until(() => document.activeElement?.getAttribute('aria-label')).toBe('Changes in b.ts')
+  // Back, one comes to the end of the file before.
+  await userEvent.keyboard('[[')
+  await until(title).toBe('a.ts')
+  await until(where).toBe('Change 2 of 2')
+})
+
+test('Tab leaves the lines for the button that comments on the one with the cursor, and back', async () => {
+  const queued: LineComment[] = []
+  const comments: FileComments = { marks: [], queue: (comment) => queued.push(comment) }
+  fill(useFileComments, () => comments)
+  onTestFinished(() => fill(useFileComments, () => ({ marks: [], queue: null })))
+  const { until, lines } = await show()
+  await until(lines).toContain('ONE')
+  const editor = document.querySelector<HTMLElement>('.cm-content')!
+  editor.focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  await until(() => document.querySelector('.cm-announced')?.textContent).toBe('Line 2, added')
+  await userEvent.keyboard('{Tab}')
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Comment on line 2')
+  await userEvent.keyboard('{Enter}')
+  await until(() => document.activeElement?.tagName).toBe('TEXTAREA')
+  await userEvent.keyboard('Why[[?{Control>}{Enter}{/Control}')
+  expect(queued).toEqual([{ path: 'a.ts', startLine: 2, endLine: 2, snippet: 'ONE', text: 'Why[?' }])
+  expect(document.activeElement).toBe(editor)
+})
+
+test('a file that came without its patch is read when it is opened, and its mark holds until its content changes', async () => {
+  const cut = changes.map((file) => ({ ...file, cut: true }))
+  const { until, lines, asked, row, state, world, element } = await show(cut)
+  const reads = () => asked.filter((line) => line.startsWith('GET /v1/diff'))
+  await until(lines).toContain('ONE')
+  expect(reads()).toHaveLength(1)
+  expect(element.textContent).not.toContain('too long')
+
+  const mark = page.getByRole('checkbox', { name: 'Viewed: a.ts' })
+  await mark.click()
+  await expect.element(mark).toBeChecked()
+  // The same file, and this time its patch came along.
+  state.changes = changes
+  dispatchEvent(new Event('focus'))
+  await world.settle()
+  await userEvent.click(row('b.ts'))
+  await until(lines).toContain('THREE')
+  await expect.element(mark).toBeChecked()
+
+  state.changes = changes.map((file) => ({ ...file, hunks: [hunk(1, 'one', 'something else')] }))
+  dispatchEvent(new Event('focus'))
+  await world.settle()
+  await expect.element(mark).not.toBeChecked()
+})
+
+test('of many files only those in sight are drawn, and the arrow keys reach the last', async () => {
+  const many = Array.from({ length: 300 }, (_, at) => ({ ...changes[1]!, path: `file${at}.ts` }))
+  const { until, title, element, row } = await show(many)
+  await until(title).toBe('file0.ts')
+  expect(element.querySelectorAll('[data-review-file]').length).toBeLessThan(40)
+  row('file0.ts').focus()
+  await userEvent.keyboard('{ArrowUp}')
+  await until(title).toBe('file299.ts')
+  await until(() => (document.activeElement as HTMLElement).dataset.reviewFilePath).toBe('file299.ts')
+  expect(document.activeElement?.closest('li')?.getAttribute('aria-posinset')).toBe('300')
+})
+
+test('it comes back with its scope and its file, unless somebody leads elsewhere', async () => {
+  const { until, title, row, element } = await show()
+  await until(title).toBe('a.ts')
+  await userEvent.click(row('b.ts'))
+  await until(title).toBe('b.ts')
+  await page.getByRole('button', { name: 'Branch' }).click()
+  element.remove()
+  const again = await show()
+  await until(again.title).toBe('b.ts')
+  expect(again.element.querySelector('[data-review-scope="branch"]')?.getAttribute('aria-pressed')).toBe('true')
+  await page.getByRole('button', { name: 'Show a.ts' }).click()
+  await until(again.title).toBe('a.ts')
+})

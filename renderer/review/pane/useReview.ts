@@ -1,0 +1,87 @@
+/** Which changes the review shows, and of whom. */
+import { useMemo } from 'react'
+import { z } from '#core/schema.ts'
+import { useApp, useHost, useReviewTarget } from '#renderer/foundation/state/contexts.ts'
+import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { folderChanges, withStatus } from '#renderer/review/changes/folder.ts'
+import { noChanges, type ReviewChanges, type ReviewScope } from '#renderer/review/changes/types.ts'
+import { type ReviewBase, useBranchChanges, useReviewBase } from '#renderer/review/changes/useBranchChanges.ts'
+import { type ReviewGit, useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
+import { useSessionChanges } from '#renderer/review/changes/useSessionChanges.ts'
+import { rememberReviewScope, useReviewPlace } from '#renderer/shell/stores/review.ts'
+
+export interface ShownReview {
+  /** The conversation whose folder it is; null for the window's own. */
+  threadId: string | null
+  scope: ReviewScope
+  /** Which others there are; one, where there is no choice. */
+  scopes: readonly ReviewScope[]
+  setScope(scope: ReviewScope): void
+  changes: ReviewChanges
+  git: ReviewGit
+  base: ReviewBase | null
+  /** On the base branch: there is nothing to compare it with. */
+  isOnBase: boolean
+}
+
+const Target = z.object({ path: z.string().nullish(), agentKey: z.string().nullish() }).catch({})
+
+/** What somebody has opened the review at. */
+export function useTarget() {
+  const { target } = useReviewTarget()
+  return useMemo(() => {
+    const { path = null, agentKey = null } = Target.parse(target ?? {})
+    return { path, agentKey }
+  }, [target])
+}
+
+export function useReview(): ShownReview {
+  const { agentKey } = useTarget()
+  const hasConversation = useConversationPart(({ id }) => id) !== null
+  const isShared = useConversationPart(({ state }) => state.conversationId !== null) === true
+  const isOutside = useConversationPart(({ state }) => parseExecutor(state.executor) !== null) === true
+  const threadId = useConversationPart(({ state }) => (state.conversationId ? null : state.threadId))
+  const folder = useApp(({ changes }) => changes)
+  const isFolderRead = useApp(({ changesRead }) => changesRead > 0)
+  const refresh = useApp(({ refreshChanges }) => refreshChanges)
+  const hasPlace = useHost(({ state }) => state.workspace !== null)
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+
+  const session = useSessionChanges(agentKey)
+  const hasFolder = hasPlace && !isShared && agentKey === null && folder?.repo !== false
+  const chosen = useReviewPlace(threadId).scope
+  const hasOwn = session.files.length > 0 || session.reportedEdits === null
+  const usual: ReviewScope = hasConversation && !isOutside && hasOwn ? 'session' : 'working'
+  const scopes = scopesOf(hasConversation, hasFolder)
+  const scope = [chosen, usual].find((one) => one && scopes.includes(one)) ?? scopes[0]!
+
+  const git = useGitStatus(threadId, hasFolder)
+  const base = useReviewBase(git, threadId, scope === 'branch')
+  const branch = useBranchChanges(threadId, scope === 'branch' ? (base?.base ?? null) : null, git)
+  const isOnBase = scope === 'branch' && base?.base === null
+
+  const working = useMemo(() => {
+    if (!hasPlace) return noChanges
+    const isLoading = folder === null && (!isFolderRead || !isReady)
+    return isLoading ? { ...noChanges, loading: true } : folderChanges(folder, () => void refresh())
+  }, [hasPlace, folder, isFolderRead, isReady, refresh])
+
+  const source = { session, working, branch }[scope]
+  const isWaiting = scope === 'branch' && base === null
+  const changes = useMemo(
+    () => ({
+      ...source,
+      loading: source.loading || isWaiting,
+      files: source.local ? withStatus(source.files, git.status, scope === 'working') : source.files,
+    }),
+    [source, isWaiting, git.status, scope],
+  )
+  const setScope = (next: ReviewScope) => rememberReviewScope(threadId, next)
+  return { threadId, scope, scopes, setScope, changes, git, base, isOnBase }
+}
+
+function scopesOf(hasConversation: boolean, hasFolder: boolean): readonly ReviewScope[] {
+  if (!hasFolder) return [hasConversation ? 'session' : 'working']
+  return hasConversation ? ['session', 'working', 'branch'] : ['working', 'branch']
+}

@@ -1,0 +1,61 @@
+/** Which files the person has seen. A file that has changed since counts as unseen. */
+import { useCallback, useMemo } from 'react'
+import { words } from '#core/records/open.ts'
+import { z } from '#core/schema.ts'
+import { changePref } from '#renderer/foundation/kept/prefs.ts'
+import { usePref } from '#renderer/foundation/kept/usePref.ts'
+import { changeSignature, fnvHashValues } from '#renderer/review/changes/signature.ts'
+import type { ReviewFile } from '#renderer/review/changes/types.ts'
+
+/** The signature of each file as it was when it was seen. */
+type Marks = Readonly<Record<string, string>>
+
+const Marks = z.record(words, words.catch('')).catch({})
+
+function parseMarks(text: string | null): Marks {
+  try {
+    return Marks.parse(JSON.parse(text || '{}'))
+  } catch {
+    return {}
+  }
+}
+
+const isText = (_text: string): _text is string => true
+
+export interface Viewed {
+  isViewed(file: ReviewFile): boolean
+  toggle(file: ReviewFile): void
+  count: number
+}
+
+/** `review` tells one from another: whose it is, where, and which changes it shows. */
+export function useViewed(review: readonly (string | null)[], files: readonly ReviewFile[]): Viewed {
+  const key = `review-viewed:${fnvHashValues(review)}` as const
+  const [text] = usePref(key, isText, '')
+  const marks = useMemo(() => parseMarks(text), [text])
+  const signatures = useMemo(() => new Map(files.map((file) => [file, changeSignature(file)])), [files])
+  const isViewed = useCallback((file: ReviewFile) => marks[file.path] === signatures.get(file), [marks, signatures])
+
+  const toggle = useCallback(
+    (file: ReviewFile) => {
+      const now = changeSignature(file)
+      changePref(key, (text) => {
+        const { [file.path]: before, ...others } = parseMarks(text)
+        const next = before === now ? others : { ...others, [file.path]: now }
+        return Object.keys(next).length > 0 ? JSON.stringify(next) : null
+      })
+    },
+    [key],
+  )
+  return useMemo(() => ({ isViewed, toggle, count: files.filter(isViewed).length }), [isViewed, toggle, files])
+}
+
+/** The next one to look at: behind the open file, then from the beginning. */
+export function nextUnviewed(
+  files: readonly ReviewFile[],
+  path: string | null,
+  isViewed: Viewed['isViewed'],
+): ReviewFile | null {
+  const at = files.findIndex((file) => file.path === path)
+  return [...files.slice(at + 1), ...files.slice(0, Math.max(at, 0))].find((file) => !isViewed(file)) ?? null
+}
