@@ -1,13 +1,12 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { systemClock } from '#core/clock.ts'
-import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope, flushDraft } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { fill, requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
-import { listWorktrees, removeWorktree } from '#renderer/foundation/threadActions/slots.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
@@ -168,18 +167,20 @@ describe('archiving', () => {
 
   it('offers to remove the worktree, and shows the conversation in the archive until it comes back', async () => {
     const path = '/work/.ridavuz/worktrees/w'
-    fill(listWorktrees, async () => [
-      { path, branch: 'fix', head: null, main: false, managed: true, locked: false, prunable: false },
-    ])
-    const remove = vi.fn(async () => ({ ok: true as const }))
-    fill(removeWorktree, remove)
-    await showThree({ workspace: path })
+    const worktree = { path, branch: 'fix', head: null, main: false, managed: true, locked: false, prunable: false }
+    const world = await showThree({ workspace: path })
+    world.answer = (line) => {
+      if (line.startsWith('GET /v1/worktrees')) return ok({ repository: '/work', worktrees: [worktree] })
+      return line.startsWith('POST /v1/worktrees/remove') ? ok({ ok: true, path, branch: 'fix' }) : undefined
+    }
     command('archive', 'b')
     await expect.element(toasts().getByText('The worktree of fix isn’t used anymore.')).toBeVisible()
     await toasts()
       .getByRole('button', { name: /worktree/i })
       .click()
-    expect(remove).toHaveBeenCalledWith(expect.anything(), path, 'b')
+    expect(world.fake.asked('/v1/worktrees/remove')).toMatchObject([
+      { path: '/v1/worktrees/remove?thread_id=b', body: { path } },
+    ])
     await button('Organize sessions').click()
     await choose('Archived sessions')
     await expect.poll(rowIds).toEqual(['b'])
