@@ -8,7 +8,6 @@ import { createWire } from './wire.ts'
 
 /** What no service answers yet, or nobody does anything with. Whoever builds it takes it out of here. */
 const unbuilt = [
-  'browser',
   'computerUse',
   'liveVoiceSettings',
   'providerSignIn',
@@ -20,6 +19,7 @@ const unbuilt = [
 export function install(port: HostPort) {
   const globals = createGlobals(port)
   for (const part of unbuilt) delete globals.ridavuz[part]
+  delete globals.ridavuz.browser?.toggleDevTools
   for (const [name, value] of Object.entries(globals)) {
     Object.defineProperty(globalThis, name, { value: frozen(value) })
   }

@@ -7,6 +7,7 @@
  * - Expected failures are answers, not exceptions.
  * - What can be asked at any moment (bounds, focus, displays) is kept up to date here and read without waiting.
  */
+import type { ViewInput } from '#core/bridge/viewApi.ts'
 import type { Listen, Off, Refusable } from '#core/signal.ts'
 
 export type Unsupported = 'unsupported'
@@ -456,6 +457,8 @@ export interface Outside {
   openPath(path: string): Promise<string | null>
   /** Shows a file selected in its folder. */
   showFile(path: string): Promise<boolean>
+  /** The folder in which the person looks for what they have downloaded. */
+  downloads(): Promise<string>
 }
 
 export interface Secrets {
@@ -469,25 +472,91 @@ export interface Secrets {
 
 // Web pages of others ----------------------------------------------------------------------------------------------------
 
+export interface Size {
+  width: number
+  height: number
+}
+
+/**
+ * Foreign pages run in browsers of their own, one for each partition: it starts with the first page and ends with the
+ * last. They share nothing with the application's pages, which see them as pictures (`ridavuzView`).
+ */
 export interface WebViews {
-  /** A second page in a rectangle of a window, with storage, cookies and permissions of its own. */
-  open(options: {
-    window: ShellWindow
-    partition: string
-    bounds: Rectangle
-    url: string
-  }): Promise<WebView | Unsupported>
-  /** Removes everything that a partition has stored. */
+  /** Opens an empty page with the storage, cookies and log-ins of a partition. */
+  open(options: { partition: string; size: Size; rules: WebRules }): Promise<WebView | Unsupported>
+  /** From now on the window's page has pictures of this one, and what the person does there goes to it. */
+  show(window: ShellWindow, view: WebView | null): void
+  /** Partitions that have something stored. */
+  partitions(): Promise<string[]>
+  /** Removes everything that a partition has stored. Pages stay open. */
   clear(partition: string): Promise<void | Unsupported>
 }
 
+export interface WebRules {
+  /** Whether a page or one of its frames may load this document, redirects included. Else the old one stays. */
+  mayLoad(view: WebView, document: { url: string; main: boolean }): boolean
+  /** The page opened another one, which belongs to it. False: it is closed again. */
+  opened(view: WebView, from: WebView): boolean
+}
+
 export interface WebView {
+  readonly partition: string
+  /** Of the document that is there; `about:blank` at first. */
   readonly url: string
   readonly title: string
-  load(url: string): Promise<void>
-  setBounds(bounds: Rectangle): void
-  setVisible(visible: boolean): void
-  close(): Promise<void>
+  readonly loading: boolean
+  readonly canGoBack: boolean
+  readonly canGoForward: boolean
+  readonly closed: boolean
+  load(url: string): void
+  reload(): void
+  stop(): void
+  /** -1: back, 1: forward. */
+  go(steps: -1 | 1): void
+  forgetHistory(): void
+  resize(size: Size): void
+  /** Keeps it at work while nobody sees it. Otherwise such a page rests. */
+  stayAwake(): Off
+  /** Like `Page.call`, in a world that the page can't see. Rejects when there is no answer in time. */
+  call(source: string, values: unknown[], patience: number): Promise<unknown>
+  /** Writes at the cursor, over what is selected. */
+  type(text: string): Promise<void>
+  pressEnter(): Promise<void>
+  /** What it shows now. Wider pictures are made smaller. */
+  picture(options: { format: 'png' | 'jpeg'; quality?: number; maxWidth: number }): Promise<Uint8Array>
+  close(): void
+
+  /** What the person does there, before the page hears of it. Who answers true keeps it from the page. */
+  intercept(hear: (input: ViewInput, at: { x: number; y: number } | null) => boolean): Off
+  /** Address, title, loading or history changed. */
+  readonly onChange: Listen
+  /** A new document begins. */
+  readonly onNavigationStart: Listen<[url: string]>
+  /** It is there, or the address changed within the old one. */
   readonly onNavigated: Listen<[url: string]>
+  /** The number and name that browsers give network errors. */
+  readonly onFailed: Listen<[failure: { url: string; code: number; name: string }]>
+  readonly onConsole: Page['onConsole']
+  /** The page waits for an answer. Nobody hears it: it is dismissed. */
+  readonly onDialog: Listen<[dialog: WebDialog]>
+  readonly onFileChooser: Listen<[chooser: { multiple: boolean; choose(files: string[]): void }]>
+  readonly onDownload: Listen<[download: WebDownload]>
+  readonly onCrashed: Listen
   readonly onClosed: Listen
+}
+
+export interface WebDialog {
+  kind: 'alert' | 'confirm' | 'prompt'
+  message: string
+  answer(accept: boolean, text?: string): void
+}
+
+export interface WebDownload {
+  readonly url: string
+  readonly name: string
+  /** Where it goes when it is whole; nothing is written over. Without this it goes nowhere. */
+  saveTo(path: string): void
+  cancel(): void
+  readonly onProgress: Listen<[received: number, total: number | null]>
+  readonly onEnded: Listen<[outcome: 'done' | 'failed']>
 }

@@ -26,6 +26,8 @@ export interface LifeNeeds {
     switches: StartSwitches,
     ended: AbortSignal,
   ): Promise<Browser | Extract<StartOutcome, { kind: 'failed' }>>
+  /** Ends what runs beside the browser of the application. */
+  endOthers(): Promise<unknown>
   registerLinks: AppLife['registerLinks']
   onAllWindowsClosed: Listen
   /** Ends this process. */
@@ -77,7 +79,7 @@ export function createLife(needs: LifeNeeds): Life {
     willQuit.tell()
     ended.abort()
     await starting?.catch(() => {})
-    await browser?.end()
+    await Promise.all([browser?.end(), needs.endOthers()])
     stopWatching()
     if (claim?.kind === 'granted') claim.release()
     if (next) {

@@ -6,6 +6,7 @@
  *   windows/   opening windows, where they stand, closing them        page/      the script that runs first in a page
  *   pages/     documents, frames, health, zoom, console               extension/ the few lines that run in the browser
  *   drawn/     dialogs and menus, drawn by the shell itself           services/  displays, notices, clipboard, power
+ *   views/     foreign pages, in browsers of their own
  */
 import { homedir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -29,6 +30,7 @@ import { registerLinks } from './links.ts'
 import type { HeldPage } from './pages/page.ts'
 import { createRunning } from './running.ts'
 import { createServices } from './services/services.ts'
+import { createViews } from './views/views.ts'
 import { createOwnWindows } from './windows/own.ts'
 import { createWindows } from './windows/windows.ts'
 
@@ -79,6 +81,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const requests = createRequests({
     clock,
     parked,
+    sights: { answer: (page, url) => views.sights.answer(page, url) },
     log,
     pages: () => pages.values(),
     ownFile: createOwnFiles(files),
@@ -97,6 +100,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       const registered = await registerLinks({ name, environment, clock })
       return registered === 'unsupported' ? unsupported('way to take links') : registered
     },
+    endOthers: () => views.end(),
     onAllWindowsClosed: onAllClosed,
     end: options.end ?? ((code) => process.exit(code)),
     startBrowser: (switches, ended) =>
@@ -119,14 +123,20 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
 
   onPage((held, window) => {
     pages.set(held.page, held)
-    held.session.onEnded(() => void pages.delete(held.page))
+    held.session.onEnded(() => {
+      pages.delete(held.page)
+      views.sights.forget(held.page)
+    })
+    held.wire.onReady(() => views.sights.forget(held.page))
     bridge.join(held)
     held.onBareContextMenu((asked) => {
       const items = editMenu(asked)
       if (items) menus.popup(window, items, asked)
     })
-    held.wire.onShell((what, [value, url]) => {
-      if (what === 'key') shellKeys.tell(window, value as ShellKey)
+    held.wire.onShell((what, values) => {
+      const [value, url] = values
+      if (what === 'view') views.sights.hear(held.page, values)
+      else if (what === 'key') shellKeys.tell(window, value as ShellKey)
       else if (what === 'dark') life.sawDark(value as boolean)
       else if (what === 'refused') requests.refused(held, value as 'navigation' | 'window', url as string)
     })
@@ -150,6 +160,16 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   }
 
   const services = createServices(inside)
+  const views = createViews({
+    dataFolder,
+    browser: options.browser,
+    environment,
+    root: process.getuid?.() === 0,
+    clock,
+    log,
+    clipboard: services.clipboard,
+    userAgent: async () => (await running.now().root.send('Browser.getVersion')).userAgent,
+  })
   const { dialogs, menus } = createDrawn(inside, {
     system: process.platform,
     name,
@@ -172,6 +192,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     // The browser gives a permission to all pages of an application at once.
     permissions: { setMicrophone: async (_, allowed) => running.now().policy.setMicrophone(allowed) },
     ...createLacks(unsupported),
+    views: views.host,
     ...services,
     dialogs,
     menus,

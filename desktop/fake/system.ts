@@ -70,6 +70,7 @@ export function createFakeOutside() {
     openUrl: async (url) => (await open({ url })) === null,
     openPath: (path) => open({ path }),
     showFile: async (path) => (await open({ shown: path })) === null,
+    downloads: async () => '/home/ada/Downloads',
   }
   return { host, opened, fail: (text: string | null) => void (failure = text) }
 }

@@ -1,9 +1,11 @@
 /** Hands addresses, files and folders to the programs that the system has for them. */
 import { stat } from 'node:fs/promises'
-import { posix, win32 } from 'node:path'
+import { homedir } from 'node:os'
+import { join, posix, win32 } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Clock, systemClock } from '#core/clock.ts'
 import type { Outside } from '#desktop/shell.ts'
+import { namedFolders } from './namedFolders.ts'
 import { createProgramStarter, type Environment, type StartProgram } from './programs.ts'
 
 export interface OutsideNeeds {
@@ -34,6 +36,12 @@ export function createOutside(needs: OutsideNeeds = {}): Outside {
   const explore = async (given: string) => (await start('explorer.exe', [given], { verbatim: true })) !== 'missing'
 
   return {
+    async downloads() {
+      const home = environment.HOME ?? homedir()
+      const { XDG_DOWNLOAD_DIR: named } = system === 'linux' ? await namedFolders(home) : {}
+      return named ?? join(home, 'Downloads')
+    },
+
     async openUrl(url) {
       // A program reads what begins with a dash as an option; no address does.
       if (!URL.canParse(url)) return false

@@ -31,9 +31,7 @@ function createWorld(site: string, refused = '') {
   const server: ToolServer = {
     name: 'ridavuz-browser',
     forget() {},
-    tools: async () =>
-      ['browser_read', 'browser_open', 'browser_click'].map((name) => ({ name, description: name, input: {} })),
-    async call(name, input, { about }): Promise<Served> {
+    async call(name, _, { about }): Promise<Served> {
       const wanted = about?.['ridavuz/site']
       const failed = wanted !== undefined && wanted !== page.site
       if (!failed) done.push(`${name} at ${page.site}`)
@@ -50,8 +48,10 @@ function createWorld(site: string, refused = '') {
   }
   const turn = { signal: new AbortController().signal, tool: async () => row } as unknown as Turn
   const tools = createBrowserTools({ server: () => server })
-  const call = async (name: string, input: object = {}) =>
-    (await tools.tools()).find((tool) => tool.name === name)!.run({ id: 'call', input, turn })
+  const call = (name: string, input: object = {}) =>
+    tools()
+      .find((tool) => tool.name === name)!
+      .run({ id: 'call', input, turn })
   return { page, asked, done, call }
 }
 
@@ -69,6 +69,6 @@ test('what is done in a page is asked for its site, and done nowhere else', asyn
   expect(asked.slice(3)).toEqual(['read visit@browser bank.com', 'network visit@browser news.org'])
 })
 
-test('without a browser there are no tools for it', async () => {
-  expect(await createBrowserTools({ server: () => null }).tools()).toEqual([])
+test('without a browser there are no tools for it', () => {
+  expect(createBrowserTools({ server: () => null })()).toEqual([])
 })

@@ -1,9 +1,10 @@
 /** The tools of the side browser, as this Engine's models have them: each shows a row, and asks where it must. */
+import { BROWSER_TOOLS } from '#core/records/browserTools.ts'
 import { deed, done, type Outcome } from '#engine/tools/deeds/deed.ts'
-import { failed, tell } from '#engine/tools/model/define.ts'
+import { failed, plain, tell } from '#engine/tools/model/define.ts'
 import type { Tool, ToolCall, ToolResult } from '#engine/tools/tool.ts'
 import { browserServer, type DesktopBrowser } from './desktopBrowser.ts'
-import type { Served, ServedTool, ToolServer } from './toolServer.ts'
+import type { Served } from './toolServer.ts'
 
 type Kind = 'read' | 'network' | 'command'
 
@@ -25,7 +26,9 @@ const mostTries = 4
 export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>) {
   let site: string | null = null
 
-  async function run(server: ToolServer, { name }: ServedTool, { id, input, turn }: ToolCall): Promise<ToolResult> {
+  async function run(name: string, { id, input, turn }: ToolCall): Promise<ToolResult> {
+    const server = browser.server()
+    if (!server) return failed('There is no browser beside the conversation now.')
     const given = typeof input === 'object' && input !== null ? (input as Record<string, unknown>) : {}
     const kind = kinds[name] ?? 'command'
     const row = {
@@ -71,14 +74,12 @@ export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>) {
     )
   }
 
-  return {
-    /** None while there is no such browser, or it doesn't answer. */
-    async tools(): Promise<Tool[]> {
-      const server = browser.server()
-      const listed = await server?.tools().catch(() => [])
-      return (listed ?? []).map((tool) => ({ ...tool, run: (call) => run(server!, tool, call) }))
-    },
-  }
+  const tools = BROWSER_TOOLS.map(({ name, description, inputSchema }) => ({
+    ...{ name, description, input: plain(inputSchema) },
+    run: (call: ToolCall) => run(name, call),
+  }))
+  /** None without such a browser. */
+  return (): readonly Tool[] => (browser.server() ? tools : [])
 }
 
 const descriptions: Readonly<Record<Kind, string>> = {

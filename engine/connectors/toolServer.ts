@@ -1,6 +1,6 @@
 /**
- * One server of tools, spoken to in the model context protocol. The client for that is only loaded with the first server,
- * and a connection only made for the first question.
+ * One server of tools, spoken to in the model context protocol. The client for that is large: it is loaded, and a connection
+ * made, with the first call.
  */
 import type { Client } from '@modelcontextprotocol/client'
 
@@ -10,12 +10,6 @@ export interface ToolServerPlace {
   url: string
   /** Sent as `authorization`. */
   bearer: string
-}
-
-export interface ServedTool {
-  name: string
-  description: string
-  input: Record<string, unknown>
 }
 
 export interface Served {
@@ -28,7 +22,6 @@ export interface Served {
 
 export interface ToolServer {
   readonly name: string
-  tools(): Promise<ServedTool[]>
   call(
     tool: string,
     input: Record<string, unknown>,
@@ -44,12 +37,6 @@ const callPatience = 330_000
 
 export function createToolServer({ name, url, bearer }: ToolServerPlace): ToolServer {
   let connected: Promise<Client> | null = null
-  let listed: Promise<ServedTool[]> | null = null
-
-  function forget() {
-    connected?.then((client) => client.close()).catch(() => {})
-    connected = listed = null
-  }
 
   async function connect(): Promise<Client> {
     const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
@@ -60,31 +47,22 @@ export function createToolServer({ name, url, bearer }: ToolServerPlace): ToolSe
   }
 
   /** What has failed isn't kept: the server may be back the next time. */
-  function once<Value>(
-    known: Promise<Value> | null,
-    keep: (next: Promise<Value> | null) => void,
-    make: () => Promise<Value>,
-  ) {
-    if (known) return known
-    const next = make()
-    keep(next)
-    next.catch(() => keep(null))
-    return next
+  function client(): Promise<Client> {
+    if (connected) return connected
+    const connecting = connect()
+    connected = connecting
+    connecting.catch(() => {
+      if (connected === connecting) connected = null
+    })
+    return connecting
   }
-  const client = () => once(connected, (next) => void (connected = next), connect)
 
   return {
     name,
-    forget,
-    tools: () =>
-      once(
-        listed,
-        (next) => void (listed = next),
-        async () => {
-          const { tools } = await (await client()).listTools(undefined, { timeout: answerPatience })
-          return tools.map(({ name, description = '', inputSchema }) => ({ name, description, input: inputSchema }))
-        },
-      ),
+    forget() {
+      connected?.then((client) => client.close()).catch(() => {})
+      connected = null
+    },
     async call(tool, input, { signal, about }) {
       const request = { name: tool, arguments: input, ...(about && { _meta: about }) }
       const answer = await (await client()).callTool(request, { signal, timeout: callPatience })

@@ -107,8 +107,10 @@ function placeOf(git: string): string | null {
 /** For programs that only look. */
 export function gitAtRest(folder: string): GitVisit {
   const git = join(folder, '.git')
-  if (!lstatSync(git, { throwIfNoEntry: false })?.isDirectory()) return nothing
-  return { ...nothing, open: [git], shut: ['config', 'hooks'].map((name) => join(git, name)) }
+  const own = placeOf(git)
+  if (own === git) return { ...nothing, open: [git], shut: ['config', 'hooks'].map((name) => join(git, name)) }
+  const common = own && commonOf(git, own)
+  return common ? { ...nothing, shut: [common] } : nothing
 }
 
 function gitReach(folder: string, tops: readonly string[], home: string): GitReach {
@@ -193,13 +195,27 @@ function modulesIn(folder: string): string[] {
 /** What all worktrees of a repository write to. */
 const shared = ['objects', 'refs', 'logs', 'packed-refs', 'reftable', 'lfs', 'worktrees']
 
-/** `git`: the file by which a worktree says where its own part lies. Only one that names it in turn is meant. */
-function openWorktree(git: string, own: string, found: Found) {
-  const { open, shut } = found
+/**
+ * What a worktree shares with all others of its repository. `git`: the file by which it says where its own part lies. Null
+ * unless that part names it in turn.
+ */
+function commonOf(git: string, own: string): string | null {
   try {
     const common = realpathSync(resolve(own, read(join(own, 'commondir')).trim()))
+    const isMeant = dirname(own) === join(common, 'worktrees') && realpathSync(read(join(own, 'gitdir')).trim()) === git
+    return isMeant ? common : null
+  } catch {
+    // It leads nowhere, and git says so too.
+    return null
+  }
+}
+
+function openWorktree(git: string, own: string, found: Found) {
+  const { open, shut } = found
+  const common = commonOf(git, own)
+  if (!common) return
+  try {
     const all = join(common, 'worktrees')
-    if (dirname(own) !== all || realpathSync(read(join(own, 'gitdir')).trim()) !== git) return
     make(join(common, 'hooks'), mkdirSync)
     // To take a reference away git writes beside what lies there. The main checkout's own part of it stays as it is.
     open.push(common)

@@ -33,7 +33,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
   })
   const browser = createDesktopBrowser({ folder: workspace, publicKey: keys.RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY })
-  const served = createBrowserTools(browser).tools
+  const served = createBrowserTools(browser)
   return {
     guide: createLocalAgent({ workspaces, clock: systemClock }),
     model: ({ catalog }) =>

@@ -13,10 +13,10 @@ export interface ToolboxNeeds {
   workspaces: Workspaces
   clock: Clock
   /** Tools that others serve, as they are now. */
-  served?(): Promise<Tool[]>
+  served?(): readonly Tool[]
 }
 
-export function createToolbox({ workspaces, clock, served = async () => [] }: ToolboxNeeds): Toolbox {
+export function createToolbox({ workspaces, clock, served = () => [] }: ToolboxNeeds): Toolbox {
   const kit = createKit({ workspaces, clock })
   const guidance = createGuidance(workspaces)
   const person = personTools()
@@ -38,9 +38,8 @@ export function createToolbox({ workspaces, clock, served = async () => [] }: To
 
   return {
     async toolsFor({ workspace }) {
-      const others = await served()
-      if (workspace === null) return [...person, ...others]
-      return [...files, ...(workspaces.allowsCommands() ? commands : []), ...person, ...others]
+      if (workspace === null) return [...person, ...served()]
+      return [...files, ...(workspaces.allowsCommands() ? commands : []), ...person, ...served()]
     },
     async surroundings(turn) {
       const today = new Date(clock.now()).toLocaleDateString('en', { dateStyle: 'full' })

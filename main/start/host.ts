@@ -11,20 +11,29 @@ import { type Account, createAccount } from '#main/account/account.ts'
 import { createKeepAwake } from '#main/awake/awake.ts'
 import { createVuzezBoard } from '#main/board/board.ts'
 import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
+import { type BrowserService, createBrowser } from '#main/browser/browser.ts'
+import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
+import { createBrowserTools } from '#main/browserTools/browserTools.ts'
 import type { OwnConsole } from '#main/diagnostics/console.ts'
 import { createDiagnostics, type Diagnostics } from '#main/diagnostics/diagnostics.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
 import type { EngineNeeds } from '#main/engine/needs.ts'
 import { createFloating, type Floating } from '#main/floating/floating.ts'
+import { createGitService, type GitService } from '#main/git/git.ts'
 import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
 import { createPageActions } from '#main/menu/actions.ts'
 import { createApplicationMenu } from '#main/menu/menu.ts'
 import { createNotices } from '#main/notices/notices.ts'
+import { createOpenIn } from '#main/openIn/openIn.ts'
 import { createPluginUis } from '#main/plugins/plugins.ts'
+import { createPorts } from '#main/ports/ports.ts'
 import { createPrefs, type Prefs } from '#main/prefs/prefs.ts'
 import { createQuit, type OwnProcess, type Quit } from '#main/quit/quit.ts'
+import { createTools } from '#main/run/tool.ts'
+import { createTextSearch } from '#main/search/search.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 import { createHostStates, type HostStates } from '#main/state/state.ts'
+import { createTerminals, type Terminals } from '#main/terminals/terminals.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import { createAppPrefs } from '#main/tray/appPrefs.ts'
 import { createTray, type Tray } from '#main/tray/tray.ts'
@@ -86,15 +95,35 @@ export function createHost(ground: Ground) {
       ...diagnostics,
       abandonSignIn: () => account.abandonSignIn(),
       stopComputerUse: services.stopComputerUse,
-      stopAllTerminals: services.stopAllTerminals,
+      stopAllTerminals: () => terminals.stopAllTerminals(),
+      runsInTerminal: (window) => terminals.runsProgram(window),
       destroyTray: () => tray.destroyTray(),
     },
+  })
+
+  const browserPrefs: BrowserPrefsService = createBrowserPrefs({ shell, userData, windowContexts })
+  const browser: BrowserService = createBrowser({
+    shell,
+    clock,
+    uuid: randomUUID,
+    texts,
+    prefs: browserPrefs,
+    logError,
+  })
+  const browserTools = createBrowserTools({
+    ...ground,
+    windowContexts,
+    browser,
+    prefs: browserPrefs,
+    replay: () => engines.REPLAY_MODE,
+    logError,
   })
 
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
     ...ground,
     services: {
       ...services,
+      ...browserTools,
       ...diagnostics,
       engineEnvironment: [() => prefs.telemetryEnv(), ...services.engineEnvironment],
     },
@@ -125,6 +154,8 @@ export function createHost(ground: Ground) {
   const web = createWeb({ ...ground, plugins })
   const { appEntryUrl, isAppUrl } = web
 
+  const worktreesOf = async (window: WindowContext) =>
+    (await git.readWorktreeInventory(window, null))?.worktrees.map(({ path }) => path) ?? []
   const folders = createFolders({
     shell,
     environment,
@@ -132,6 +163,7 @@ export function createHost(ground: Ground) {
     history,
     replay,
     switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
+    worktreesOf,
   })
   const state: HostStates = createHostStates({
     shell,
@@ -157,9 +189,39 @@ export function createHost(ground: Ground) {
     history,
     quit,
     state,
-    services: { ...services, ...diagnostics, ...plugins },
+    services: {
+      ...services,
+      ...diagnostics,
+      ...plugins,
+      ...browser,
+      ...browserTools,
+      closeOtherFolderTerminals: (window) => terminals.closeOtherFolderTerminals(window),
+      runsInTerminal: (window) => terminals.runsProgram(window),
+    },
   })
   const keepAwake = createKeepAwake({ ...ground, engines })
+  const tools = createTools(ground)
+  const git: GitService = createGitService({
+    ...ground,
+    tools,
+    engines,
+    history,
+    recentFoldersFor: folders.recentFoldersFor,
+    ghAccountLookup: appPrefs.ghAccountLookup,
+    logError,
+  })
+  const terminals: Terminals = createTerminals({
+    ...ground,
+    system,
+    uuid: randomUUID,
+    replay,
+    history,
+    worktreesOf,
+    logError,
+  })
+  const ports = createPorts({ ...ground, system, terminals })
+  const openIn = createOpenIn({ ...ground, system, history, readWorktreeInventory: git.readWorktreeInventory })
+  const search = createTextSearch({ clock, tools })
   const bridge: PageBridge = createPageBridge({
     shell,
     clock,
@@ -171,7 +233,7 @@ export function createHost(ground: Ground) {
     engines,
     account,
     state,
-    services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake },
+    services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake, ...openIn, ...search },
   })
   const board = createVuzezBoard({ shell, clock, windowContexts, engines, account, state, logError })
   const notices = createNotices({ ...ground, system, windowContexts, board, logError })
@@ -277,7 +339,13 @@ export function createHost(ground: Ground) {
       tray.handlers,
       appPrefs.handlers,
       prefs.handlers,
+      browserPrefs.handlers,
+      browser.handlers,
       keepAwake.handlers,
+      git.handlers,
+      openIn.handlers,
+      terminals.handlers,
+      ports.handlers,
       notices.handlers,
       board.handlers,
       floating.handlers,

@@ -7,6 +7,7 @@ export const HOST_CATALOG = {
   'action.cancel': 'Cancel',
   'action.close': 'Close',
   'action.copy': 'Copy',
+  'action.ok': 'OK',
   'action.quit': 'Quit',
   'action.try_again': 'Try again',
   'actions.report_bug': 'Report a bug',
@@ -117,6 +118,9 @@ export const HOST_CATALOG = {
   'startup.sandbox_blocked': 'Ridavuz can’t start here',
   'startup.sandbox_blocked_detail':
     'This computer blocks the protection that keeps Ridavuz safe. On Ubuntu, install the .deb package instead of the AppImage.',
+  'terminal.end_body': 'Anything still running in it stops.',
+  'terminal.end_confirm': 'End terminal',
+  'terminal.end_title': 'End this terminal?',
   'tray.computer_use.active_many': 'Computer Use · {n} active apps',
   'tray.computer_use.active_one': 'Computer Use · 1 active app',
   'tray.computer_use.paused': 'Computer Use · Paused',

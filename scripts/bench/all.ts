@@ -15,6 +15,7 @@ import { measureMenu } from './menu.ts'
 import { measureModels } from './models.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
+import { measureSideBrowser } from './sideBrowser.ts'
 import { measureStart } from './start.ts'
 import { measureTranscript } from './transcript.ts'
 import { measureView } from './view.ts'
@@ -36,6 +37,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['models', measureModels],
   ['changes', measureChanges],
   ['menu', measureMenu],
+  ['side-browser', measureSideBrowser],
 ]
 
 const words = process.argv.slice(2)

@@ -1,10 +1,11 @@
 /** What a chooser knows of the disk: folders and their entries, the usual places, and which names will do. */
 import { constants, type Dirent } from 'node:fs'
-import { access, mkdir, readdir, readFile, stat } from 'node:fs/promises'
+import { access, mkdir, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import type { FolderEntry, FolderView, Place } from '#core/drawn/messages.ts'
 import type { FileKind } from '#desktop/shell.ts'
 import type { Word } from '#desktop/words/words.ts'
+import { namedFolders } from '#desktop/system/namedFolders.ts'
 
 /** What can go wrong, named by the word that tells it. */
 export type Problem = Extract<
@@ -177,17 +178,6 @@ export const isFolder = (path: string) =>
     (found) => found.isDirectory(),
     () => false,
   )
-
-/** Linux desktops keep the names of these folders, which follow the person's language, in a small file. */
-async function namedFolders(home: string): Promise<Record<string, string>> {
-  try {
-    const text = await readFile(join(home, '.config/user-dirs.dirs'), 'utf8')
-    const lines = text.matchAll(/^\s*(XDG_\w+_DIR)="(.+)"\s*$/gm)
-    return Object.fromEntries([...lines].map(([, name, path]) => [name, resolve(path!.replace(/^\$HOME/, home))]))
-  } catch {
-    return {}
-  }
-}
 
 async function drives(system: NodeJS.Platform, user: string): Promise<string[]> {
   if (system === 'win32') return [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => `${letter}:\\`)

@@ -10,11 +10,14 @@ import { type Parked, parkedPath } from '#desktop/chromium/bridge/parked.ts'
 import type { HeldPage } from '#desktop/chromium/pages/page.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Opener } from '#desktop/chromium/windows/opener.ts'
+import { type Sights, sightPath } from '#desktop/chromium/views/sights.ts'
 import type { AppScheme, Frame, PageAnswer, PageNetwork, PageRequest } from '#desktop/shell.ts'
 
 export interface RequestNeeds {
   clock: Clock
   parked: Parked
+  /** Pictures of the foreign pages beside the application's. */
+  sights: Pick<Sights, 'answer'>
   pages(): Iterable<HeldPage>
   /** Files of the shell's own windows; null where there is none. */
   ownFile(path: string): Promise<PageAnswer | null>
@@ -67,8 +70,10 @@ export function createRequests(needs: RequestNeeds): Requests {
     const page = from?.held.page ?? null
     const frame = from?.frame ?? null
     if (origin === pageOrigin) {
+      const isMain = !!from && from.frame === from.held.frames.main
+      if (pathname.startsWith(sightPath)) return needs.sights.answer(isMain ? page : null, new URL(request.url))
       if (pathname.startsWith(parkedPath)) {
-        const asks = from && from.frame === from.held.frames.main ? from.held.frames : null
+        const asks = from && isMain ? from.held.frames : null
         const body = await needs.parked.take(asks, pathname)
         return body === null ? { status: 404 } : { status: 200, headers: parkedHeaders, body }
       }

@@ -1,12 +1,13 @@
 /**
  * The first script of every document. In the main frame of an application page it makes the wire to the host and hands
  * it to the bridge script; in the shell's own small windows it makes theirs; in all other frames it only passes keys on.
- * It leaves no global name but `shellWindow` in own windows.
+ * Of global names it leaves `ridavuzView` in application pages and `shellWindow` in own windows.
  */
 import type { HostPort } from '#core/bridge/port.ts'
 import { guardFrame, guardPage } from './guard.ts'
 import { watchFrameKeys, watchKeys } from './keys.ts'
 import { noBrowserMenu, watchPerson } from './person.ts'
+import { createView } from './view.ts'
 import { createWire } from './wire.ts'
 
 export interface FirstSettings {
@@ -43,6 +44,7 @@ function startPage({ secret, mac, origin, title }: FirstSettings, post: Post, in
   nameUnnamed(title)
   // The host keeps this object; no name leads to it.
   console.debug(secret, { receive, file, sincePress, passOn, allowLeaving })
+  Object.defineProperty(globalThis, 'ridavuzView', { value: Object.freeze(createView(tell)) })
   install(port)
 }
 

@@ -34,7 +34,7 @@ export function defineTool<Schema extends z.ZodType>({ input: schema, run, ...re
 const taken = ['type', 'description', 'properties', 'required', 'items', 'enum']
 
 /** Without limits and defaults: some services refuse them, and a model learns of them when it goes too far. */
-function plain(schema: object): Record<string, unknown> {
+export function plain(schema: object): Record<string, unknown> {
   const entries = Object.entries(schema).filter(([name]) => taken.includes(name))
   return Object.fromEntries(
     entries.map(([name, value]) => {

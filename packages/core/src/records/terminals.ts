@@ -60,6 +60,8 @@ export interface TerminalSummary {
 export interface TerminalAttachment {
   /** The latest output. */
   replay: string
+  /** For which it was written. */
+  size: TerminalSize
   running: boolean
   profile?: TerminalProfile
   /** Older output was dropped. */

@@ -1,0 +1,196 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ShellWindow, WebView } from '#desktop/shell.ts'
+import { startTestShell, type TestShell } from './testShell.ts'
+
+/** What a page of the application does with a foreign one. */
+const onlooker = `<!doctype html><canvas></canvas><script>
+  const seen = window.seen = { pictures: 0, width: 0, height: 0, empty: 0, cursor: '' }
+  const drawing = document.querySelector('canvas').getContext('2d', { willReadFrequently: true })
+  window.look = () => { window.stream = ridavuzView.open(async (sight) => {
+    if (sight.kind === 'empty') seen.empty++
+    if (sight.kind === 'cursor') seen.cursor = sight.cursor
+    if (sight.kind !== 'picture') return
+    const picture = await createImageBitmap(new Blob([sight.data]))
+    Object.assign(drawing.canvas, { width: sight.width, height: sight.height })
+    drawing.drawImage(picture, 0, 0)
+    Object.assign(seen, { pictures: seen.pictures + 1, width: sight.width, height: sight.height })
+  }) }
+  window.colour = () => [...drawing.getImageData(5, 5, 1, 1).data].slice(0, 3).join()
+  const held = { ctrlKey: false, shiftKey: false, altKey: false, metaKey: false }
+  window.press = (x, y) => { for (const type of ['down', 'up'])
+    stream.send({ kind: 'pointer', type, x: x / seen.width, y: y / seen.height, button: 0, buttons: 1, clicks: 1, ...held }) }
+  window.write = (key, code, keyCode, more = {}) => { for (const type of ['down', 'up'])
+    stream.send({ kind: 'key', type, key, code, keyCode, location: 0, repeat: false, ...held, ...more }) }
+</script>`
+
+const site: Record<string, string> = {
+  '/': `<title>First</title><style>body { margin: 0; background: #102030 } * { position: absolute; margin: 0 }</style>
+    <input id="name" style="left: 20px; top: 20px; width: 100px; height: 20px">
+    <select id="list" style="left: 20px; top: 60px; width: 100px; height: 20px"><option>one<option>two</select>
+    <button id="turn" style="left: 200px; top: 20px; width: 80px; height: 20px"
+      onclick="document.body.style.background = '#c00000'">Turn</button>
+    <a href="/second" target="_blank" style="left: 200px; top: 60px">Other</a>
+    <a href="/file" id="file" style="left: 200px; top: 100px">File</a>`,
+  '/second': '<title>Second</title><script>document.title += document.cookie || "none"</script>',
+}
+
+let all: TestShell
+let server: Server
+let address: string
+let window: ShellWindow
+let view: WebView
+const opened: WebView[] = []
+const refused: string[] = []
+
+const until = async (what: () => unknown) => {
+  for (const end = Date.now() + 10_000; ; await new Promise((done) => setTimeout(done, 20))) {
+    const found = await what()
+    if (found) return found
+    if (Date.now() > end) throw new Error(`Never came: ${what}`)
+  }
+}
+const page = (source: string) => window.page.call(`() => (${source})`)
+const inView = (source: string) => view.call(`() => (${source})`, [], 5_000)
+
+const rules = {
+  mayLoad(_: WebView, { url }: { url: string }) {
+    if (!url.includes('forbidden')) return true
+    refused.push(url)
+    return false
+  },
+  opened(next: WebView) {
+    opened.push(next)
+    return true
+  },
+}
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    const path = request.url!
+    if (path === '/away') return void response.writeHead(302, { location: '/forbidden' }).end()
+    if (path === '/file') response.setHeader('content-disposition', 'attachment; filename="report.txt"')
+    else response.setHeader('content-type', 'text/html')
+    if (path === '/') response.setHeader('set-cookie', 'person=ada; Max-Age=9999')
+    response.end(site[path] ?? 'text')
+  }).listen(0, '127.0.0.1')
+  await new Promise((done) => server.once('listening', done))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  all = await startTestShell({ '/': onlooker })
+  await all.shell.app.start()
+  window = await all.open()
+  view = (await all.shell.views.open({ partition: 'one', size: { width: 400, height: 300 }, rules })) as WebView
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
+  all.shell.views.show(window, view)
+  await page('look()')
+  await until(() => page('seen.pictures'))
+})
+
+afterAll(async () => {
+  await all.end()
+  server.close()
+})
+
+test('A page has pictures of a foreign one, of its size, and none while that rests', async () => {
+  expect(await page('[seen.width, seen.height, colour()].join()')).toBe('400,300,16,32,48')
+  const before = await page('seen.pictures')
+  await new Promise((done) => setTimeout(done, 700))
+  expect(await page('seen.pictures')).toBe(before)
+})
+
+test('It is used in its picture: keys, choices and the clipboard', async () => {
+  await page('press(60, 30)')
+  await page('write("H", "KeyH", 72, { shiftKey: true })')
+  await page('stream.send({ kind: "text", text: "i 😀" })')
+  await until(async () => (await inView('document.querySelector("#name").value')) === 'Hi 😀')
+  await page('write("a", "KeyA", 65, { ctrlKey: true })')
+  await page('write("c", "KeyC", 67, { ctrlKey: true })')
+  await until(async () => (await all.shell.clipboard.readText()) === 'Hi 😀')
+  await all.shell.clipboard.writeText('pasted')
+  await page('write("v", "KeyV", 86, { ctrlKey: true })')
+  await until(async () => (await inView('document.querySelector("#name").value')) === 'pasted')
+
+  await page('press(60, 70)')
+  await until(() => inView('document.querySelector("#list").matches(":open")'))
+  await page('write("ArrowDown", "ArrowDown", 40)')
+  await page('write("Enter", "Enter", 13)')
+  await until(async () => (await inView('document.querySelector("#list").value')) === 'two')
+
+  await page('press(240, 30)')
+  await until(async () => (await page('colour()')) === '192,0,0')
+})
+
+test('Out of sight it rests, and is there again when it is needed', async () => {
+  all.shell.views.show(window, null)
+  await until(() => page('seen.empty'))
+  await until(async () => (await inView('document.visibilityState')) === 'hidden')
+  const { length } = await view.picture({ format: 'png', maxWidth: 200 })
+  expect(length).toBeGreaterThan(100)
+  const before = await page('seen.pictures')
+  all.shell.views.show(window, view)
+  await until(async () => (await page('seen.pictures')) !== before)
+  expect(await inView('document.visibilityState')).toBe('visible')
+})
+
+test('Where it may not go it stays, by a redirect too', async () => {
+  view.load(`${address}/away`)
+  await until(() => refused.length)
+  expect(refused).toEqual([`${address}/forbidden`])
+  await until(() => !view.loading)
+  expect([view.url, view.title]).toEqual([`${address}/`, 'First'])
+})
+
+test('A page that it opens belongs to it; both share cookies, and other partitions have their own', async () => {
+  await page('press(215, 70)')
+  await until(() => opened[0]?.title === 'Secondperson=ada')
+  const other = (await all.shell.views.open({ partition: 'two', size: { width: 100, height: 100 }, rules })) as WebView
+  await other.call('() => 1', [], 5_000)
+  other.load(`${address}/second`)
+  await until(() => other.title)
+  expect(await other.call('() => navigator.userAgent.includes("Headless")', [], 5_000)).toBe(false)
+  expect((await all.shell.views.partitions()).sort()).toEqual(['one', 'two'])
+  other.close()
+  opened[0]!.close()
+})
+
+test('A download goes where the host says, whole', async () => {
+  const path = join(all.folder, 'report.txt')
+  const outcome = new Promise((done) => {
+    view.onDownload((download) => {
+      expect(download.name).toBe('report.txt')
+      download.onEnded(done)
+      download.saveTo(path)
+    })
+  })
+  await inView('document.querySelector("#file").click()')
+  expect(await outcome).toBe('done')
+  expect(readFileSync(path, 'utf8')).toBe('text')
+})
+
+test('A page that never answers is stopped, and one that asks waits for its answer', async () => {
+  await expect(view.call('() => { for (;;) {} }', [], 300)).rejects.toThrow('no answer in time')
+  expect(await inView('1 + 1')).toBe(2)
+  view.onDialog(({ kind, message, answer }) => answer(true, `${kind} ${message}`))
+  expect(await view.call('() => prompt("Name?")', [], 5_000)).toBe('prompt Name?')
+})
+
+test('What fails is named, and the stored goes when it is cleared', async () => {
+  const failure = new Promise((done) => void view.onFailed(done))
+  view.load('http://127.0.0.1:9/')
+  expect(await failure).toMatchObject({ url: 'http://127.0.0.1:9/' })
+  view.load(`${address}/second`)
+  await until(() => view.title === 'Secondperson=ada')
+  await all.shell.views.clear('one')
+  expect(await inView('document.cookie')).toBe('')
+})
+
+test('With its last page its browser ends', async () => {
+  const before = await page('seen.empty')
+  view.close()
+  await until(async () => (await page('seen.empty')) !== before)
+  await until(() => !existsSync(join(all.folder, 'Partitions', 'one', 'SingletonLock')))
+})

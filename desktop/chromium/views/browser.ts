@@ -1,0 +1,97 @@
+/**
+ * The browser of one partition: a process of its own without windows, with a profile of its own. It begins with the first
+ * page and ends with the last, and knows nothing of the application's pages.
+ */
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Clock, pause } from '#core/clock.ts'
+import { createSignal, type Listen } from '#core/signal.ts'
+import { startProcess } from '#desktop/chromium/browser/process.ts'
+import { prepareProfile } from '#desktop/chromium/browser/profile.ts'
+import { connect, type Session } from '#desktop/chromium/pipe/connection.ts'
+import { foreignEnvironment, foreignFlags } from './flags.ts'
+
+export interface ForeignBrowserNeeds {
+  browser: string
+  environment: Readonly<Record<string, string | undefined>>
+  root: boolean
+  clock: Clock
+  log(line: string): void
+  /** How the browser that the person knows names itself. */
+  userAgent(): Promise<string>
+}
+
+export interface ForeignBrowser {
+  readonly root: Session
+  /** Where files lie while they are being downloaded. */
+  readonly downloads: string
+  readonly ended: boolean
+  /** A page was attached; it is held until it is told to run. */
+  readonly onPage: Listen<[session: Session]>
+  readonly onEnded: Listen
+  end(): Promise<void>
+}
+
+const startPatience = 20_000
+const endPatience = 4_000
+
+export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: string): Promise<ForeignBrowser> {
+  const { clock, log } = needs
+  prepareProfile(folder)
+  const downloads = join(folder, 'Unfinished')
+  // What an earlier run has begun is of no use to anybody.
+  rmSync(downloads, { recursive: true, force: true })
+  mkdirSync(downloads, { recursive: true, mode: 0o700 })
+  const flags = foreignFlags({ folder, root: needs.root, userAgent: await needs.userAgent() })
+  const process = startProcess(needs.browser, flags, foreignEnvironment(needs.environment, folder), clock)
+  await process.started
+  const { root, onClosed } = connect(process.to, process.from, log)
+  const pages = createSignal<[Session]>()
+  const gone = createSignal()
+  let ended = false
+  root.onAttached(pages.tell)
+  onClosed(() => {
+    ended = true
+    gone.tell()
+    void process.gone(endPatience)
+  })
+
+  const ready = Promise.all([
+    // Every document that is about to load is judged first; all else goes its way without a detour.
+    root.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+    root.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    }),
+    root.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: downloads,
+      eventsEnabled: true,
+    }),
+    // Without origins it denies everything to everybody.
+    root.send('Browser.grantPermissions', { permissions: [] }),
+  ])
+  const late = pause(clock, startPatience).then(() => Promise.reject(new Error('the browser gave no answer')))
+  try {
+    await Promise.race([ready, late])
+  } catch (error) {
+    await process.gone(0)
+    throw error
+  }
+  late.catch(() => {})
+  return {
+    root,
+    downloads,
+    get ended() {
+      return ended
+    },
+    onPage: pages.on,
+    onEnded: gone.on,
+    async end() {
+      root.tell('Browser.close')
+      await process.gone(endPatience)
+    },
+  }
+}

@@ -1,0 +1,41 @@
+/** How a browser for foreign pages is started: on the open network, like the person's own, but without a life of its own. */
+import { crashDumpFolder } from '#desktop/chromium/browser/flags.ts'
+
+const always = [
+  '--headless=new',
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--test-type',
+  '--noerrdialogs',
+  '--disable-default-apps',
+  '--disable-search-engine-choice-screen',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // The pages' requests are all that it sends.
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-sync',
+  '--no-pings',
+  '--metrics-recording-only',
+  '--allow-browser-signin=false',
+  '--disable-features=AutofillServerCommunication,MediaRouter,OptimizationHints,Translate',
+  // The name of the application's own pages leads nowhere here.
+  '--host-resolver-rules=MAP ridavuz.invalid ~NOTFOUND, MAP *.ridavuz.invalid ~NOTFOUND',
+]
+
+export const foreignFlags = (needs: { folder: string; root: boolean; userAgent: string }) => [
+  ...always,
+  `--user-data-dir=${needs.folder}`,
+  // Else it would say that nobody sees its windows, and some pages would refuse.
+  `--user-agent=${needs.userAgent}`,
+  ...(needs.root ? ['--no-sandbox'] : []),
+]
+
+export const foreignEnvironment = (environment: Readonly<Record<string, string | undefined>>, folder: string) => ({
+  ...environment,
+  BREAKPAD_DUMP_LOCATION: crashDumpFolder(folder),
+  CHROME_HEADLESS: '1',
+})

@@ -1,0 +1,120 @@
+/** What a person does in the picture of a page, as the page's browser takes it. */
+import type { Protocol } from 'devtools-protocol'
+import type { HeldKeys, ViewInput } from '#core/bridge/viewApi.ts'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { Clipboard, Size } from '#desktop/shell.ts'
+
+const buttons: readonly Protocol.Input.MouseButton[] = ['left', 'middle', 'right', 'back', 'forward']
+const pointerTypes = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' } as const
+
+const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: HeldKeys) =>
+  Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
+
+/** What is selected, but never in a field for passwords. */
+const selection = `() => {
+  const field = document.activeElement
+  if (field && typeof field.selectionStart === 'number') {
+    return field.type === 'password' ? '' : field.value.slice(field.selectionStart, field.selectionEnd)
+  }
+  return String(getSelection())
+}`
+
+export interface InputNeeds {
+  session: Session
+  size(): Size
+  clipboard: Clipboard
+  ask(source: string): Promise<unknown>
+  mac: boolean
+}
+
+export function createInput({ session, size, clipboard, ask, mac }: InputNeeds) {
+  /** Moves and turns of the wheel come faster than a busy page takes them: it gets the last of them. */
+  let moving = false
+  let next: Protocol.Input.DispatchMouseEventRequest | null = null
+
+  function move(event: Protocol.Input.DispatchMouseEventRequest) {
+    if (moving) {
+      const sum = next?.type === 'mouseWheel' && event.type === 'mouseWheel' ? next : null
+      next = sum
+        ? { ...event, deltaX: sum.deltaX! + event.deltaX!, deltaY: sum.deltaY! + event.deltaY! }
+        : event.type === 'mouseMoved' && next?.type === 'mouseWheel'
+          ? next
+          : event
+      return
+    }
+    moving = true
+    const done = () => {
+      moving = false
+      const waiting = next
+      next = null
+      if (waiting) move(waiting)
+    }
+    session.send('Input.dispatchMouseEvent', event).then(done, done)
+  }
+
+  /** The page's browser has a clipboard of its own, which nobody else sees. */
+  async function edit(letter: 'c' | 'x' | 'v', press: () => void) {
+    if (letter === 'v') {
+      const text = await clipboard.readText().catch(() => '')
+      if (text) session.tell('Input.insertText', { text })
+      return
+    }
+    const text = await ask(selection).catch(() => '')
+    press()
+    if (typeof text === 'string' && text) await clipboard.writeText(text).catch(() => {})
+  }
+
+  function key(input: Extract<ViewInput, { kind: 'key' }>) {
+    const command = mac ? input.metaKey : input.ctrlKey
+    const writes = !input.ctrlKey && !input.metaKey
+    const text = input.key === 'Enter' ? '\r' : writes && [...input.key].length === 1 ? input.key : undefined
+    const press = () =>
+      session.tell('Input.dispatchKeyEvent', {
+        type: input.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
+        modifiers: modifiersOf(input),
+        key: input.key,
+        code: input.code,
+        windowsVirtualKeyCode: input.keyCode,
+        location: input.location,
+        isKeypad: input.location === 3,
+        autoRepeat: input.repeat,
+        ...(input.type === 'down' && text ? { text } : {}),
+      })
+    const letter = input.key.toLowerCase()
+    const edits = input.type === 'down' && command && !input.altKey && !input.shiftKey
+    if (edits && (letter === 'c' || letter === 'x' || letter === 'v')) void edit(letter, press)
+    else press()
+  }
+
+  /** Where in the page a part of its picture lies. */
+  const place = ({ x, y }: { x: number; y: number }) => ({ x: x * size().width, y: y * size().height })
+
+  return {
+    place,
+    send(input: ViewInput) {
+      if (input.kind === 'pointer') {
+        const event = {
+          type: pointerTypes[input.type],
+          ...place(input),
+          modifiers: modifiersOf(input),
+          button: input.type === 'move' ? ('none' as const) : (buttons[input.button] ?? 'none'),
+          buttons: input.buttons,
+          clickCount: input.type === 'move' ? 0 : Math.max(1, input.clicks),
+        }
+        if (input.type === 'move') move(event)
+        else {
+          next = null
+          session.tell('Input.dispatchMouseEvent', event)
+        }
+      } else if (input.kind === 'wheel') {
+        const { deltaX, deltaY } = input
+        move({ type: 'mouseWheel', ...place(input), modifiers: modifiersOf(input), deltaX, deltaY })
+      } else if (input.kind === 'key') key(input)
+      else if (input.kind === 'text') session.tell('Input.insertText', { text: input.text })
+      else if (input.kind === 'composing') {
+        const end = input.text.length
+        session.tell('Input.imeSetComposition', { text: input.text, selectionStart: end, selectionEnd: end })
+      }
+    },
+  }
+}

@@ -1,0 +1,240 @@
+/** One foreign page, as the host has it and as an application page sees it. */
+import { randomBytes } from 'node:crypto'
+import type { Clock } from '#core/clock.ts'
+import type { ViewInput } from '#core/bridge/viewApi.ts'
+import { createSignal, type Off } from '#core/signal.ts'
+import { hearConsole } from '#desktop/chromium/pages/console.ts'
+import { createFrames, type Frames } from '#desktop/chromium/pages/frames.ts'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { Clipboard, Size, WebRules, WebView } from '#desktop/shell.ts'
+import { createAwake } from './awake.ts'
+import type { DownloadSignal } from './downloads.ts'
+import { beforePage } from './inPage.ts'
+import { createInput } from './input.ts'
+import { followProgress } from './progress.ts'
+import { createQuestions, worldName } from './questions.ts'
+import { createScreencast, type Picture } from './screencast.ts'
+
+/** What the shell itself has of a foreign page. */
+export interface ForeignPage {
+  readonly view: WebView
+  /** Its first, empty document is there. Whoever took it elsewhere before would hear nothing of the next ones. */
+  readonly ready: Promise<unknown>
+  readonly frames: Frames
+  rules: WebRules
+  /** Has its pictures and its cursor, until the answer is called. */
+  watch(see: (sight: { picture: Picture } | { cursor: string }) => void): Off
+  input(input: ViewInput): void
+  readonly downloads: DownloadSignal
+  size(): Size
+  /** Removes what this page's browser has stored for all pages. */
+  clearStorage(): Promise<void>
+}
+
+export interface ForeignPageNeeds {
+  root: Session
+  session: Session
+  clock: Clock
+  clipboard: Clipboard
+  partition: string
+  size: Size
+  rules: WebRules
+  awake: Map<number, number>
+  /** The person does something in it. */
+  touched(): void
+}
+
+/** How long our own short questions to a page may take, and a picture of it. */
+const patience = 2_000
+const picturePatience = 20_000
+
+export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
+  const { root, session, clock, partition } = needs
+  const { targetId } = session.target!
+  const downloads: DownloadSignal = createSignal()
+  const crashed = createSignal()
+  const closed = createSignal()
+  const cursors = createSignal<[string]>()
+  const pictures = createSignal<[Picture]>()
+  const interceptors = new Set<Parameters<WebView['intercept']>[0]>()
+  let { size } = needs
+  /** Until it is drawn again. */
+  let waking: Promise<void> | null = null
+
+  const frames = createFrames(session, 'about:blank')
+  const binding = `_${randomBytes(8).toString('hex')}`
+  const source = beforePage(binding)
+  const ready = session.send('Page.enable')
+  ready.catch(() => {})
+  session.tell('Runtime.enable')
+  session.tell('Inspector.enable')
+  session.tell('Runtime.addBinding', { name: binding, executionContextName: worldName })
+  session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
+  const { call, inTime, onDialog, onFileChooser } = createQuestions(session, clock)
+  const progress = followProgress({ session, frames, ask: call })
+  const { state } = progress
+  const onConsole = hearConsole(session, '')
+  joinFrames(session)
+  resize(size)
+  const awake = createAwake(root, session, clock, needs.awake)
+  const screencast = createScreencast(session, clock, pictures.tell)
+  const input = createInput({
+    session,
+    size: () => size,
+    clipboard: needs.clipboard,
+    ask: (text) => call(text, [], patience),
+    mac: process.platform === 'darwin',
+  })
+
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name !== binding) return
+    const [what, value] = JSON.parse(payload) as ['cursor' | 'title', string]
+    if (what === 'cursor') cursors.tell(value)
+    else progress.rename(value)
+  })
+  session.on('Inspector.targetCrashed', crashed.tell)
+  session.onEnded(closed.tell)
+
+  /** Frames of other sites run in processes of their own, and workers are held with them until they are told to run. */
+  function joinFrames(parent: Session) {
+    parent.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }, { type: 'worker' }],
+    })
+    parent.onAttached((child) => {
+      if (child.target?.type === 'iframe') {
+        frames.join(child)
+        child.tell('Page.enable')
+        child.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
+        joinFrames(child)
+      }
+      child.tell('Runtime.runIfWaitingForDebugger')
+    })
+  }
+
+  function resize({ width, height }: Size) {
+    size = { width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) }
+    session.tell('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
+  }
+
+  async function takePicture({ format, quality, maxWidth }: Parameters<WebView['picture']>[0]) {
+    await awake.wake()
+    const { width, height } = size
+    const { cssVisualViewport: shown } = await session.send('Page.getLayoutMetrics')
+    const { data } = await session.send('Page.captureScreenshot', {
+      format,
+      ...(quality === undefined ? {} : { quality }),
+      clip: { x: shown.pageX, y: shown.pageY, width, height, scale: Math.min(1, maxWidth / width) },
+    })
+    return Buffer.from(data, 'base64')
+  }
+
+  const view: WebView = {
+    partition,
+    get url() {
+      return frames.main.url
+    },
+    get title() {
+      return state.title
+    },
+    get loading() {
+      return state.loading
+    },
+    get canGoBack() {
+      return state.back
+    },
+    get canGoForward() {
+      return state.forward
+    },
+    get closed() {
+      return session.ended
+    },
+    load: progress.load,
+    reload: () => session.tell('Page.reload'),
+    stop: () => session.tell('Page.stopLoading'),
+    go: (steps) => void progress.go(steps).catch(() => {}),
+    forgetHistory() {
+      const forgotten = session.send('Page.resetNavigationHistory')
+      forgotten.then(progress.readHistory).catch(() => {})
+    },
+    resize,
+    stayAwake() {
+      const rest = awake.hold()
+      void awake.wake()
+      return rest
+    },
+    call,
+    type: async (text) => void (await session.send('Input.insertText', { text })),
+    async pressEnter() {
+      const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }
+      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...enter })
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+    },
+    picture(options) {
+      const rest = awake.hold()
+      return inTime(takePicture(options), picturePatience).finally(rest)
+    },
+    close: () => root.tell('Target.closeTarget', { targetId }),
+    intercept(hear) {
+      interceptors.add(hear)
+      return () => void interceptors.delete(hear)
+    },
+    onChange: progress.onChange,
+    onNavigationStart: progress.onNavigationStart,
+    onNavigated: progress.onNavigated,
+    onFailed: progress.onFailed,
+    onConsole,
+    onDialog,
+    onFileChooser,
+    onDownload: downloads.on,
+    onCrashed: crashed.on,
+    onClosed: closed.on,
+  }
+
+  return {
+    view,
+    ready,
+    frames,
+    rules: needs.rules,
+    downloads,
+    size: () => size,
+    async clearStorage() {
+      await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
+      await session.send('Network.clearBrowserCache')
+    },
+    watch(see) {
+      const offs = [pictures.on((picture) => see({ picture })), cursors.on((cursor) => see({ cursor })), awake.hold()]
+      let watched = true
+      const woken = awake.wake().then(() => {
+        if (waking === woken) waking = null
+        if (watched) screencast.start()
+      })
+      waking = woken
+      return () => {
+        if (!watched) return
+        watched = false
+        for (const off of offs) off()
+        screencast.stop()
+      }
+    },
+    input(given) {
+      needs.touched()
+      const at = 'x' in given ? input.place(given) : null
+      // All of them hear it, whoever takes it.
+      const taken = [...interceptors].map((hear) => hear(given, at)).some(Boolean)
+      if (taken) return
+      const send = () => {
+        if (given.kind === 'focus') session.tell('Emulation.setFocusEmulationEnabled', { enabled: given.focused })
+        else {
+          screencast.hurry()
+          input.send(given)
+        }
+      }
+      // A page that rests doesn't hear.
+      if (waking) void waking.then(send)
+      else send()
+    },
+  }
+}

@@ -1,0 +1,99 @@
+/** Where a foreign page is, and how far: its address, title and history. */
+import { createSignal } from '#core/signal.ts'
+import type { Frames } from '#desktop/chromium/pages/frames.ts'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import { failureCode } from './failures.ts'
+import { failureName } from './inPage.ts'
+
+const patience = 2_000
+
+export interface ProgressNeeds {
+  session: Session
+  frames: Frames
+  ask(source: string, values: unknown[], patience: number): Promise<unknown>
+}
+
+export function followProgress({ session, frames, ask }: ProgressNeeds) {
+  const { targetId } = session.target!
+  const changed = createSignal()
+  const started = createSignal<[string]>()
+  const navigated = createSignal<[string]>()
+  const failed = createSignal<[{ url: string; code: number; name: string }]>()
+  const state = { title: '', loading: false, back: false, forward: false }
+
+  async function readHistory() {
+    const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+    const isPage = (index: number) => !!entries[index] && entries[index].url !== 'about:blank'
+    state.back = isPage(currentIndex - 1)
+    state.forward = isPage(currentIndex + 1)
+    changed.tell()
+  }
+
+  function arrive(url: string) {
+    navigated.tell(url)
+    readHistory().catch(() => {})
+  }
+
+  async function fail(url: string) {
+    const name = String(await ask(failureName, [], patience).catch(() => '')) || 'ERR_FAILED'
+    failed.tell({ url, name, code: failureCode(name) })
+    readHistory().catch(() => {})
+  }
+
+  function rename(title: string) {
+    if (title === state.title) return
+    state.title = title
+    changed.tell()
+  }
+
+  function setLoading(frameId: string, loading: boolean) {
+    if (frameId !== targetId || state.loading === loading) return
+    state.loading = loading
+    changed.tell()
+    // A document whose end never came, or that came back, doesn't tell its title itself.
+    if (!loading) {
+      ask('() => document.title', [], patience).then(
+        (title) => rename(String(title)),
+        () => {},
+      )
+    }
+  }
+
+  session.on('Page.frameStartedLoading', ({ frameId }) => setLoading(frameId, true))
+  session.on('Page.frameStoppedLoading', ({ frameId }) => setLoading(frameId, false))
+  frames.onNavigationStart(({ main, url, sameDocument }) => {
+    if (!main) return
+    if (sameDocument) arrive(url)
+    else started.tell(url)
+  })
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== targetId) return
+    state.title = ''
+    if (frame.unreachableUrl) void fail(frame.unreachableUrl)
+    else arrive(frame.url)
+  })
+
+  return {
+    state,
+    rename,
+    readHistory,
+    load(url: string) {
+      session.send('Page.navigate', { url }).then(
+        // What was stopped on its way, or became a download, shows no page that says so.
+        ({ errorText = '' }) => {
+          if (errorText.endsWith('ERR_ABORTED')) failed.tell({ url, name: 'ERR_ABORTED', code: -3 })
+        },
+        () => {},
+      )
+    },
+    async go(steps: number) {
+      const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+      const entry = entries[currentIndex + steps]
+      if (entry) session.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+    },
+    onChange: changed.on,
+    onNavigationStart: started.on,
+    onNavigated: navigated.on,
+    onFailed: failed.on,
+  }
+}

@@ -1,0 +1,70 @@
+/** What the host asks of a foreign page, and what the page asks of the person. */
+import type { Clock } from '#core/clock.ts'
+import { createSignal, type Off } from '#core/signal.ts'
+import type { Session } from '#desktop/chromium/pipe/connection.ts'
+import type { WebDialog } from '#desktop/shell.ts'
+
+export const worldName = 'shell'
+
+export function createQuestions(session: Session, clock: Clock) {
+  const frameId = session.target!.targetId
+  const dialogs = createSignal<[WebDialog]>()
+  const choosers = createSignal<[{ multiple: boolean; choose(files: string[]): void }]>()
+  /** A dialog is open, and the page stands still. */
+  let asking = false
+
+  session.tell('Page.setInterceptFileChooserDialog', { enabled: true })
+  session.on('Page.javascriptDialogClosed', () => {
+    asking = false
+  })
+  session.on('Page.javascriptDialogOpening', ({ type, message }) => {
+    asking = true
+    const answer = (accept: boolean, promptText?: string) =>
+      session.tell('Page.handleJavaScriptDialog', { accept, promptText })
+    // A page can't keep the person from leaving it.
+    if (type === 'beforeunload') answer(true)
+    else if (dialogs.listeners === 0) answer(false)
+    else dialogs.tell({ kind: type, message, answer })
+  })
+  session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+    if (backendNodeId === undefined) return
+    const choose = (files: string[]) => session.tell('DOM.setFileInputFiles', { files, backendNodeId })
+    choosers.tell({ multiple: mode === 'selectMultiple', choose })
+  })
+
+  async function inTime<Answer>(answer: Promise<Answer>, patience: number, ifLate = () => {}): Promise<Answer> {
+    let cancel: Off = () => {}
+    const late = new Promise<never>((_, failed) => {
+      cancel = clock.after(patience, () => {
+        ifLate()
+        failed(new Error('The page gave no answer in time.'))
+      })
+    })
+    answer.catch(() => {})
+    return Promise.race([answer, late]).finally(cancel)
+  }
+
+  async function call(source: string, values: unknown[], patience: number): Promise<unknown> {
+    const answer = session.send('Page.createIsolatedWorld', { frameId, worldName }).then(({ executionContextId }) =>
+      session.send('Runtime.callFunctionOn', {
+        executionContextId,
+        functionDeclaration: `function (...values) { return (${source})(...values) }`,
+        arguments: values.map((value) => ({ value })),
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      }),
+    )
+    const { result, exceptionDetails } = await inTime(answer, patience, () => {
+      // A script that never comes to an end would hold every later question too.
+      if (!asking) session.tell('Runtime.terminateExecution')
+    })
+    if (exceptionDetails) {
+      const { exception, text } = exceptionDetails
+      throw new Error((exception?.description ?? text).split('\n    at ')[0])
+    }
+    return result.value
+  }
+
+  return { call, inTime, onDialog: dialogs.on, onFileChooser: choosers.on }
+}

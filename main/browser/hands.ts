@@ -1,0 +1,30 @@
+/** Whose turn it is in a page: while the person types or clicks there, it is theirs. */
+import type { ViewInput } from '#core/bridge/viewApi.ts'
+import { type Clock, pause } from '#core/clock.ts'
+import type { Tab } from './tab.ts'
+
+const theirsFor = 3_000
+const patience = 20_000
+
+export const isTheirs = (tab: Tab, clock: Clock) => clock.now() - tab.touched < theirsFor
+
+export function noteTouch(tab: Tab, input: ViewInput, clock: Clock) {
+  const acts = input.kind === 'pointer' ? input.type !== 'move' : input.kind !== 'focus' && input.kind !== 'wheel'
+  if (!acts) return
+  tab.touched = clock.now()
+  // Where this leads is where the person goes.
+  tab.personal = true
+  const plain = input.kind === 'key' && !input.ctrlKey && !input.metaKey && [...input.key].length === 1
+  const pasted = input.kind === 'key' && (input.ctrlKey || input.metaKey) && input.key.toLowerCase() === 'v'
+  if (plain || pasted || input.kind === 'text' || input.kind === 'composing') tab.typed = true
+}
+
+/** Waits until the person has left the page alone; false when they go on and on. */
+export async function untilFree(tab: Tab, clock: Clock): Promise<boolean> {
+  const end = clock.now() + patience
+  while (isTheirs(tab, clock)) {
+    if (clock.now() >= end) return false
+    await pause(clock, Math.max(1, Math.min(tab.touched + theirsFor, end) - clock.now()))
+  }
+  return true
+}

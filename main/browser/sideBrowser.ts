@@ -1,0 +1,285 @@
+/** The side browser of one window: its tabs, which of them is in front, and when its page is seen. */
+import type { Off } from '#core/signal.ts'
+import type { WebView } from '#desktop/shell.ts'
+import type { WindowContext } from '#main/windows/context.ts'
+import { normalizeAddress, partitionName } from './addresses.ts'
+import { createConsole } from './console.ts'
+import { createRules } from './rules.ts'
+import { activeTab, createState, describe, firstTab, hasRoom, isHere, pageSize, type Refusal } from './state.ts'
+import { createTab, forgetProblem, type Tab, type TabProblem } from './tab.ts'
+import { type Watcher, type WatchNeeds, watchPage } from './watching.ts'
+
+const mostTabs = 5
+const noticeTime = 8_000
+
+export type SideBrowser = ReturnType<typeof createSideBrowser>
+
+export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, folder: string | null) {
+  const { shell, clock } = needs
+  const state = createState(folder)
+  const { tabs } = state
+  let sent = ''
+  let opened = 0
+  let cancelNotice: Off = () => {}
+  let picker: AbortController | null = null
+
+  const push: typeof window.page.push = (channel, ...values) => {
+    if (!window.closed) window.page.push(channel, ...values)
+  }
+  const log = createConsole({
+    ...needs,
+    send: (list) => {
+      if (list.tabId === state.activeId) push('vl:browser-console-changed', list)
+    },
+  })
+  const sendConsole = () => push('vl:browser-console-changed', log.list(activeTab(state) ?? createTab(state.activeId)))
+
+  // What is seen -------------------------------------------------------------------------------------------------------
+
+  const isShown = () => state.wanted && hasRoom(state) && window.visible && !window.minimized
+
+  function layOut() {
+    if (window.closed) return
+    const tab = activeTab(state)
+    shell.views.show(window, tab?.view && isShown() && tab.problem !== 'unreachable' ? tab.view : null)
+  }
+
+  function publish() {
+    const now = describe(state)
+    const text = JSON.stringify(now)
+    if (text !== sent) {
+      sent = text
+      push('vl:browser-state', now)
+    }
+    layOut()
+    return now
+  }
+
+  function forgetNotice() {
+    cancelNotice()
+    state.problem = null
+  }
+
+  function showProblem(problem: TabProblem, tab: Tab | null = activeTab(state)) {
+    cancelNotice()
+    const place: { problem: TabProblem | null } = tab ?? state
+    place.problem = problem
+    if (problem !== 'unreachable') {
+      cancelNotice = clock.after(noticeTime, () => {
+        if (place.problem !== problem) return
+        place.problem = null
+        publish()
+      })
+    }
+    publish()
+  }
+
+  // Tabs ---------------------------------------------------------------------------------------------------------------
+
+  function drop(tab: Tab) {
+    tabs.delete(tab.id)
+    tab.view?.close()
+    tab.view = null
+  }
+
+  function makeRoom(id: string) {
+    while (tabs.size >= mostTabs) {
+      const all = [...tabs.values()]
+      const others = all.filter((tab) => tab.id !== id && tab.id !== state.activeId)
+      // What somebody has begun to write stays, as long as anything else can go.
+      drop(others.find(({ typed }) => !typed) ?? others[0] ?? all[0]!)
+    }
+  }
+
+  /** To the end of those that were used. */
+  function use(tab: Tab) {
+    tabs.delete(tab.id)
+    tabs.set(tab.id, tab)
+  }
+
+  /** A tab that no command of the page has asked for. */
+  function addTab(from: string | null): Tab {
+    const tab = createTab(`own-${state.generation}-${++opened}`, { from })
+    makeRoom(from ?? state.activeId)
+    use(tab)
+    return tab
+  }
+
+  /** The tab with its page, which may still be coming. */
+  function ensureTab(id: string): Tab {
+    const known = tabs.get(id)
+    if (!known) makeRoom(id)
+    const tab = known ?? createTab(id)
+    use(tab)
+    if (!tab.view) tab.opening ??= open(tab)
+    return tab
+  }
+
+  async function open(tab: Tab): Promise<WebView | null> {
+    const view = await shell.views.open({ partition: partitionName(state.scope), size: pageSize(state), rules })
+    tab.opening = null
+    if (view === 'unsupported') {
+      tab.pendingUrl = null
+      if (isHere(state, tab)) showProblem('unreachable', tab)
+      return null
+    }
+    if (!isHere(state, tab) || window.closed) {
+      view.close()
+      return null
+    }
+    watchPage(needs, watcher, tab, view)
+    return view
+  }
+
+  function load(tab: Tab, url: string) {
+    forgetProblem(tab)
+    tab.pendingUrl = tab.lastUrl = url
+    if (tab.view && !tab.view.closed) return tab.view.load(url)
+    void tab.opening?.then((view) => {
+      if (tab.pendingUrl === url) view?.load(url)
+    })
+  }
+
+  function select(id: string) {
+    state.activeId = id
+    forgetNotice()
+    const tab = tabs.get(id)
+    if (tab) {
+      use(tab)
+      tab.view?.resize(pageSize(state))
+    }
+    sendConsole()
+  }
+
+  function closeTab(tab: Tab, next?: string) {
+    drop(tab)
+    if (tab.id !== state.activeId) return
+    select(next && tabs.has(next) ? next : ([...tabs.keys()][0] ?? firstTab))
+  }
+
+  const watcher: Watcher = { window, state, log, isShown, publish, forgetNotice, showProblem, closeTab }
+  const rules = createRules({
+    state,
+    prefs: needs.prefs,
+    showBlocked: (tab) => showProblem('blocked', tab),
+    closeTab,
+    add(view, from) {
+      const tab = addTab(from.id)
+      tab.personal = from.personal
+      watchPage(needs, watcher, tab, view)
+      select(tab.id)
+      publish()
+    },
+  })
+
+  // Its life -----------------------------------------------------------------------------------------------------------
+
+  function abortPicker() {
+    picker?.abort()
+    picker = null
+  }
+
+  function closeAll() {
+    abortPicker()
+    cancelNotice()
+    for (const tab of [...tabs.values()]) drop(tab)
+  }
+
+  /** A new document of the window's page says itself when it wants to see it. */
+  function hide() {
+    abortPicker()
+    state.wanted = false
+    publish()
+  }
+  const offs = [
+    window.onState(layOut),
+    window.page.onNavigationStart(({ main, sameDocument }) => main && !sameDocument && hide()),
+    window.page.onCrashed(hide),
+  ]
+
+  return {
+    log,
+    state: state as Readonly<typeof state>,
+    tab: (id: string | null = null) => tabs.get(id ?? state.activeId) ?? null,
+    isShown,
+    publish,
+    load,
+    ensureTab,
+    select,
+    closeTab,
+    abortPicker,
+    /** `personal`: it is the person who goes there. */
+    navigate(id: string, input: string, personal: boolean) {
+      const address = normalizeAddress(input)
+      if ('problem' in address) return showProblem(address.problem, tabs.get(id) ?? null)
+      forgetNotice()
+      state.lastUrl = address.url
+      state.activeId = id
+      const tab = ensureTab(id)
+      tab.personal = personal
+      load(tab, address.url)
+    },
+    /** One at a time. */
+    beginPick(): AbortController {
+      abortPicker()
+      picker = new AbortController()
+      return picker
+    },
+    /** For the agent, beside what the person is writing in. */
+    newTab: () => addTab(null).id,
+    place(size: typeof state.size, zoom: number) {
+      Object.assign(state, { size, zoom })
+      if (hasRoom(state)) activeTab(state)?.view?.resize(pageSize(state))
+    },
+    want(wanted: boolean) {
+      state.wanted = wanted
+      if (!wanted) abortPicker()
+    },
+    /** A page that began anew has its tab again. */
+    restore(id: string) {
+      if (tabs.size === 0) state.activeId = id
+    },
+    /** While this runs the rules for the agent hold, and nothing is downloaded. */
+    async runAsAgent<Answer>(action: () => Promise<Answer>): Promise<Answer> {
+      const { generation } = state
+      state.agentDriving++
+      state.refusal = null
+      const tab = activeTab(state)
+      if (tab && !tab.pendingUrl) tab.personal = false
+      try {
+        return await action()
+      } finally {
+        // An action of the folder before has no say in this one's.
+        if (generation === state.generation) state.agentDriving = Math.max(0, state.agentDriving - 1)
+      }
+    },
+    takeRefusal(): Refusal | null {
+      const { refusal } = state
+      state.refusal = null
+      return refusal
+    },
+    reset(scope: string | null) {
+      closeAll()
+      const generation = state.generation + 1
+      const { size, zoom, wanted } = state
+      Object.assign(state, createState(scope), { tabs, generation, size, zoom, wanted })
+      sendConsole()
+      publish()
+    },
+    forgetVisits() {
+      state.lastUrl = null
+      for (const tab of tabs.values()) {
+        forgetProblem(tab)
+        tab.pendingUrl = tab.lastUrl = null
+        tab.console = []
+        tab.view?.forgetHistory()
+      }
+      sendConsole()
+      publish()
+    },
+    end() {
+      for (const off of offs) off()
+      closeAll()
+    },
+  }
+}

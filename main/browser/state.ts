@@ -1,0 +1,92 @@
+/** What a side browser knows, and how its window's page hears of it. */
+import type { BrowserState } from '#core/records/browser.ts'
+import type { Size } from '#desktop/shell.ts'
+import type { UrlVerdict } from '#main/browserPrefs/browserPrefs.ts'
+import { cleanText, readWebUrl } from './addresses.ts'
+import type { DownloadStatus } from './downloads.ts'
+import type { Tab, TabProblem } from './tab.ts'
+
+export interface Refusal extends Omit<UrlVerdict, 'allowed'> {
+  url: string
+}
+
+export interface SideState {
+  /** The least recently used first. */
+  readonly tabs: Map<string, Tab>
+  /** The folder whose sign-ins its pages have. */
+  scope: string | null
+  /** Another one for each folder. */
+  generation: number
+  activeId: string
+  /** Of the pane. */
+  size: Size
+  zoom: number
+  /** The page wants it to be seen. */
+  wanted: boolean
+  /** While the tab in front has no record. */
+  problem: TabProblem | null
+  download: DownloadStatus | null
+  /** How many actions of the agent are under way. */
+  agentDriving: number
+  /** The last address that the agent's rules refused it. */
+  refusal: Refusal | null
+  lastUrl: string | null
+}
+
+export const firstTab = 'tab-1'
+const usualSize = { width: 1280, height: 800 }
+
+export const createState = (scope: string | null): SideState => ({
+  tabs: new Map(),
+  scope,
+  generation: 0,
+  activeId: firstTab,
+  size: usualSize,
+  zoom: 1,
+  wanted: false,
+  problem: null,
+  download: null,
+  agentDriving: 0,
+  refusal: null,
+  lastUrl: null,
+})
+
+export const activeTab = ({ tabs, activeId }: SideState) => tabs.get(activeId) ?? null
+export const isHere = ({ tabs }: SideState, tab: Tab) => tabs.get(tab.id) === tab
+export const hasRoom = ({ size: { width, height } }: SideState) => width > 0 && height > 0
+
+/** A pane without room is hidden, and its pages stay as large as a window. */
+export function pageSize(state: SideState): Size {
+  const { size, zoom } = state
+  return hasRoom(state) ? { width: size.width / zoom, height: size.height / zoom } : usualSize
+}
+
+const shortUrl = (url: string | null | undefined) => cleanText(url ?? '', 2048) || null
+
+export function describe(state: SideState): BrowserState {
+  const tab = activeTab(state)
+  const view = tab?.view
+  const there = view && tab.problem !== 'unreachable' && readWebUrl(view.url) ? view.url : null
+  const own = [...state.tabs.values()].filter(({ opened }) => opened)
+  return {
+    url: shortUrl(tab?.pendingUrl ?? there ?? tab?.lastUrl ?? state.lastUrl),
+    title: cleanText(view?.title ?? '', 200),
+    loading: !!tab?.opening || (view?.loading ?? false),
+    canGoBack: view?.canGoBack ?? false,
+    canGoForward: view?.canGoForward ?? false,
+    problem: tab ? tab.problem : state.problem,
+    generation: state.generation,
+    tabId: state.activeId,
+    opened: own.map(({ id, view, pendingUrl, lastUrl }) => ({
+      id,
+      url: shortUrl(pendingUrl ?? lastUrl),
+      title: cleanText(view?.title ?? '', 200),
+    })),
+    errorCode: tab?.errorCode ?? null,
+    errorDescription: tab?.errorDescription ?? null,
+    devtoolsOpen: false,
+    permissionDenied: null,
+    zoomFactor: state.zoom,
+    download: state.download,
+  }
+}

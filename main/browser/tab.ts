@@ -1,0 +1,47 @@
+/** One tab of a side browser: the page, if it has one now, and what is known of it beside that. */
+import type { ConsoleEntry } from '#core/records/browser.ts'
+import type { WebView } from '#desktop/shell.ts'
+
+export type TabProblem = 'invalid' | 'blocked' | 'unreachable'
+
+export interface Tab {
+  readonly id: string
+  /** Opened by the agent or by a page, which is the tab named here. */
+  readonly opened: { from: string | null } | null
+  view: WebView | null
+  /** Until its page is there; null when there can be none. */
+  opening: Promise<WebView | null> | null
+  problem: TabProblem | null
+  errorCode: number | null
+  errorDescription: string | null
+  /** Where it is on its way to. */
+  pendingUrl: string | null
+  lastUrl: string | null
+  console: ConsoleEntry[]
+  /** The person's last press or key in it. */
+  touched: number
+  /** They have written something into the page that it shows. */
+  typed: boolean
+  /** It goes where the person sent it, and the agent's rules say nothing about that. */
+  personal: boolean
+}
+
+export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
+  id,
+  opened,
+  view: null,
+  opening: null,
+  problem: null,
+  errorCode: null,
+  errorDescription: null,
+  pendingUrl: null,
+  lastUrl: null,
+  console: [],
+  touched: Number.NEGATIVE_INFINITY,
+  typed: false,
+  personal: false,
+})
+
+export function forgetProblem(tab: Tab) {
+  tab.problem = tab.errorCode = tab.errorDescription = null
+}

@@ -1,0 +1,122 @@
+/** What happens in a page of a side browser, noted in its tab. */
+import type { Shell, ShellWindow, WebView } from '#desktop/shell.ts'
+import type { Clock } from '#core/clock.ts'
+import type { BrowserPrefsService } from '#main/browserPrefs/browserPrefs.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
+import { cleanText, readWebUrl } from './addresses.ts'
+import type { TabConsole } from './console.ts'
+import { answerDialog, chooseFiles } from './dialogs.ts'
+import { type DownloadStatus, handleDownload } from './downloads.ts'
+import { noteTouch } from './hands.ts'
+import { isHere, pageSize, type SideState } from './state.ts'
+import { forgetProblem, type Tab, type TabProblem } from './tab.ts'
+
+export interface WatchNeeds {
+  shell: Pick<Shell, 'views' | 'dialogs'>
+  clock: Clock
+  uuid(): string
+  texts: Pick<HostTexts, 'hostTranslate'>
+  prefs: Pick<BrowserPrefsService, 'checkAgentUrl' | 'downloadFolder' | 'rememberDownload'>
+  logError(context: string, error: unknown): void
+}
+
+export interface Watcher {
+  window: ShellWindow
+  state: SideState
+  log: TabConsole
+  isShown(): boolean
+  publish(): void
+  /** Forgets a notice about an address that wasn't opened. */
+  forgetNotice(): void
+  showProblem(problem: TabProblem, tab: Tab): void
+  closeTab(tab: Tab, next: string): void
+}
+
+export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: WebView) {
+  const { window, state, log, publish } = watcher
+  const isInFront = () => isHere(state, tab) && tab.id === state.activeId
+  const publishIfInFront = () => {
+    if (isInFront()) publish()
+  }
+  const fail = (problem: TabProblem) => {
+    if (isInFront()) watcher.showProblem(problem, tab)
+    else tab.problem = problem
+  }
+  const visit = (url: string) => {
+    if (readWebUrl(url)) tab.lastUrl = state.lastUrl = url
+  }
+  const lose = () => {
+    Object.assign(tab, { errorCode: null, errorDescription: 'RENDER_PROCESS_GONE', typed: false })
+    fail('unreachable')
+  }
+
+  tab.view = view
+  // The pane may have changed its size while the page was on its way.
+  view.resize(pageSize(state))
+  view.intercept((input) => {
+    noteTouch(tab, input, needs.clock)
+    return false
+  })
+  view.onChange(publishIfInFront)
+  view.onNavigationStart((url) => {
+    if (!isHere(state, tab) || !readWebUrl(url)) return
+    forgetProblem(tab)
+    if (!isInFront()) return
+    state.refusal = null
+    watcher.forgetNotice()
+    publish()
+  })
+  view.onNavigated((url) => {
+    tab.pendingUrl = null
+    tab.personal = tab.typed = false
+    visit(url)
+    publishIfInFront()
+  })
+  view.onFailed(({ url, code, name }) => {
+    if (!isHere(state, tab)) return
+    tab.personal = false
+    if (code === -3) {
+      if (tab.pendingUrl === url) tab.pendingUrl = null
+      return publishIfInFront()
+    }
+    const description = cleanText(name, 500)
+    log.add(tab, { kind: 'load', level: 'error', message: `${description} (${code})`, source: url, line: 0 })
+    Object.assign(tab, { pendingUrl: null, errorCode: code, errorDescription: description })
+    visit(url)
+    fail(code === -20 ? 'blocked' : 'unreachable')
+  })
+  view.onConsole(({ text, ...line }) => log.add(tab, { kind: 'console', message: text, ...line }))
+  view.onCrashed(lose)
+  view.onClosed(() => {
+    if (!isHere(state, tab) || tab.view !== view) return
+    tab.view = null
+    if (tab.opened?.from) watcher.closeTab(tab, tab.opened.from)
+    else lose()
+    publish()
+  })
+
+  const isPersons = () => state.agentDriving === 0 || tab.personal
+  const canAsk = () => isPersons() && isInFront() && watcher.isShown()
+  view.onDialog((dialog) => {
+    if (canAsk()) return void answerDialog(needs, window, view, dialog)
+    dialog.answer(false)
+    const message = `The page said: ${dialog.message}`
+    log.add(tab, { kind: 'console', level: 'info', message, source: view.url, line: 0 })
+  })
+  view.onFileChooser((chooser) => {
+    if (canAsk()) void chooseFiles(needs, window, chooser)
+  })
+  view.onDownload((download) => {
+    const { downloadFolder: folder, rememberDownload: remember } = needs.prefs
+    const { generation } = state
+    const tell = (status: DownloadStatus) => {
+      if (generation !== state.generation) return
+      state.download = status
+      publish()
+    }
+    handleDownload(download, { folder, remember, uuid: needs.uuid }, !isPersons(), tell).catch((error) =>
+      needs.logError('browser download', error),
+    )
+  })
+  publishIfInFront()
+}
