@@ -16,6 +16,7 @@ import {
   Bot,
   Bug,
   CalendarClock,
+  Camera,
   CaseSensitive,
   ChartColumn,
   Check,
@@ -29,6 +30,7 @@ import {
   CircleX,
   Clipboard,
   Cloud,
+  CodeXml,
   Columns2,
   Command,
   Copy,
@@ -56,6 +58,7 @@ import {
   GitBranch,
   GitCompare,
   GitFork,
+  GitMerge,
   GitPullRequest,
   Globe,
   History,
@@ -71,6 +74,7 @@ import {
   LocateFixed,
   Lock,
   Map as MapGlyph,
+  Maximize,
   MessageCircleQuestionMark,
   MessageSquare,
   MessageSquareDashed,
@@ -84,6 +88,7 @@ import {
   PanelRight,
   Pause,
   Pencil,
+  PenLine,
   Pilcrow,
   Pin,
   Play,
@@ -91,6 +96,7 @@ import {
   Quote,
   Regex,
   RotateCcw,
+  RotateCcwSquare,
   RotateCw,
   Rows2,
   Search,
@@ -102,8 +108,12 @@ import {
   ShieldCheck,
   ShieldHalf,
   SlidersHorizontal,
+  Smartphone,
+  SquareChevronRight,
   SquareKanban,
+  SquareMousePointer,
   Sun,
+  Tablet,
   Target,
   Terminal,
   TextWrap,
@@ -123,6 +133,7 @@ import { icon } from './icon.tsx'
 export type { Icon, IconProps } from './icon.tsx'
 
 export const AgentIcon = /* @__PURE__ */ icon(Bot)
+export const AnnotateIcon = /* @__PURE__ */ icon(PenLine)
 export const AppWindowIcon = /* @__PURE__ */ icon(AppWindow)
 export const ArchiveIcon = /* @__PURE__ */ icon(Archive)
 export const ArrowDownIcon = /* @__PURE__ */ icon(ArrowDown)
@@ -131,7 +142,9 @@ export const ArrowRightIcon = /* @__PURE__ */ icon(ArrowRight, { onward: true })
 export const ArrowUpIcon = /* @__PURE__ */ icon(ArrowUp)
 export const ArtifactsIcon = /* @__PURE__ */ icon(Shapes)
 export const BlockedIcon = /* @__PURE__ */ icon(Ban)
+export const BringBackIcon = /* @__PURE__ */ icon(GitMerge)
 export const BugIcon = /* @__PURE__ */ icon(Bug)
+export const CameraIcon = /* @__PURE__ */ icon(Camera)
 export const CaseIcon = /* @__PURE__ */ icon(CaseSensitive)
 export const CautionIcon = /* @__PURE__ */ icon(OctagonAlert)
 export const ChartIcon = /* @__PURE__ */ icon(ChartColumn)
@@ -147,8 +160,10 @@ export const ClipboardIcon = /* @__PURE__ */ icon(Clipboard)
 export const CloseIcon = /* @__PURE__ */ icon(X)
 export const CloudIcon = /* @__PURE__ */ icon(Cloud)
 export const CommandIcon = /* @__PURE__ */ icon(Command)
+export const ConsoleIcon = /* @__PURE__ */ icon(SquareChevronRight)
 export const CopyIcon = /* @__PURE__ */ icon(Copy)
 export const CustomizeIcon = /* @__PURE__ */ icon(SlidersHorizontal)
+export const DevToolsIcon = /* @__PURE__ */ icon(CodeXml)
 export const DownloadIcon = /* @__PURE__ */ icon(Download)
 export const EnvironmentsIcon = /* @__PURE__ */ icon(Server)
 export const ErrorIcon = /* @__PURE__ */ icon(CircleX)
@@ -186,6 +201,7 @@ export const ListChecksIcon = /* @__PURE__ */ icon(ListChecks)
 export const LocateIcon = /* @__PURE__ */ icon(LocateFixed)
 export const LockIcon = /* @__PURE__ */ icon(Lock)
 export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
+export const MaximizeIcon = /* @__PURE__ */ icon(Maximize)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
 export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
 export const MonitorIcon = /* @__PURE__ */ icon(Monitor)
@@ -198,6 +214,7 @@ export const PanelRightIcon = /* @__PURE__ */ icon(PanelRight)
 export const PauseIcon = /* @__PURE__ */ icon(Pause)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)
 export const PersonSearchIcon = /* @__PURE__ */ icon(UserSearch)
+export const PickElementIcon = /* @__PURE__ */ icon(SquareMousePointer)
 export const PinIcon = /* @__PURE__ */ icon(Pin)
 export const PlayIcon = /* @__PURE__ */ icon(Play)
 export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
@@ -211,6 +228,7 @@ export const RefreshIcon = /* @__PURE__ */ icon(RotateCw)
 export const RegexIcon = /* @__PURE__ */ icon(Regex)
 export const RetryIcon = /* @__PURE__ */ icon(RotateCcw)
 export const RewindIcon = /* @__PURE__ */ icon(History)
+export const RotateIcon = /* @__PURE__ */ icon(RotateCcwSquare)
 export const RoutinesIcon = /* @__PURE__ */ icon(CalendarClock)
 export const SearchIcon = /* @__PURE__ */ icon(Search)
 export const SettingsIcon = /* @__PURE__ */ icon(Settings)
@@ -219,9 +237,11 @@ export const ShieldCheckIcon = /* @__PURE__ */ icon(ShieldCheck)
 export const ShieldHalfIcon = /* @__PURE__ */ icon(ShieldHalf)
 export const ShieldIcon = /* @__PURE__ */ icon(Shield)
 export const SideBySideIcon = /* @__PURE__ */ icon(Columns2)
+export const SmartphoneIcon = /* @__PURE__ */ icon(Smartphone)
 export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)
 export const SuccessIcon = /* @__PURE__ */ icon(CircleCheck)
 export const SunIcon = /* @__PURE__ */ icon(Sun)
+export const TabletIcon = /* @__PURE__ */ icon(Tablet)
 export const TasksIcon = /* @__PURE__ */ icon(ListChecks)
 export const TerminalIcon = /* @__PURE__ */ icon(Terminal)
 export const ToolIcon = /* @__PURE__ */ icon(Wrench)

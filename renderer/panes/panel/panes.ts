@@ -15,7 +15,9 @@ type Fetch = () => Promise<{ default: ComponentType<PaneProps> }>
 export const panes: Partial<Record<Pane, Fetch>> = {
   review: () => import('#renderer/panes/review/ReviewPane.tsx'),
   terminal: () => import('#renderer/panes/terminal/TerminalPane.tsx'),
+  browser: () => import('#renderer/panes/browser/BrowserPane.tsx'),
   overview: () => import('#renderer/panes/overview/OverviewPane.tsx'),
+  files: () => import('#renderer/panes/files/FilesPane.tsx'),
   editor: () => import('#renderer/panes/editor/EditorPane.tsx'),
   tasks: () => import('#renderer/panes/overview/details/TasksDetail.tsx'),
   background: () => import('#renderer/panes/overview/details/BackgroundDetail.tsx'),
