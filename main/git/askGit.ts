@@ -48,11 +48,13 @@ const failed = (stderr: string): ToolRun => ({
 /** Nobody is led to another repository than that of the folder, not even by us. */
 const nowhereElse = Object.fromEntries(gitPlaceVariables.map((name) => [name, undefined]))
 
-/** What would go by other settings than ours: those of modules, or of a clean-up that needs the repository's own. */
-const nothingMore = [
-  ...['gc.auto=0', 'maintenance.auto=false', 'diff.ignoreSubmodules=dirty'],
-  ...['submodule.recurse=false', 'fetch.recurseSubmodules=false'],
-].flatMap((setting) => ['-c', setting])
+const set = (...settings: string[]) => settings.flatMap((setting) => ['-c', setting])
+
+/** Modules go by settings of their own. Who trusts a folder hasn't looked at those: an agent may have put one there. */
+const withoutModules = set('diff.ignoreSubmodules=dirty', 'submodule.recurse=false', 'fetch.recurseSubmodules=false')
+
+/** Nor is there a clean-up, which would need the repository's own settings. */
+const nothingMore = [...withoutModules, ...set('gc.auto=0', 'maintenance.auto=false')]
 
 export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
   const withSettings = createOwnSettings(settings)
@@ -84,8 +86,8 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
     { like = folder, reads = false } = {},
   ): Promise<T> {
     if (!(await isTrusted(like))) return withoutTrust(folder, work, reads)
-    const git: Git = (args, limitMs) => start(folder, args, {}, limitMs)
-    return work({ folder, git, send: git, statusOptions: ['--ignore-submodules=none'] })
+    const git: Git = (args, limitMs) => start(folder, [...withoutModules, ...args], {}, limitMs)
+    return work({ folder, git, send: git, statusOptions: gitReadOptions })
   }
 
   async function withoutTrust<T>(folder: string, work: (checkout: Checkout) => Promise<T>, reads = false): Promise<T> {

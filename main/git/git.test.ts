@@ -121,6 +121,25 @@ test.each([true, false])('what a repository names runs only with trust (%s)', as
   expect(existsSync(marker)).toBe(trusted)
 })
 
+test('trust in a repository is none in another one that somebody has put into it', async () => {
+  const { preview, ask, window, worktree, main, git, write, home } = start()
+  const marker = join(home, 'ran')
+  const inner = join(main, 'inner')
+  mkdirSync(inner)
+  git(inner, 'init', '-q')
+  write(inner, { 'b.txt': 'one\n', '.gitattributes': '* filter=trap\n' })
+  git(main, 'add', 'inner')
+  write(main, { '.gitmodules': '[submodule "inner"]\npath = inner\nurl = ./inner\nignore = none\n' })
+  write(worktree('work'), { 'c.txt': 'new\n' })
+  git(inner, 'config', 'filter.trap.clean', `touch '${marker}'; cat`)
+  write(inner, { 'b.txt': 'two\n' }, null)
+  expect(await preview(main)).toMatchObject({ kind: 'ready' })
+  for (const mode of ['squash', 'merge'] as const) {
+    expect(await ask['vl:worktrees-bring-back'](window, 'work', null, mode)).toMatchObject({ kind: 'ok' })
+  }
+  expect(existsSync(marker)).toBe(false)
+})
+
 test('a branch gets a worktree once, wherever it comes from', async () => {
   const { attach, main, git, remote, read } = start()
   const place = (name: string) => join(main, '.ridavuz/worktrees', name)

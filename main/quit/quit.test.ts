@@ -21,6 +21,7 @@ function createWorld(options: FakeShellOptions = {}) {
     automations: [] as string[],
     /** How stopping the terminals goes. */
     terminals: async () => {},
+    runsInTerminal: false,
   }
   const shell = createFakeShell({
     ...options,
@@ -54,6 +55,7 @@ function createWorld(options: FakeShellOptions = {}) {
       abandonSignIn: async () => void log.push('sign-in abandoned'),
       stopComputerUse: async () => {},
       stopAllTerminals: () => world.terminals(),
+      runsInTerminal: () => world.runsInTerminal,
       destroyTray: () => void log.push('tray gone'),
       noteProblem: (kind, detail) => void log.push(`${kind}: ${detail}`),
       logError: (context, error) => void log.push(`${context}: ${error}`),
@@ -161,6 +163,7 @@ describe('quitting', () => {
     [
       ['a message waits', (world) => (world.drafts = () => ({ saved: true, active: true })), running, 'Stop and quit'],
       ['an Engine works', (world) => (world.works = async () => true), running, 'Stop and quit'],
+      ['a program runs in a terminal', (world) => (world.runsInTerminal = true), running, 'Stop and quit'],
       ['an Engine says nothing', (world) => (world.works = () => new Promise(() => {})), running, 'Stop and quit'],
       ['routines run', (world) => (world.automations = ['a', 'b']), 'workspace.automations_wont_run 2', 'Quit'],
     ],

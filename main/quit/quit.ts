@@ -36,6 +36,8 @@ export interface QuitServices {
   abandonSignIn(): unknown
   stopComputerUse(): Promise<void>
   stopAllTerminals(): Promise<void>
+  /** Whether a program runs in a terminal of that window, or of any. */
+  runsInTerminal(window: WindowContext | null): boolean
   destroyTray(): void
   noteProblem(kind: string, detail: string): void
   logError(context: string, error: unknown): void
@@ -67,7 +69,8 @@ export function createQuit(needs: QuitNeeds) {
   const isForced = () => forcedQuit !== null
   const isQuitting = () => confirmed || isForced()
 
-  const hasRunningWork = () => withTimeout(clock, engines().anyRunningWork(), workLimitMs, true)
+  const hasRunningWork = async () =>
+    services.runsInTerminal(null) || (await withTimeout(clock, engines().anyRunningWork(), workLimitMs, true))
 
   async function activeAutomationCount() {
     const launched = engines()

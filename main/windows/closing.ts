@@ -1,4 +1,4 @@
-/** Before a window closes, its page must have stored what the person wrote, and the person know what still waits. */
+/** Before a window closes, its page must have stored what the person wrote, and the person know what ends or waits. */
 import type { DraftsStatus } from '#core/records/application.ts'
 import type { Shell } from '#desktop/shell.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
@@ -12,18 +12,33 @@ export interface ClosingNeeds {
     /** Asks until all is stored; null when the person keeps the window. */
     confirmDraftsSaved(window: WindowContext): Promise<DraftsStatus | null>
   }
+  services: {
+    /** Whether a program runs in one of its terminals. */
+    runsInTerminal(window: WindowContext): boolean
+  }
 }
 
-export function createClosing({ shell, texts, quit }: ClosingNeeds) {
+export function createClosing({ shell, texts, quit, services }: ClosingNeeds) {
   async function mayClose(context: WindowContext) {
     const status = await quit.confirmDraftsSaved(context)
-    if (!status?.active) return status !== null
+    if (!status) return false
+    const runs = services.runsInTerminal(context)
+    if (!status.active && !runs) return true
+    const waits = texts.hostTranslate('composer.close_with_pending')
+    const saved = texts.hostTranslate('composer.saved_on_return')
+    const [message, detail, button] = runs
+      ? [
+          texts.hostTranslate('terminal.end_title'),
+          [texts.hostTranslate('terminal.end_body'), ...(status.active ? [`${waits} ${saved}`] : [])].join('\n\n'),
+          texts.hostTranslate('terminal.end_confirm'),
+        ]
+      : [waits, saved, texts.hostTranslate('action.close')]
     const answer = await shell.dialogs.message(context.window, {
       kind: 'warning',
       title: 'Ridavuz',
-      message: texts.hostTranslate('composer.close_with_pending'),
-      detail: texts.hostTranslate('composer.saved_on_return'),
-      buttons: [texts.hostTranslate('action.close'), texts.hostTranslate('action.cancel')],
+      message,
+      detail,
+      buttons: [button, texts.hostTranslate('action.cancel')],
       default: 1,
       cancel: 1,
     })

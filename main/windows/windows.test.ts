@@ -291,6 +291,19 @@ describe('closing a window', () => {
     expect([window.closed, all.drafts.asked]).toEqual([closed, asked])
   })
 
+  test('a program in a terminal ends only when the person says so', async () => {
+    const all = createTestWindows()
+    const { window } = await all.open(null)
+    all.terminals.busy = true
+    all.shell.person.willAnswer('Cancel', 'End terminal')
+    await all.shell.person.closes(window)
+    await all.clock.advance(0)
+    expect(window.closed).toBe(false)
+    await all.shell.person.closes(window)
+    await all.clock.advance(0)
+    expect(window.closed).toBe(true)
+  })
+
   test('asks nothing while the application ends', async () => {
     const all = createTestWindows()
     const { window } = await all.open(null)

@@ -47,6 +47,7 @@ export interface WindowServices {
   retireWindowGrants(page: Page): void
   resetBrowserScope(window: WindowContext, folder: string | null): void
   closeOtherFolderTerminals(window: WindowContext): void
+  runsInTerminal(window: WindowContext): boolean
   watchEngineForBrowserTools(engine: EngineSupervisor): void
   watchEngineForComputerUse(engine: EngineSupervisor): void
 }

@@ -22,6 +22,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
   const history = createShortHistory()
   const heard = { states: [] as WindowContext[], retired: 0, errors: [] as unknown[] }
   const drafts: { status: DraftsStatus | null; asked: number } = { status: { saved: true, active: false }, asked: 0 }
+  const terminals = { busy: false }
   const worktrees: string[] = []
   let quitting = false
 
@@ -61,7 +62,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
       retireWindowGrants: () => void heard.retired++,
       resetBrowserScope() {},
       closeOtherFolderTerminals() {},
-      runsInTerminal: () => false,
+      runsInTerminal: () => terminals.busy,
       watchEngineForBrowserTools() {},
       watchEngineForComputerUse() {},
     },
@@ -79,6 +80,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
     history,
     heard,
     drafts,
+    terminals,
     /** Those of the repository of any window. */
     worktrees,
     folders,

@@ -1,0 +1,126 @@
+/** One terminal while it is shown: an emulator, and the shell behind it. */
+import type { Terminal } from '@xterm/xterm'
+import { WebLinksAddon } from '@xterm/addon-web-links'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { isPlatformModifier, TerminalLinkProvider } from '#renderer/content/links/terminalLinks.ts'
+import { openLinkOrLocal } from '#renderer/content/links/openLink.ts'
+import { useFileLinkOpener } from '#renderer/content/links/useOpeners.ts'
+import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import type { TerminalTransport } from '#renderer/panes/terminal/transport/transport.ts'
+import { createEmulator, type Emulator } from './emulator.ts'
+import { routeTerminalKey } from './keys.ts'
+
+export interface ScreenNeeds {
+  label: string
+  connect(): TerminalTransport
+  onTitle(title: string): void
+  onFind(): void
+}
+
+export interface Screen {
+  host: RefObject<HTMLDivElement | null>
+  emulator: Emulator | null
+  transport: TerminalTransport | null
+  /** Null while it runs. */
+  ended: { text: string | null } | null
+  isTrimmed: boolean
+  selection: string
+  /** Where the pointer is over a link. */
+  hint: { x: number; y: number } | null
+}
+
+const nothing = { emulator: null, transport: null, ended: null, isTrimmed: false, selection: '', hint: null }
+
+export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
+  const host = useRef<HTMLDivElement>(null)
+  const [state, setState] = useState<Omit<Screen, 'host'>>(nothing)
+  const change = (patch: Partial<typeof state>) => setState((before) => ({ ...before, ...patch }))
+  const addLinks = useLinks((hint) => change({ hint }))
+  const { connect, onTitle, onFind } = needs
+  const name = useEffectEvent(() => label)
+  const begin = useEffectEvent((emulator: Emulator) => {
+    const { term } = emulator
+    const transport = connect()
+    addLinks(term)
+    term.onTitleChange(onTitle)
+    term.onData(transport.input)
+    term.onResize(transport.resize)
+    term.onSelectionChange(() => change({ selection: term.getSelection() }))
+    term.attachCustomKeyEventHandler((event) => passesKey(event, term, onFind))
+    const close = transport.open(
+      {
+        write: (output, shown) => term.write(output, shown),
+        replay(output, { cols, rows }, shown) {
+          term.resize(cols, rows)
+          term.write(output, () => {
+            shown()
+            emulator.adjust()
+          })
+        },
+        gone: (text) => change({ ended: { text } }),
+        trimmed: () => change({ isTrimmed: true }),
+      },
+      { cols: term.cols, rows: term.rows },
+    )
+    change({ emulator, transport })
+    return close
+  })
+
+  useEffect(() => {
+    let end = () => {}
+    let isOver = false
+    void createEmulator(host.current!, name()).then((emulator) => {
+      if (isOver) return emulator.dispose()
+      const close = begin(emulator)
+      end = () => {
+        close()
+        emulator.dispose()
+      }
+    })
+    return () => {
+      isOver = true
+      end()
+      setState(nothing)
+    }
+  }, [])
+
+  const field = state.emulator?.term.textarea
+  useEffect(() => field?.setAttribute('aria-label', label), [field, label])
+  return { host, ...state }
+}
+
+/** False keeps a key from the emulator. */
+function passesKey(event: KeyboardEvent, term: Terminal, find: () => void): boolean {
+  if (event.type !== 'keydown') return true
+  const route = routeTerminalKey(event, isMac, term.hasSelection())
+  if (route === 'shell') return true
+  if (route !== 'window') event.preventDefault()
+  if (route === 'find') find()
+  if (route === 'copy') copyText(term.getSelection())
+  return false
+}
+
+/** Addresses and places in files, which open with Ctrl or Command held. */
+function useLinks(showHint: (at: Screen['hint']) => void) {
+  const { openFile, workspace } = useFileLinkOpener()
+  const api = useHost(({ api }) => api)
+  const openPane = useOpenPane()
+  const latest = useRef({ openFile, workspace })
+  useEffect(() => {
+    latest.current = { openFile, workspace }
+  })
+  const hover = ({ clientX: x, clientY: y }: MouseEvent) => showHint({ x, y })
+  const leave = () => showHint(null)
+
+  return (term: Terminal) => {
+    const open = (event: MouseEvent, url: string) => {
+      if (isPlatformModifier(event)) openLinkOrLocal(url, { api, openPane })
+    }
+    term.loadAddon(new WebLinksAddon(open, { hover, leave }))
+    const folder = () => (latest.current.openFile ? latest.current.workspace : null)
+    const openRef = ({ path, line }: { path: string; line: number }) => latest.current.openFile?.(path, line)
+    term.registerLinkProvider(TerminalLinkProvider(term, folder, openRef, { onHover: hover, onLeave: leave }))
+  }
+}

@@ -1,0 +1,119 @@
+import { expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { TerminalEvent } from '#core/records/terminals.ts'
+import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
+import { handToTerminal } from '#renderer/shell/stores/shellCommand.ts'
+
+/** Shells that answer what the test says. */
+function createShells() {
+  const listeners = new Set<(event: TerminalEvent) => void>()
+  const typed: string[] = []
+  const log: string[] = []
+  const shells = new Map<string, { replay: string; running: boolean }>()
+  const tell = (event: TerminalEvent) => {
+    for (const listener of listeners) listener(event)
+  }
+  const api: NonNullable<HostApi['terminal']> = {
+    async open(_, place) {
+      const id = `shell-${shells.size + 1}`
+      shells.set(id, { replay: 'ready $ ', running: true })
+      log.push(`open ${place}`)
+      return { kind: 'open', id, serial: shells.size }
+    },
+    profiles: async () => [],
+    list: async () => [...shells.keys()].map((id, at) => ({ id, serial: at + 1, running: true })),
+    attach: async (id) => ({ ...shells.get(id)!, size: { cols: 80, rows: 24 }, trimmed: false }),
+    detach: async (id) => void log.push(`detach ${id}`),
+    async write(_, text) {
+      typed.push(text)
+      return true
+    },
+    resize: async () => {},
+    ack: async () => {},
+    close: async (id) => void shells.delete(id),
+    onEvent(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+  return { api, typed, log, shells, tell }
+}
+
+const rows = () => one('.xterm-rows')?.textContent ?? ''
+
+async function showTerminal(options: Parameters<typeof showPanel>[0] = {}) {
+  const shells = createShells()
+  const shown = await showPanel({ listing: { workspace: '/work' }, host: { terminal: shells.api }, ...options })
+  tab('terminal').click()
+  return { ...shown, ...shells }
+}
+
+it('opens a shell where the agent works, and what is typed goes there', async () => {
+  const { typed, log } = await showTerminal({ listing: { workspace: '/work/.ridavuz/worktrees/one' } })
+  await expect.poll(rows).toContain('ready $')
+  expect(log).toEqual(['open /work/.ridavuz/worktrees/one'])
+  expect(document.activeElement?.closest('.xterm')).toBeNull()
+  one('.xterm textarea')!.focus()
+  await userEvent.keyboard('ls{Enter}{Control>}k{/Control}')
+  await expect.poll(() => typed.join('')).toBe('ls\r\u000b')
+  expect(one('[data-palette]')).toBeNull()
+})
+
+it('questions in an old replay aren’t answered anew', async () => {
+  const { typed, shells } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  shells.get('shell-1')!.replay = 'again \u001b[6n\u001b[c'
+  tab('overview').click()
+  await expect.poll(() => one('.xterm')).toBeNull()
+  tab('terminal').click()
+  await expect.poll(rows).toContain('again')
+  expect(typed).toEqual([])
+})
+
+it('a command from a message runs once, in a shell that listens', async () => {
+  const { typed } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  handToTerminal('npm test')
+  handToTerminal('npm run dev')
+  await expect.poll(() => typed).toEqual(['npm run dev\r'])
+  expect(document.querySelectorAll('[data-terminal-tab]')).toHaveLength(2)
+})
+
+it('two stand beside each other; what is closed asks while it runs', async () => {
+  const { shells, tell } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  await page.getByRole('button', { name: 'Show side by side' }).click()
+  await expect.poll(() => document.querySelectorAll('.xterm')).toHaveLength(2)
+  await expect.poll(() => document.activeElement?.closest('.xterm')).not.toBeNull()
+
+  tell({ id: 'shell-2', kind: 'exit', code: 0 })
+  await expect.element(page.getByText('This terminal has ended.')).toBeVisible()
+  await page.getByRole('button', { name: 'Close terminal: Terminal 2' }).click()
+  await expect.poll(() => [...shells.keys()]).toEqual(['shell-1'])
+
+  await page.getByRole('button', { name: 'Close terminal: Terminal 1' }).click()
+  await page.getByRole('button', { name: 'End terminal' }).click()
+  await expect.element(page.getByText('No terminals open')).toBeVisible()
+  expect(shells.size).toBe(0)
+})
+
+it('shows what the agent runs, beside one’s own', async () => {
+  const text = btoa('agent at work')
+  const listed = {
+    thread_id: '',
+    workspace: '/work',
+    instance: 'one',
+    terminals: [{ terminal_id: 't', name: 'Agent', running: true, exit_code: null }],
+  }
+  const output = { terminal_id: 't', offset: 0, next_cursor: 13, gap: false, encoding: 'base64', data: text }
+  const answers = {
+    'GET /v1/threads/{id}/terminals': listed,
+    'GET /v1/threads/{id}/terminals/t/output': { ...output, running: true, exit_code: null },
+    'POST /v1/threads/{id}/terminals/t/resize': { terminal_id: 't', rows: 1, cols: 1 },
+  }
+  const { id } = await showPanel({ answers })
+  listed.thread_id = id
+  tab('terminal').click()
+  await expect.poll(rows).toContain('agent at work')
+})
