@@ -18,10 +18,28 @@ const englishInSections: Plugin = {
   },
 }
 
+const pdfFolder = fileURLToPath(new URL('../node_modules/pdfjs-dist/', import.meta.url))
+
+/** What some PDF documents need beside their reader, which fetches it by name: alphabets, fonts, rare kinds of pictures. */
+const pdfFiles: Plugin = {
+  name: 'pdf-files',
+  apply: 'build',
+  generateBundle() {
+    for (const folder of ['cmaps', 'standard_fonts', 'wasm']) {
+      // The page policy allows no WebAssembly.
+      const names = readdirSync(pdfFolder + folder).filter((name) => !name.endsWith('.wasm'))
+      for (const name of names) {
+        const source = readFileSync(`${pdfFolder}${folder}/${name}`)
+        this.emitFile({ type: 'asset', fileName: `pdf/${folder}/${name}`, source })
+      }
+    }
+  },
+}
+
 export default defineConfig({
   root: fileURLToPath(new URL('.', import.meta.url)),
   base: '/',
-  plugins: [englishInSections],
+  plugins: [englishInSections, pdfFiles],
   esbuild: { jsx: 'automatic' },
   build: {
     outDir: fileURLToPath(new URL('../dist/host/renderer', import.meta.url)),

@@ -10,8 +10,10 @@ import {
   ArrowLeft,
   ArrowRight,
   ArrowUp,
+  AtSign,
   AudioLines,
   Ban,
+  Bell,
   Blocks,
   Bot,
   Bug,
@@ -66,7 +68,9 @@ import {
   Info,
   Keyboard,
   KeyRound,
+  Layers,
   LayoutList,
+  LifeBuoy,
   Lightbulb,
   Link,
   ListChecks,
@@ -86,6 +90,7 @@ import {
   Palette,
   PanelLeft,
   PanelRight,
+  Paperclip,
   Pause,
   Pencil,
   PenLine,
@@ -112,6 +117,7 @@ import {
   SquareChevronRight,
   SquareKanban,
   SquareMousePointer,
+  SquareSlash,
   Sun,
   Tablet,
   Target,
@@ -141,6 +147,8 @@ export const ArrowLeftIcon = /* @__PURE__ */ icon(ArrowLeft, { onward: true })
 export const ArrowRightIcon = /* @__PURE__ */ icon(ArrowRight, { onward: true })
 export const ArrowUpIcon = /* @__PURE__ */ icon(ArrowUp)
 export const ArtifactsIcon = /* @__PURE__ */ icon(Shapes)
+export const AttachIcon = /* @__PURE__ */ icon(Paperclip)
+export const BellIcon = /* @__PURE__ */ icon(Bell)
 export const BlockedIcon = /* @__PURE__ */ icon(Ban)
 export const BringBackIcon = /* @__PURE__ */ icon(GitMerge)
 export const BugIcon = /* @__PURE__ */ icon(Bug)
@@ -202,6 +210,7 @@ export const LocateIcon = /* @__PURE__ */ icon(LocateFixed)
 export const LockIcon = /* @__PURE__ */ icon(Lock)
 export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
 export const MaximizeIcon = /* @__PURE__ */ icon(Maximize)
+export const MentionIcon = /* @__PURE__ */ icon(AtSign)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
 export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
 export const MonitorIcon = /* @__PURE__ */ icon(Monitor)
@@ -226,17 +235,20 @@ export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
 export const QuoteIcon = /* @__PURE__ */ icon(Quote)
 export const RefreshIcon = /* @__PURE__ */ icon(RotateCw)
 export const RegexIcon = /* @__PURE__ */ icon(Regex)
+export const RescueIcon = /* @__PURE__ */ icon(LifeBuoy)
 export const RetryIcon = /* @__PURE__ */ icon(RotateCcw)
 export const RewindIcon = /* @__PURE__ */ icon(History)
 export const RotateIcon = /* @__PURE__ */ icon(RotateCcwSquare)
 export const RoutinesIcon = /* @__PURE__ */ icon(CalendarClock)
 export const SearchIcon = /* @__PURE__ */ icon(Search)
 export const SettingsIcon = /* @__PURE__ */ icon(Settings)
+export const SetAsideIcon = /* @__PURE__ */ icon(Layers)
 export const ShieldAlertIcon = /* @__PURE__ */ icon(ShieldAlert)
 export const ShieldCheckIcon = /* @__PURE__ */ icon(ShieldCheck)
 export const ShieldHalfIcon = /* @__PURE__ */ icon(ShieldHalf)
 export const ShieldIcon = /* @__PURE__ */ icon(Shield)
 export const SideBySideIcon = /* @__PURE__ */ icon(Columns2)
+export const SlashIcon = /* @__PURE__ */ icon(SquareSlash)
 export const SmartphoneIcon = /* @__PURE__ */ icon(Smartphone)
 export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)
 export const SuccessIcon = /* @__PURE__ */ icon(CircleCheck)

@@ -10,6 +10,7 @@ import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import styles from './application.module.css'
 import { EnergySection } from './EnergySection.tsx'
+import { PrivacySection } from './PrivacySection.tsx'
 
 export function ApplicationPage(): ReactNode {
   useLocale()
@@ -19,6 +20,7 @@ export function ApplicationPage(): ReactNode {
   return (
     <>
       {(visible('keep_awake') || visible('keep_awake_battery')) && <EnergySection />}
+      {visible('gh_account_lookup') && <PrivacySection />}
       {hasVersion && (
         <RowsSection title="settings.section.version" rows={{ app_version: <VersionRow version={version} /> }} />
       )}

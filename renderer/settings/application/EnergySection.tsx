@@ -1,12 +1,11 @@
 /** Whether the computer may sleep while agents work. */
 import type { ReactNode } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { Switch } from '#renderer/kit/choice/Switch.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
-import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
+import { SwitchRow } from './SwitchRow.tsx'
 import { useHostRecord } from './useHostRecord.ts'
 
 export function EnergySection(): ReactNode {
@@ -39,24 +38,6 @@ export function EnergySection(): ReactNode {
           />
         ),
       }}
-    />
-  )
-}
-
-interface SwitchRowProps {
-  id: 'keep_awake' | 'keep_awake_battery'
-  checked: boolean
-  disabled?: boolean
-  onChange(checked: boolean): void
-}
-
-function SwitchRow({ id, checked, disabled, onChange }: SwitchRowProps) {
-  const label = translate(`settings.row.${id}`)
-  return (
-    <SettingRow
-      {...{ id, label }}
-      line={translate(`settings.row.${id}.line`)}
-      control={<Switch aria-label={label} {...{ checked, disabled }} onCheckedChange={onChange} />}
     />
   )
 }

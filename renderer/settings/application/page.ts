@@ -9,6 +9,9 @@ export default settingsPage('application', {
       keep_awake: { needs: ['desktop', 'api:keepAwake'], terms: 'sleep caffeinate power awake' },
       keep_awake_battery: { needs: ['desktop', 'api:keepAwake'], terms: 'sleep battery power' },
     },
+    'settings.section.privacy': {
+      gh_account_lookup: { needs: ['desktop', 'api:appPrefs'], terms: 'github pull requests pr gh lookup privacy' },
+    },
     'settings.section.version': {
       app_version: { needs: ['desktop', 'api:appInfo'], terms: 'version app version build release' },
       diagnostics: {

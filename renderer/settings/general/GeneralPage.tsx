@@ -8,6 +8,7 @@ import { schemaRowValue, useSchemaRow } from '#renderer/settings/schemaRows/sche
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { ArchiveIdleRow } from './ArchiveIdleRow.tsx'
 import { BranchPrefixRow } from './BranchPrefixRow.tsx'
 import { AllowShellRow, CompactThresholdRow, DefaultModeRow, PermissionPostureRow } from './engineRows.tsx'
 import { InterfaceLayoutSetting } from './InterfaceLayoutSetting.tsx'
@@ -31,7 +32,17 @@ export function GeneralPage(): ReactNode {
         title="settings.section.input_box"
         rows={{ mid_turn_enter: <MidTurnEnterRow />, send_key: <SendKeyRow /> }}
       />
-      <RowsSection title="settings.section.sessions" rows={{ default_mode: <DefaultModeRow /> }} ofEngine />
+      <RowsSection
+        title="settings.section.sessions"
+        rows={{
+          default_mode: (
+            <SettingsEngineGate>
+              <DefaultModeRow />
+            </SettingsEngineGate>
+          ),
+          archive_idle: <ArchiveIdleRow />,
+        }}
+      />
       <WebSearchSection />
       <RowsSection title="settings.section.workspaces" rows={{ branch_prefix: <BranchPrefixRow /> }} />
       <AdvancedRows rows={['auto_compact', ...(compacts ? ['auto_compact_threshold_percent'] : [])]}>

@@ -63,6 +63,7 @@ export default settingsPage('general', {
         setting: 'default_mode',
         terms: 'default_mode plan mode',
       },
+      archive_idle: { needs: ['thisComputer'], terms: 'archive inactive idle cleanup' },
     },
     'settings.section.context': {
       auto_compact: {

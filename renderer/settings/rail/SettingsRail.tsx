@@ -8,6 +8,7 @@ import { Input, InputClear, InputGroup } from '#renderer/kit/field/Input.tsx'
 import { CloseIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
 import { CountTicker, formatCount } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import type { SettingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+import { FeedbackTrigger } from '#renderer/shell/feedback/FeedbackTrigger.tsx'
 import { sessionRowStyles as rows } from '#renderer/sidebar/styles.ts'
 import { FIND } from './findKey.ts'
 import styles from './rail.module.css'
@@ -56,6 +57,7 @@ export function SettingsRail({ pages, current, counts, onGo, ...search }: Settin
           )
         })}
       </div>
+      <FeedbackTrigger className={`${rows.row} ${styles.feedback}`} />
     </nav>
   )
 }

@@ -25,3 +25,12 @@ export const PaletteOverlayStore = createStore<PaletteOverlayState>(() => ({
 export const usePaletteOverlay = hookOf(PaletteOverlayStore)
 export const getPaletteOverlay = PaletteOverlayStore.getState
 export const setPaletteOverlay = (patch: Partial<PaletteOverlayState>): void => PaletteOverlayStore.setState(patch)
+
+/** Tells one request for the feedback dialog from the next, which may ask for the same. */
+let feedbackNonce = 0
+
+export function openFeedback(category = 'problem', source = 'bug_report'): void {
+  feedbackNonce += 1
+  const feedback = { category, source, nonce: feedbackNonce }
+  setPaletteOverlay({ feedback, palette: false, shortcuts: false, switcher: false })
+}

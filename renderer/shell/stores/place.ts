@@ -1,5 +1,6 @@
 /** The place that covers the centre: projects, artifacts, pull requests and their like. */
 import { createStore } from 'zustand/vanilla'
+import { isPlaceAvailable } from '#renderer/foundation/page/host.ts'
 import { leaveDisallowedPlace, syncRoute } from '#renderer/foundation/routes/navigation.ts'
 import { type PlaceRoute, routeHash } from '#renderer/foundation/routes/routes.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
@@ -23,7 +24,7 @@ export const placeFocusOrigin = (): HTMLElement | null => origin
 export const placeHash = (place: PlaceRoute): string => routeHash({ kind: 'place', place })
 
 export function openPlace(place: PlaceRoute): void {
-  if (!isFilled(PlacesSlot)) return
+  if (!isFilled(PlacesSlot) || !isPlaceAvailable(place.kind)) return
   syncRoute({ kind: 'place', place })
   closeVuzezFullView()
   closeCustomize()

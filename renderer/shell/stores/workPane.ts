@@ -122,12 +122,11 @@ export function keepEditorTabs(scopeKey: string, paths: readonly string[]): void
   const tabs = isSame ? editorTabs : []
   const missing = paths.filter((path) => !tabs.includes(path))
   if (missing.length === 0) return
-  const current = isSame ? editorPath : null
+  const isOpen = isSame && editorPath !== null
   set({
     editorTabs: [...tabs, ...missing],
     editorTarget: scopeKey,
-    editorPath: current ?? missing[0]!,
-    editorLine: null,
+    ...(!isOpen && { editorPath: missing[0]!, editorLine: null }),
   })
 }
 

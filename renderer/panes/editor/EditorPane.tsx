@@ -1,0 +1,96 @@
+/** Files of the folder, to read and to write in, beside the conversation. */
+import { type ReactNode, useMemo, useRef } from 'react'
+import { useStore } from 'zustand'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { canWriteWorkspaceFiles } from '#renderer/foundation/workspace/files.ts'
+import type { PaneProps } from '#renderer/panes/panel/panes.ts'
+import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
+import { useEditorScope } from '#renderer/panes/panel/useEditorScope.ts'
+import { LoadingLines } from '#renderer/review/file/LoadingLines.tsx'
+import { CloseDialog } from './CloseDialog.tsx'
+import { whyReadOnly } from './editable.ts'
+import { FileBody } from './FileBody.tsx'
+import { FileFoot } from './FileFoot.tsx'
+import { FileNotices } from './FileNotices.tsx'
+import { FileTitle } from './FileTitle.tsx'
+import styles from './editor.module.css'
+import type { OpenFile } from './openFile.ts'
+import { createOpenFiles } from './openFiles.ts'
+import { type EditorPlace, useEditorPlace } from './place.ts'
+import { TabStrip, useIsDirty } from './TabStrip.tsx'
+import { useAskedFocus } from './useAskedFocus.ts'
+import { useFollowedDisk } from './useFollowedDisk.ts'
+import { usePaneKeys } from './usePaneKeys.ts'
+import { useTabs } from './useTabs.ts'
+
+export default function EditorPane({ visible }: PaneProps): ReactNode {
+  return (
+    <RestingPane visible={visible}>
+      <Files />
+    </RestingPane>
+  )
+}
+
+function Files() {
+  useLocale()
+  const scope = useEditorScope()
+  const place = useEditorPlace()
+  // Theirs lie on another computer.
+  const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
+  if (place && !isShared) return <FilesOf key={scope} scope={scope} place={place} />
+  return (
+    <section aria-label={translate('pane.editor')} data-pane="editor" className={styles.pane}>
+      {isShared ? <p className={styles.empty}>{translate('editor.empty')}</p> : <LoadingLines />}
+    </section>
+  )
+}
+
+function FilesOf({ scope, place }: { scope: string; place: EditorPlace }) {
+  const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
+  const files = useMemo(() => createOpenFiles(place, () => void refreshChanges()), [place, refreshChanges])
+  const tabs = useTabs(scope, place, files)
+  const file = tabs.path === null ? null : files.of(tabs.path)
+  const pane = useRef<HTMLElement>(null)
+  useFollowedDisk(file)
+  useAskedFocus()
+  usePaneKeys(pane, {
+    save: () => void file?.save(),
+    close: () => file && tabs.close(file.path),
+  })
+  return (
+    <section ref={pane} tabIndex={-1} aria-label={translate('pane.editor')} data-pane="editor" className={styles.pane}>
+      {tabs.paths.length > 0 && <TabStrip tabs={tabs} files={files} scope={scope} />}
+      {file ? (
+        <Current key={file.path} file={file} place={place} scope={scope} isPreview={file.path === tabs.preview} />
+      ) : (
+        <p className={styles.empty}>{translate('editor.empty')}</p>
+      )}
+      <CloseDialog tabs={tabs} canSave={canWriteWorkspaceFiles({ ...place, isShared: false })} />
+    </section>
+  )
+}
+
+interface CurrentProps {
+  file: OpenFile
+  place: EditorPlace
+  scope: string
+  isPreview: boolean
+}
+
+function Current({ file, place, scope, isPreview }: CurrentProps) {
+  const state = useStore(file.state)
+  const isDirty = useIsDirty(file)
+  const reason = whyReadOnly(state, place, isDirty)
+  const isText = state.disk !== null && state.disk !== 'failed' && state.disk.kind === 'text'
+  return (
+    <>
+      <FileTitle file={file} scope={scope} isPreview={isPreview} isText={isText} />
+      <FileBody file={file} disk={state.disk} readOnly={reason !== null} />
+      <FileNotices file={file} state={state} isDirty={isDirty} reason={isText ? reason : null} />
+      <FileFoot file={file} state={state} isDirty={isDirty} isText={isText} readOnly={reason !== null} />
+    </>
+  )
+}

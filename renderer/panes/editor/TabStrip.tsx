@@ -1,0 +1,93 @@
+import { type ReactNode, useEffect } from 'react'
+import { useStore } from 'zustand'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
+import { CloseIcon } from '#renderer/kit/icons/icons.ts'
+import { TabsList, TabsRoot, TabsTab } from '#renderer/kit/layout/tabs/Tabs.tsx'
+import { pinEditorTab, useEditorTabPinned } from '#renderer/panes/drafts/editorTabs.ts'
+import { selectEditorTab } from '#renderer/shell/stores/workPane.ts'
+import styles from './editor.module.css'
+import type { OpenFile } from './openFile.ts'
+import type { OpenFiles } from './openFiles.ts'
+import type { Tabs } from './useTabs.ts'
+
+interface TabStripProps {
+  tabs: Tabs
+  files: OpenFiles
+  scope: string
+}
+
+export function TabStrip({ tabs, files, scope }: TabStripProps): ReactNode {
+  return (
+    <TabsRoot value={tabs.path ?? ''} className={styles.strip} onValueChange={(path) => path && selectEditorTab(path)}>
+      <TabsList aria-label={translate('editor.tabs')} className={styles.leaves}>
+        {tabs.paths.map((path) => (
+          <Leaf
+            key={path}
+            file={files.of(path)}
+            scope={scope}
+            isCurrent={path === tabs.path}
+            isPreview={path === tabs.preview}
+            onClose={() => tabs.close(path)}
+          />
+        ))}
+      </TabsList>
+    </TabsRoot>
+  )
+}
+
+interface LeafProps {
+  file: OpenFile
+  scope: string
+  isCurrent: boolean
+  isPreview: boolean
+  onClose(): void
+}
+
+const flag = (on: boolean) => (on ? '' : undefined)
+
+function Leaf({ file, scope, isCurrent, isPreview, onClose }: LeafProps) {
+  const { path } = file
+  const isDirty = useIsDirty(file)
+  const isPinned = useEditorTabPinned(scope, path)
+  // Whoever has written in it wants to keep it.
+  useEffect(() => {
+    if (isDirty) pinEditorTab(scope, path)
+  }, [isDirty, scope, path])
+  const isPassing = isPreview && !isPinned && !isDirty
+  const name = fileBaseName(path)
+  return (
+    <span
+      className={styles.leaf}
+      data-current={flag(isCurrent)}
+      data-editor-tab-preview={flag(isPassing)}
+      data-editor-tab-pinned={flag(isPinned)}
+      data-editor-tab-dirty={flag(isDirty)}
+    >
+      <TabsTab
+        value={path}
+        title={isPassing ? translate('editor.preview_tab_hint', { path }) : path}
+        aria-label={isDirty ? translate('common.pair', { a: name, b: translate('editor.unsaved') }) : undefined}
+        data-editor-tab={path}
+        data-active={flag(isCurrent)}
+        ref={isCurrent ? showTab : undefined}
+        onDoubleClick={() => pinEditorTab(scope, path)}
+      >
+        <span className="cut">{name}</span>
+      </TabsTab>
+      <button
+        type="button"
+        aria-label={translate('editor.close_tab', { name })}
+        data-editor-tab-close={path}
+        className={styles.shut}
+        onClick={onClose}
+      >
+        <CloseIcon size={12} />
+      </button>
+    </span>
+  )
+}
+
+const showTab = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
+export const useIsDirty = (file: OpenFile): boolean => useStore(file.draft, () => file.isDirty())

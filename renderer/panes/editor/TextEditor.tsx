@@ -1,0 +1,48 @@
+/** Fetched with the first text: the editor's code is large. */
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useAppearance } from '#renderer/foundation/kept/appearance.ts'
+import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
+import { useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import styles from './editor.module.css'
+import type { OpenFile } from './openFile.ts'
+import { createTextView, type TextView } from './textView.ts'
+
+export interface TextEditorProps {
+  file: OpenFile
+  readOnly: boolean
+}
+
+export function TextEditor({ file, readOnly }: TextEditorProps): ReactNode {
+  const frame = useRef<HTMLDivElement>(null)
+  const { editorWordWrap: wraps } = useAppearance()
+  const [view, setView] = useState<TextView | null>(null)
+  const first = useRef({ wraps, readOnly })
+  useLayoutEffect(() => {
+    first.current = { wraps, readOnly }
+  })
+  useLayoutEffect(() => {
+    const made = createTextView(frame.current!, file, first.current)
+    setView(made)
+    return () => {
+      made.close()
+      setView(null)
+    }
+  }, [file])
+  useEffect(() => view?.change({ wraps, readOnly }), [view, wraps, readOnly])
+  useSoughtLine(view)
+  usePaneFocus('editor', view !== null, () => view?.focus())
+  return <div ref={frame} data-editor={file.path} className={styles.text} />
+}
+
+/** Each call for a line counts once: who comes back finds the file as they left it. */
+let shown = 0
+
+function useSoughtLine(view: TextView | null) {
+  const line = useWorkPane(({ editorLine }) => editorLine)
+  const call = useWorkPane(({ editorJumpSeq }) => editorJumpSeq)
+  useEffect(() => {
+    if (!view || call === shown) return
+    shown = call
+    if (line !== null) view.showLine(line)
+  }, [view, line, call])
+}

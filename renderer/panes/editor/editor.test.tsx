@@ -1,0 +1,133 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { discardEditorDraft } from '#renderer/panes/drafts/drafts.ts'
+import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
+import { openFileInEditor, WorkPaneStore, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
+import { createDisk } from './testing/disk.ts'
+
+type Open = [path: string, line?: number, isAsked?: boolean]
+
+async function showEditor(files: Parameters<typeof createDisk>[0], ...open: Open[]) {
+  const disk = createDisk(files)
+  const state = hostState()
+  const shown = await showPanel({ state, listing: { workspace: state.workspace } })
+  disk.serve(shown.world)
+  const app = { activeId: shown.id, readThread: shown.id }
+  const scope = workPaneScopeKey(state, app, { kind: 'thread', conversationId: null })
+  for (const [path, line, isAsked] of open) openFileInEditor(() => {}, path, scope, line, isAsked)
+  // What is left unsaved would have its tab in the next test.
+  onTestFinished(async () => {
+    for (const [path] of open) await discardEditorDraft(state.account.person?.id ?? null, state.workspace, path)
+  })
+  await expect.poll(() => one('[data-editor]')).not.toBeNull()
+  return disk
+}
+
+const { keyboard } = userEvent
+const text = () => [...document.querySelectorAll('.cm-line')].map((line) => line.textContent).join('\n')
+const isInText = () => document.activeElement?.closest('[data-editor]') !== null
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+const isSaid = (words: string | RegExp) => expect.element(page.getByText(words, { exact: true })).toBeVisible()
+/** The window is seen again, so the pane looks at the disk at once. */
+const lookAgain = () => document.dispatchEvent(new Event('visibilitychange'))
+
+it('opens a file at its line, ready to write; what is saved is what was typed and nothing else', async () => {
+  const before = '\uFEFFone\r\ntwo\nthree\r\nfour\r\n'
+  const { files, log } = await showEditor({ 'aa.ts': before }, ['aa.ts', 3])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('x')
+  await isSaid('Not saved yet')
+  await keyboard('{Control>}ss{/Control}')
+  await expect.poll(() => files.get('aa.ts')).toBe(before.replace('three', 'xthree'))
+  await isSaid('Saved')
+  expect(log).toEqual(['aa.ts'])
+})
+
+it('shows at once what others write, and asks whoever is writing; reloading can be undone', async () => {
+  const { files } = await showEditor({ 'bb.ts': 'one\ntwo\nthree' }, ['bb.ts', 2])
+  await expect.poll(isInText).toBe(true)
+  files.set('bb.ts', 'zero\none\ntwo\nthree')
+  lookAgain()
+  await expect.poll(text).toContain('zero')
+  await isSaid('Line 3, column 1')
+
+  await keyboard('mine ')
+  files.set('bb.ts', 'zero\none\ntwo\nfour')
+  lookAgain()
+  await isSaid(/^This file changed on disk while you were editing/)
+  expect(text()).toBe('zero\none\nmine two\nthree')
+  await press('Reload')
+  await expect.poll(text).toBe('zero\none\ntwo\nfour')
+  await expect.poll(isInText).toBe(true)
+  await keyboard('{Control>}z{/Control}')
+  expect(text()).toBe('zero\none\nmine two\nthree')
+  await isSaid('Not saved yet')
+})
+
+it('replaces no version that the person hasn’t seen, and no tab goes with text that isn’t saved', async () => {
+  const { files } = await showEditor({ 'cc.ts': 'one', 'next.ts': '' }, ['next.ts'], ['cc.ts'])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('mine ')
+  files.set('cc.ts', 'theirs')
+  await keyboard('{Control>}s{/Control}')
+  await press('Read file again')
+  await expect.element(page.getByRole('region', { name: 'Your version beside the file on disk' })).toBeVisible()
+
+  await expect.poll(isInText).toBe(true)
+  await keyboard('{Control>}w{/Control}')
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => one('[role=dialog]')).toBeNull()
+  expect(WorkPaneStore.getState().editorPath).toBe('cc.ts')
+  expect(files.get('cc.ts')).toBe('theirs')
+
+  await press('Keep your version')
+  await press('Save')
+  await expect.poll(() => files.get('cc.ts')).toBe('mine one')
+  await isSaid('Saved')
+  await keyboard('{Control>}w{/Control}')
+  await expect.poll(() => WorkPaneStore.getState().editorTabs).toEqual(['next.ts'])
+  await expect.poll(isInText).toBe(true)
+})
+
+it('what is typed while a file is being saved stays, unsaved', async () => {
+  const { files, state } = await showEditor({ 'dd.ts': '' }, ['dd.ts'])
+  await expect.poll(isInText).toBe(true)
+  let resolve = () => {}
+  state.isSlow = new Promise((done) => (resolve = done))
+  await keyboard('one{Control>}s{/Control} two')
+  resolve()
+  await expect.poll(() => files.get('dd.ts')).toBe('one')
+  await isSaid('Not saved yet')
+  await keyboard('{Control>}s{/Control}')
+  await expect.poll(() => files.get('dd.ts')).toBe('one two')
+})
+
+it('a file that was deleted meanwhile is made anew', async () => {
+  const { files } = await showEditor({ 'ee.ts': 'one' }, ['ee.ts'])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('x')
+  files.delete('ee.ts')
+  await keyboard('{Control>}s{/Control}')
+  await expect.poll(() => files.get('ee.ts')).toBe('xone')
+  await isSaid('Saved')
+})
+
+it('a file that merely shows leaves the focus where it is; put away and back, it is as it was left', async () => {
+  const lines = Array.from({ length: 300 }, (_, at) => `line ${at}`).join('\n')
+  await showEditor({ 'ff.ts': lines }, ['ff.ts', 200, false])
+  await isSaid('Line 200, column 1')
+  expect(isInText()).toBe(false)
+  one('.cm-content')!.focus()
+  await keyboard('x')
+  const top = one('.cm-scroller')!.scrollTop
+  expect(top).toBeGreaterThan(1000)
+
+  tab('overview').click()
+  await expect.poll(() => one('.cm-scroller')).toBeNull()
+  tab('editor').click()
+  await expect.poll(() => one('.cm-scroller')?.scrollTop).toBe(top)
+  one('.cm-content')!.focus()
+  await keyboard('{Control>}z{/Control}')
+  await expect.poll(() => one('.cm-activeLine')?.textContent).toBe('line 199')
+})

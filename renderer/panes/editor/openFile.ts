@@ -1,0 +1,245 @@
+/**
+ * An open file: what stands on disk, what the person has made of it, and how the two come together. What is typed is a
+ * draft in the page's database at once; the editor shows the draft, else the disk. A save says which version it began
+ * with, so it never replaces one that nobody here has seen.
+ */
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { ask } from '#renderer/foundation/failure/ask.ts'
+import { flushRecord } from '#renderer/foundation/kept/records.ts'
+import type { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
+import { canWriteWorkspaceFiles, workspaceFileWriteQuery } from '#renderer/foundation/workspace/files.ts'
+import { type EditorDraft, editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
+import { type DiskFile, fileOf, type TextFile } from './kinds.ts'
+import { type EditorPlace, readEditorFile } from './place.ts'
+
+export type SaveStatus = 'saving' | 'saved' | 'failed' | 'conflict' | 'unconfirmed'
+type Written = Exclude<SaveStatus, 'saving'>
+/** "noop": there was nothing to save, or the person has to decide something first. */
+export type SaveResult = Written | 'noop'
+
+type TextOnDisk = Extract<DiskFile, TextFile>
+/** A version that a draft can be based on. */
+export type Version = TextOnDisk & { revision: string }
+
+export interface FileState {
+  /** Null until it was read. */
+  disk: DiskFile | 'failed' | null
+  status: SaveStatus | null
+  /** Read to settle a conflict: the person decides which version stays. */
+  rival: Version | null
+  /** Somebody has changed the file while the person was writing. */
+  external: Version | null
+  /** What is typed here outlives the page. */
+  keepsDrafts: boolean
+}
+
+const unread: FileState = { disk: null, status: null, rival: null, external: null, keepsDrafts: true }
+const settled = { rival: null, external: null }
+
+/** Where the cursor stands, for the foot of the pane. */
+export interface Spot {
+  line: number
+  column: number
+  indent: { kind: 'spaces' | 'tabs'; size: number }
+}
+
+export interface OpenFile {
+  readonly path: string
+  readonly state: StoreApi<FileState>
+  readonly draft: StoreApi<{ value: EditorDraft | null }>
+  readonly spot: StoreApi<Spot>
+  isDirty(): boolean
+  /** What the editor shows; null while there is no text. */
+  text(): string | null
+  load(): Promise<void>
+  /** Whether it still is what was read. */
+  check(): Promise<void>
+  edit(text: string): void
+  save(): Promise<SaveResult>
+  readRival(): Promise<void>
+  /** The person's version stays, as a change of the one on disk. */
+  keepOwn(): void
+  /** The one on disk stays. False when it can't be read. */
+  takeDisk(): Promise<boolean>
+}
+
+export const isVersion = (file: FileState['disk']): file is Version =>
+  file !== null && file !== 'failed' && file.kind === 'text' && !file.isCut && file.revision !== null
+
+export function createOpenFile(place: EditorPlace, path: string, onSaved: () => void): OpenFile {
+  const kept = editorDraftStore(place.person, place.folder, path)
+  const state = createStore<FileState>(() => unread)
+  const spot = createStore<Spot>(() => ({ line: 1, column: 1, indent: { kind: 'spaces', size: 2 } }))
+  const { getState: now, setState: set } = state
+  const draft = () => kept.store.getState().value
+  const setDraft = (value: EditorDraft | null) => kept.store.setState({ value })
+  const isDirty = () => {
+    const own = draft()
+    return own !== null && own.text !== own.baseText
+  }
+
+  /** An answer that was asked for before the file was read, saved or taken anew is old news. */
+  let generation = 0
+  const begin = () => {
+    generation++
+    return isStill()
+  }
+  const isStill = () => {
+    const own = generation
+    return () => own === generation
+  }
+
+  const versionOf = (answer: WorkspaceFileRead | string): Version | null => {
+    const file = typeof answer === 'string' ? null : fileOf(path, answer)
+    return isVersion(file) ? file : null
+  }
+
+  function text(): string | null {
+    const { disk } = now()
+    if (disk === null || disk === 'failed' || disk.kind !== 'text') return null
+    return draft()?.text ?? disk.text
+  }
+
+  /** The disk first: the editor must never see it without the draft that lies over it. */
+  function settle(disk: Version, own: EditorDraft | null, status: SaveStatus | null) {
+    set({ ...settled, disk, status })
+    setDraft(own)
+  }
+
+  async function load() {
+    const isLatest = begin()
+    // Trying again shows what stands there until it has worked.
+    if (now().disk !== 'failed') set(unread)
+    // It waits until what was left here is back.
+    const keepsDrafts = await flushRecord(kept.key)
+    const answer = await readEditorFile(place, path)
+    if (!isLatest()) return
+    set({ keepsDrafts })
+    const own = draft()
+    if (!own || !isDirty()) {
+      set({ disk: typeof answer === 'string' ? 'failed' : fileOf(path, answer) })
+      return
+    }
+    const disk = versionOf(answer)
+    if (!disk) {
+      // Gone, or out of reach, or something else by now: what was written still shows.
+      set({ disk: { kind: 'text', text: own.baseText, isCut: false, revision: own.baseRevision, size: null } })
+    } else if (own.text === disk.text) settle(disk, null, 'saved')
+    else if (own.baseRevision === disk.revision && own.baseText === disk.text) set({ disk })
+    else set({ disk, rival: disk, status: 'conflict' })
+  }
+
+  async function check() {
+    const { disk, status } = now()
+    if (disk === 'failed') return load()
+    if (disk === null || status === 'saving') return
+    const isLatest = isStill()
+    // As long as its name is the same, the rest needn't be read.
+    const head = await readEditorFile(place, path, 1)
+    if (!isLatest() || typeof head === 'string') return
+    const known = [disk, now().rival, now().external].map((version) => version?.revision)
+    if (head.revision !== null && known.includes(head.revision)) {
+      if (head.revision === disk.revision && now().external) set({ external: null })
+      return
+    }
+    const answer = await readEditorFile(place, path)
+    if (isLatest() && typeof answer !== 'string') meet(fileOf(path, answer))
+  }
+
+  /** Another version stands on disk. It shows at once, unless the person has written something meanwhile. */
+  function meet(file: DiskFile) {
+    const { disk, status } = now()
+    if (!isDirty()) {
+      if (file.revision === null && isVersion(disk) && 'text' in file && file.text === disk.text) return
+      set({ ...settled, disk: file, status: status === 'saved' ? status : null })
+    } else if (isVersion(file)) {
+      if (file.text === text()) settle(file, null, 'saved')
+      else set({ external: file })
+    }
+  }
+
+  function edit(text: string) {
+    const { disk, status } = now()
+    if (!isVersion(disk)) return
+    const base = draft() ?? { baseRevision: disk.revision, baseText: disk.text }
+    if (status === 'saved' || status === 'failed') set({ status: null })
+    setDraft(text === base.baseText ? null : { ...base, text })
+  }
+
+  async function write(): Promise<SaveResult> {
+    const sent = draft()
+    if (!sent || !isDirty() || now().rival) return 'noop'
+    const query = workspaceFileWriteQuery(place)
+    if (!query || !canWriteWorkspaceFiles({ ...place, isShared: false })) return 'failed'
+    begin()
+    set({ status: 'saving' })
+    const put = (expected_revision?: string) => {
+      const body = { path, content: sent.text, encoding: 'utf-8' as const, expected_revision }
+      return ask(place.api, 'PUT /v1/workspace/files', { query, body, expectedWorkspace: place.workspace })
+    }
+    let told = await put(sent.baseRevision)
+    // Deleted meanwhile: then it is made anew, which the Engine does only where nothing stands.
+    if (told.answer?.status === 409 && (await readEditorFile(place, path, 1)) === 'missing') told = await put()
+    const result = told.kind === 'done' ? await confirm(sent.text, told.body) : resultOf(told)
+    if (result !== 'saved') set({ status: result })
+    return result
+  }
+
+  const resultOf = ({ kind, answer }: { kind: string; answer: { status: number } | null }): Written =>
+    answer?.status === 409 ? 'conflict' : kind === 'unknown' ? 'unconfirmed' : 'failed'
+
+  /** Only what can be read again is saved. */
+  async function confirm(sent: string, written: { path: string; revision: string } | null): Promise<Written> {
+    const disk = written?.path === path ? versionOf(await readEditorFile(place, path, null)) : null
+    if (!disk) return 'unconfirmed'
+    if (disk.text !== sent) {
+      set({ rival: disk })
+      return 'conflict'
+    }
+    if (disk.revision !== written!.revision) return 'unconfirmed'
+    begin()
+    const typed = text() ?? draft()?.text ?? sent
+    const own = typed === sent ? null : { baseRevision: disk.revision, baseText: sent, text: typed }
+    settle(disk, own, own ? null : 'saved')
+    void flushRecord(kept.key)
+    onSaved()
+    return 'saved'
+  }
+
+  let saving: Promise<SaveResult> | null = null
+
+  return {
+    ...{ path, state, spot, isDirty, text, load, check, edit },
+    draft: kept.store,
+    save() {
+      saving ??= write().finally(() => {
+        saving = null
+      })
+      return saving
+    },
+    async readRival() {
+      const isLatest = begin()
+      const disk = versionOf(await readEditorFile(place, path))
+      if (!isLatest()) return
+      if (!disk) set({ status: 'unconfirmed' })
+      else if (disk.text === text()) settle(disk, null, 'saved')
+      else set({ external: null, rival: disk, status: 'conflict' })
+    },
+    keepOwn() {
+      const { rival } = now()
+      const own = text()
+      if (!rival || own === null) return
+      settle(rival, { baseRevision: rival.revision, baseText: rival.text, text: own }, null)
+    },
+    async takeDisk() {
+      const isLatest = begin()
+      const answer = await readEditorFile(place, path)
+      if (typeof answer === 'string') return false
+      if (!isLatest()) return true
+      set({ ...settled, disk: fileOf(path, answer), status: null })
+      setDraft(null)
+      void flushRecord(kept.key)
+      return true
+    },
+  }
+}

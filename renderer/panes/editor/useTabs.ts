@@ -1,0 +1,57 @@
+/** Which files have a tab, and how tabs are closed. */
+import { useEffect, useState } from 'react'
+import { discardEditorDraft, isEditorDraftDirty } from '#renderer/panes/drafts/drafts.ts'
+import { forgetEditorTab, reconcileEditorTabs, useEditorPreviewTab } from '#renderer/panes/drafts/editorTabs.ts'
+import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
+import { closeEditorTab, selectEditorTab, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import type { OpenFiles } from './openFiles.ts'
+import type { EditorPlace } from './place.ts'
+
+const none: readonly string[] = []
+
+export function useTabs(scope: string, { person, folder }: EditorPlace, files: OpenFiles) {
+  const paths = useWorkPane(({ editorTabs, editorTarget }) => (editorTarget === scope ? editorTabs : none))
+  const path = useWorkPane(({ editorPath, editorTarget }) => (editorTarget === scope ? editorPath : null))
+  const following = useWorkPane(({ followAgent }) => followAgent)
+  const preview = useEditorPreviewTab(scope)
+  /** The one about which the person is being asked. */
+  const [closing, setClosing] = useState<string | null>(null)
+
+  useEffect(() => {
+    const isDirty = (path: string) => isEditorDraftDirty(person, folder, path)
+    const { evictPath } = reconcileEditorTabs(scope, { open: paths, active: path, following, isDirty })
+    if (evictPath !== null && evictPath !== path) closeEditorTab(evictPath)
+  }, [scope, paths, path, following, person, folder])
+
+  function end(path: string) {
+    setClosing(null)
+    forgetEditorTab(scope, path)
+    files.forget(path)
+    // Whoever closed it goes on in the next one.
+    if (paths.length > 1) requestPaneFocus('editor')
+    closeEditorTab(path)
+  }
+
+  return {
+    ...{ paths, path, preview, closing },
+    close(path: string) {
+      if (isEditorDraftDirty(person, folder, path)) setClosing(path)
+      else end(path)
+    },
+    keep: () => setClosing(null),
+    async discard(path: string) {
+      await discardEditorDraft(person, folder, path)
+      end(path)
+    },
+    async save(path: string) {
+      const file = files.of(path)
+      await file.save()
+      if (!file.isDirty()) return end(path)
+      // The person sees there why it isn't saved.
+      setClosing(null)
+      selectEditorTab(path)
+    },
+  }
+}
+
+export type Tabs = ReturnType<typeof useTabs>

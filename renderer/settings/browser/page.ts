@@ -1,0 +1,18 @@
+import { GlobeIcon } from '#renderer/kit/icons/icons.ts'
+import { settingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+
+export default settingsPage('browser', {
+  icon: GlobeIcon,
+  load: async () => (await import('./BrowserPage.tsx')).BrowserPage,
+  needs: ['desktop', 'browser', 'api:browserPrefs'],
+  rows: {
+    'settings.section.built_in_browser': {
+      open_links_in: { terms: 'links open browser external built-in default url' },
+      download_location: { terms: 'downloads folder directory save location files' },
+      browsing_data: { terms: 'cookies cache history clear sign out storage privacy' },
+    },
+    'settings.section.browser_agent': {
+      browser_actuation_rules: { terms: 'allow deny block sites domains agent rules websites allowlist blocklist' },
+    },
+  },
+})
