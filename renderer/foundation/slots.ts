@@ -73,6 +73,8 @@ export const revealNeed = slot((_need: { id: string; approvalId: string | null; 
 export const openWorkPane = slot((setPane: (pane: ConversationPane) => void, pane: ConversationPane) => setPane(pane))
 /** Whether the right panel has that pane, or that detail of its overview. */
 export const hasPane = slot((_pane: string): boolean => true)
+/** Whether a place that can cover the conversation is there. */
+export const hasPlace = slot((_place: string): boolean => true)
 /** Shows a pane that nobody here has asked for. Whoever types in the panel isn't interrupted. */
 export const showUnasked = slot((show: () => void) => show())
 /** With which rights and in which mode conversations begin, as far as that was read. */

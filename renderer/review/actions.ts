@@ -4,7 +4,8 @@ import { copyWithNotice } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import { lineSpot } from './lineSpot.ts'
-import { askFileHistory, askLineOrigin, openReviewFeedback } from './slots.ts'
+import { openReviewFeedback } from './feedback/request.ts'
+import { askFileHistory, askLineOrigin } from './slots.ts'
 
 const onCode = { on: ['code'], palette: false } as const
 const copying = { ...onCode, group: 38, parent: 'copy' } as const
@@ -45,7 +46,6 @@ const code: Action<'code'>[] = [
     label: 'review.feedback.action',
     letter: 'M',
     group: 30,
-    opens: openReviewFeedback,
     when: ({ conversation }, { line, selection }) => conversation !== null && (line !== null || selection !== ''),
     run({ openPane }, { path, line, text, selection }) {
       openWorkPane(openPane, 'review')
@@ -95,7 +95,6 @@ const review: Action<'app'>[] = [
     on: ['app'],
     label: 'review.feedback.palette',
     group: 2,
-    opens: openReviewFeedback,
     when: ({ conversation }) => conversation !== null && hasSpot(),
     run({ openPane }) {
       const spot = lineSpot()!

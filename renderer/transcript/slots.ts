@@ -2,10 +2,9 @@
  * What the transcript shows of things that others bring. Whoever has one puts it in, in their `register.ts`; until then
  * nothing is drawn in its place, and what leads there isn't offered.
  */
-import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
-import type { ToolEntry, ToolRow, WebResearch } from '#renderer/foundation/thread/types.ts'
+import type { ToolEntry, WebResearch } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 
 // In and under messages --------------------------------------------------------------------------------------------------
@@ -26,9 +25,8 @@ export const turnFileArtifacts = slot(
 )
 /** Opens them too, where the window can. */
 export const InlineArtifactsStrip = componentSlot<{ items: readonly TurnArtifact[] }>()
-export const TurnChangesCard = componentSlot<{ api: HostApi; threadId: string; turnId: string }>()
-/** What a turn without a reply has written, if anything; `rows` are its calls. */
-export const TurnDiffSummary = componentSlot<{ turnId: string; rows: readonly ToolRow[]; folder: string | null }>()
+/** Opens the page of a web server that runs in the folder. `active`: its files are as the last turn has left them. */
+export const LocalPreviewButton = componentSlot<{ folder: string | null; active: boolean }>()
 
 /** `model` is the id of the one that has answered. */
 export const RetryWithModelMenu = componentSlot<{

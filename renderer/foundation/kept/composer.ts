@@ -1,9 +1,12 @@
 /** Which composer the controls around it speak to, and which one has the person's attention. */
 import { createContext, useContext } from 'react'
+import type { MessageImage } from '#core/records/images.ts'
 
 export interface ComposerHandle {
   focus(): void
   insert(text: string): void
+  /** Puts a text and its pictures before what is written. */
+  restore?(text: string, images: readonly MessageImage[]): void
 }
 
 /** Filled by a conversation's view for what it shows. */

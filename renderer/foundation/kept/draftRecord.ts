@@ -38,7 +38,7 @@ const SavedImage = z.object({
 })
 type SavedImage = z.infer<typeof SavedImage>
 
-const SavedItem = z.discriminatedUnion('kind', [
+export const SavedItem = z.discriminatedUnion('kind', [
   SavedImage,
   z.object({
     kind: z.literal('file'),
@@ -56,7 +56,7 @@ const SavedItem = z.discriminatedUnion('kind', [
     chars: countFromOne,
   }),
 ])
-type SavedItem = z.infer<typeof SavedItem>
+export type SavedItem = z.infer<typeof SavedItem>
 
 const SavedWords = z.object({ text: z.string(), items: z.array(SavedItem) })
 type SavedWords = z.infer<typeof SavedWords>
@@ -114,7 +114,7 @@ const nothing: SavedDraft = noSavedWords
 const blobs = new WeakMap<ImageItem, Blob>()
 
 /** Made once, so that no write copies the picture again. */
-function blobOf(image: ImageItem): Blob {
+export function blobOf(image: ImageItem): Blob {
   const blob = blobs.get(image) ?? new Blob([image.dataBase64])
   blobs.set(image, blob)
   return blob
@@ -123,7 +123,7 @@ function blobOf(image: ImageItem): Blob {
 const savedImage = ({ id, name, mime, bytes }: SavedImage): SavedImage => ({ id, kind: 'image', name, mime, bytes })
 
 /** Without what is only for showing it. */
-function savedItem(item: AttachmentItem): SavedItem {
+export function savedItem(item: AttachmentItem): SavedItem {
   const { id, name } = item
   switch (item.kind) {
     case 'image':
@@ -165,7 +165,7 @@ const unreadable = (images: readonly SavedImage[]): ComposerProblem => ({
   message: translate('composer.images_unreadable', { name: images.map(({ name }) => name).join(', ') }),
 })
 
-function restoredItem(item: SavedItem): AttachmentItem {
+export function restoredItem(item: SavedItem): AttachmentItem {
   if (item.kind !== 'image') return item
   const { mime, dataBase64 } = item
   if (typeof dataBase64 !== 'string') throw new Error('The picture is yet to be read')

@@ -70,7 +70,7 @@ export const choices = {
   'sessions.hidden:*': { live: true },
   'sidebar-items-v2': {},
   'sidebar-items-v3': { live: true },
-  'archive-idle': {},
+  'archive-idle': { live: true },
   'archive-idle-ran': {},
   'declined-invites:*': { most: 100 },
   'needs_you.v1.*': { of: 'visit' },

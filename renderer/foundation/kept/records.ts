@@ -3,7 +3,7 @@
  * going on with whose the record is, as JSON:
  *
  *   draft:[person,conversation]          a message that isn't sent
- *   draft:[person,conversation]:…        its pictures, and answers that are being written there
+ *   draft:[person,conversation]:…        its pictures, and answers and comments that are being written there
  *   queue:[person,conversation]          messages that wait for their turn
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call

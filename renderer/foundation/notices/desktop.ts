@@ -4,7 +4,6 @@ import { createStore } from 'zustand/vanilla'
 import type { HostApi, NotifyApi, PageGlobals } from '#core/bridge/hostApi.ts'
 import type { DesktopNotice } from '#core/records/application.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import type { VuzezStateName } from '#renderer/foundation/thread/types.ts'
 
 /** A notice that can't be shown is nothing to trouble anybody with. */
 function tell(say: (service: Partial<NotifyApi>) => Promise<unknown> | undefined): void {
@@ -13,6 +12,8 @@ function tell(say: (service: Partial<NotifyApi>) => Promise<unknown> | undefined
 }
 
 export const notifyDesktop = (notice: DesktopNotice): void => tell((service) => service.notify?.(notice))
+/** Takes back what any window has told under this key. */
+export const settleNotice = (key: string): void => tell((service) => service.over?.(key))
 /** The host tells nothing of a conversation that the person is looking at. */
 export const reportActiveThread = (id: string | null): void => tell((service) => service.setActiveThread?.(id))
 /** Of this window; the host adds them up. */
@@ -34,32 +35,12 @@ export const markFinishedSeen = (id: string): void => keepUnseen((other) => othe
 export const keepFinished = (ids: ReadonlySet<string>): void => keepUnseen((id) => ids.has(id))
 export const useUnseenFinished = (): ReadonlySet<string> => useStore(finished, ({ unseen }) => unseen)
 
-/** Whether a row tells of a turn that has just ended well. */
-export function isFreshFinish(
-  state: VuzezStateName,
-  ended: { token: string | null; failed: boolean } | null,
-  previous: { state: VuzezStateName; token: string | null },
-): boolean {
-  const isNews = ended !== null && !ended.failed && Boolean(ended.token) && ended.token !== previous.token
-  const wasAtWork = previous.state === 'running' || previous.state === 'stopping'
-  return isNews && wasAtWork && (state === 'ready' || state === 'resting')
-}
-
 // Whether that makes a sound ---------------------------------------------------------------------------------------------
 
 const olderChoice = () => readPref('notify.ready_sound') === '1'
 
-/** The host's choice, once it is known. */
-let readySound: boolean | null = null
-
-export const readySoundEnabled = (): boolean => readySound ?? olderChoice()
-
-export function setReadySound(on: boolean): void {
-  readySound = on
-}
-
-/** Once the pages kept this choice themselves; the host takes it over. */
-export async function loadReadySound(api: Partial<Pick<HostApi, 'notificationPrefs'>>): Promise<boolean> {
+/** The host has this choice. Once the pages kept it themselves: then it takes that over. */
+export async function wantsReadySound(api: Partial<Pick<HostApi, 'notificationPrefs'>>): Promise<boolean> {
   if (!api.notificationPrefs) return olderChoice()
   let prefs = await api.notificationPrefs.get()
   if (olderChoice() && readPref('notify.ready_sound.migrated') !== '1') {
@@ -67,6 +48,5 @@ export async function loadReadySound(api: Partial<Pick<HostApi, 'notificationPre
     writePref('notify.ready_sound.migrated', '1')
     writePref('notify.ready_sound', null)
   }
-  readySound = prefs.finishedSound
-  return readySound
+  return prefs.finishedSound
 }

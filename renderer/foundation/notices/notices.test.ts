@@ -3,31 +3,20 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { fill, parseVuzezRegistry, removeVuzezIdentity, upsertVuzezIdentity } from '#renderer/foundation/slots.ts'
 import { crewKey, mergeCrew, readCrew, updateCrew } from './crew.ts'
 import { type AccountAgent, type CrewRegistry, emptyCrew, type VuzezIdentity } from './crewTypes.ts'
-import { isFreshFinish, loadReadySound, readySoundEnabled } from './desktop.ts'
+import { wantsReadySound } from './desktop.ts'
 import { playCue, setSoundscape } from './sounds.ts'
 
 beforeEach(() => localStorage.clear())
-
-test.each([
-  ['running', { token: 't2', failed: false }, 'resting', true],
-  ['stopping', { token: 't2', failed: false }, 'ready', true],
-  ['running', { token: 't2', failed: true }, 'resting', false],
-  ['running', { token: 't1', failed: false }, 'resting', false],
-  ['ready', { token: 't2', failed: false }, 'ready', false],
-  ['running', null, 'resting', false],
-] as const)('after %s, %j and %s is news: %s', (before, ended, state, isNews) =>
-  expect(isFreshFinish(state, ended, { state: before, token: 't1' })).toBe(isNews),
-)
 
 test('an older choice about sounds moves to the host, once', async () => {
   localStorage.setItem('ridavuz.notify.ready_sound', '1')
   let prefs = { finishedSound: false }
   const set = vi.fn(async (patch: object) => (prefs = { ...prefs, ...patch }))
   const api = { notificationPrefs: { get: async () => prefs, set } } as unknown as HostApi
-  expect([await loadReadySound(api), await loadReadySound(api), set.mock.calls.length]).toEqual([true, true, 1])
+  expect([await wantsReadySound(api), await wantsReadySound(api), set.mock.calls.length]).toEqual([true, true, 1])
   expect(localStorage.getItem('ridavuz.notify.ready_sound')).toBeNull()
   prefs = { finishedSound: false }
-  expect([await loadReadySound(api), readySoundEnabled(), set.mock.calls.length]).toEqual([false, false, 1])
+  expect([await wantsReadySound(api), set.mock.calls.length]).toEqual([false, 1])
 })
 
 test('sounds are for who wants them', () => {

@@ -1,5 +1,6 @@
 /** Four short sounds, made of tones, for who likes to hear what happens. */
 import { useSyncExternalStore } from 'react'
+import { pause, systemClock } from '#core/clock.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 
 interface Tone {
@@ -53,6 +54,20 @@ export function playCue(cue: Cue, force = false): void {
   try {
     for (const tone of cues[cue]) play(output, tone)
   } catch {}
+}
+
+/** Other windows may hear of the same event within this time. */
+const sameEventMs = 10_000
+
+/** For what several windows hear of: only one of them plays. `event` names it. */
+export function playCueOnce(cue: Cue, event: string): void {
+  if (!soundscapeOn()) return
+  const play = async (lock: Lock | null) => {
+    if (!lock) return
+    playCue(cue)
+    await pause(systemClock, sameEventMs)
+  }
+  navigator.locks.request(`cue:${event}`, { ifAvailable: true }, play).catch(() => {})
 }
 
 const silence = 0.0001

@@ -2,7 +2,7 @@
 import { useSyncExternalStore } from 'react'
 import type { Off } from '#core/signal.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { hasPane } from '#renderer/foundation/slots.ts'
+import { hasPane, hasPlace } from '#renderer/foundation/slots.ts'
 
 // What the host can ------------------------------------------------------------------------------------------------------
 
@@ -156,7 +156,11 @@ const isPaneAllowed = isAvailable(here.panes, paneFeatures)
 export const isPaneAvailable = (pane: string, layout?: InterfaceLayout): boolean =>
   hasPane(pane) && isPaneAllowed(pane, layout)
 
+const isPlaceAllowed = isAvailable(here.places, placeFeatures)
+
+export const isPlaceAvailable = (place: string, layout?: InterfaceLayout): boolean =>
+  hasPlace(place) && isPlaceAllowed(place, layout)
+
 export const isActionAvailable = isAvailable(here.actions, actionFeatures)
 export const isSettingAvailable = isAvailable(here.settings, settingFeatures)
-export const isPlaceAvailable = isAvailable(here.places, placeFeatures)
 export const isCommandSectionAvailable = (section: string): boolean => own(here.command, section) ?? true

@@ -60,9 +60,9 @@ export function useGitStatus(threadId: string | null, enabled: boolean): ReviewG
   const take = useCallback(
     (status: GitStatus) => {
       begin()
-      setKnown((old) => ({ ...old, status, unavailable: false }))
+      setKnown((old) => (old.place === place ? { ...old, status, unavailable: false } : old))
     },
-    [begin],
+    [begin, place],
   )
   const { status, unavailable } = now
   return useMemo(

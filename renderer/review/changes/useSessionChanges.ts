@@ -5,7 +5,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { type ConversationHandle, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { ChangedFile } from '#renderer/foundation/thread/viewTypes.ts'
 import { changeCallsOf, mergeCallChanges, reportedPaths } from './calls.ts'
-import { capture, forgetUnavailable, readCaptures } from './captures.ts'
+import { capture, forgetUnavailable, readCaptures } from '#renderer/transcript/changes/captures.ts'
 import { noChanges, type ReviewChanges, type ReviewFile } from './types.ts'
 
 const pendingMs = 1500

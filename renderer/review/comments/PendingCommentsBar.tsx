@@ -5,6 +5,7 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronDownIcon, ChevronRightIcon, CloseIcon, PendingCommentIcon } from '#renderer/kit/icons/icons.ts'
+import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import styles from './comments.module.css'
@@ -56,6 +57,7 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
         <button
           type="button"
           className={styles.unfolds}
+          data-ring="inside"
           aria-expanded={expanded}
           onClick={() => setExpanded(!expanded)}
         >
@@ -118,7 +120,10 @@ function Comment({ scope, comment, sending, onJump }: CommentProps): ReactNode {
         label={translate('review.pending.remove')}
         icon={<CloseIcon size={14} />}
         disabled={sending}
-        onClick={() => removePendingComments(scope, [id])}
+        onClick={({ currentTarget }) => {
+          focusNeighbourOf(currentTarget.closest('li')!)
+          removePendingComments(scope, [id])
+        }}
       />
       {snippet && <pre>{snippet}</pre>}
       <p dir="auto">{text}</p>

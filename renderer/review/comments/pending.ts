@@ -8,7 +8,7 @@ import type { Codec } from '#renderer/foundation/kept/binding.ts'
 import { mergeLists } from '#renderer/foundation/kept/mergeLists.ts'
 import { flushRecord, keep } from '#renderer/foundation/kept/records.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import type { LineComment } from '#renderer/review/slots.ts'
+import type { LineComment } from './types.ts'
 
 const Comment = z.object({
   id: z.string(),

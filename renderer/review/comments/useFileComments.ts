@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
-import type { FileComments } from '#renderer/review/slots.ts'
+import type { FileComments } from './types.ts'
 import { type PendingComment, pendingComments, queuePendingComment } from './pending.ts'
 
 /** Null while no conversation is open: there is nobody to hear a comment. */

@@ -6,7 +6,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
-import type { LineComment } from '#renderer/review/slots.ts'
+import type { LineComment } from '#renderer/review/comments/types.ts'
 import styles from './diff.module.css'
 
 const longest = 4000

@@ -8,7 +8,8 @@ import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.t
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { setLineSpot } from '#renderer/review/lineSpot.ts'
-import { type FileComments, LineOriginCard } from '#renderer/review/slots.ts'
+import type { FileComments } from '#renderer/review/comments/types.ts'
+import { LineOriginCard } from '#renderer/review/slots.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import type { ActionTarget } from '#renderer/shell/actions/types.ts'
 import { CommentComposer } from './CommentComposer.tsx'
@@ -60,7 +61,8 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   const button = useRef<HTMLSpanElement>(null)
   const menuRow = useRef<DiffRow | null>(null)
 
-  const range = view && comments.queue && !composing ? commentRange(view, path, pointed ?? cursor) : null
+  const near = [pointed, cursor].find((row) => row && view?.has(row))
+  const range = view && comments.queue && !composing ? commentRange(view, path, near) : null
 
   function onCursor(view: DiffView) {
     const row = view.cursorRow()

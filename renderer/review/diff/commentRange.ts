@@ -1,4 +1,4 @@
-import type { LineComment } from '#renderer/review/slots.ts'
+import type { LineComment } from '#renderer/review/comments/types.ts'
 import type { DiffView } from './diffView.ts'
 import type { DiffRow } from './rows.ts'
 

@@ -104,6 +104,8 @@ export function createDiffView(needs: DiffViewNeeds) {
       const isOn = y >= main.documentTop + block.top && y <= main.documentTop + block.bottom
       return isOn ? rowAt(main, lines, block.from) : null
     },
+    /** Not a row of what the file was before. */
+    has: (row: DiffRow) => lines.rows.includes(row),
     /** Where a row begins on the screen. */
     topOf: (row: DiffRow) => {
       const at = startOf(row)

@@ -8,8 +8,8 @@ import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
 import { SideBySideIcon, UnifiedIcon } from '#renderer/kit/icons/icons.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
-import { DiffCounts, type LineCounts } from '#renderer/review/pieces/DiffCounts.tsx'
-import { FileGitActions } from '#renderer/review/slots.ts'
+import { DiffCounts, type LineCounts } from '#renderer/shell/pieces/DiffCounts.tsx'
+import { FileGitActions } from '#renderer/review/gitPanel/FileActions.tsx'
 import styles from './file.module.css'
 
 interface FileTitleProps {

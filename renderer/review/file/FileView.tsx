@@ -4,8 +4,7 @@ import { hasWorkPane } from '#renderer/content/slots.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
-import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
@@ -17,7 +16,9 @@ import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
 import type { DiffControls, DiffEditorProps, Opening } from '#renderer/review/diff/DiffEditor.tsx'
 import { useLineSpot } from '#renderer/review/lineSpot.ts'
 import { useScopeKey } from '#renderer/review/pieces/useScopeKey.ts'
-import { openReviewFeedback, PlacedComments, useFileComments } from '#renderer/review/slots.ts'
+import { PlacedComments } from '#renderer/review/slots.ts'
+import { useFileComments } from '#renderer/review/comments/useFileComments.ts'
+import { openReviewFeedback } from '#renderer/review/feedback/request.ts'
 import { openFileInEditor } from '#renderer/shell/stores/workPane.ts'
 import { FileTitle } from './FileTitle.tsx'
 import styles from './file.module.css'
@@ -142,8 +143,9 @@ function Doings({ file: { path, status }, line: patch, whole, onWhole }: DoingsP
   const scope = useScopeKey()
   const spot = useLineSpot()
   const own = spot?.path === path ? spot : null
+  const hasConversation = useApp(({ activeId }) => activeId !== null)
   const canEdit = HOST_CAN.files && hasWorkPane('editor') && status !== 'deleted'
-  const canComment = own !== null && isFilled(openReviewFeedback)
+  const canComment = own !== null && hasConversation
   if (!canEdit && !canComment && whole === null) return null
   return (
     <footer className={styles.doings}>

@@ -5,8 +5,8 @@ import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
 import { ChangeKindBadge, changeKindLetter } from '#renderer/review/pieces/ChangeKindBadge.tsx'
-import { DiffCounts } from '#renderer/review/pieces/DiffCounts.tsx'
-import { StageBox } from '#renderer/review/slots.ts'
+import { DiffCounts } from '#renderer/shell/pieces/DiffCounts.tsx'
+import { DiscardButton, GitStateWord, StageBox } from '#renderer/review/gitPanel/FileActions.tsx'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { fileKindIcon } from '#renderer/shell/pieces/fileKindIcon.ts'
 import styles from './pane.module.css'
@@ -49,7 +49,7 @@ export const FileRow = memo(
           data-selected={selected ? '' : undefined}
           data-viewed={viewed ? '' : undefined}
         >
-          <StageBox git={git} path={path} icon={<Icon />} />
+          <StageBox git={git} path={path} icon={<Icon />} tabIndex={selected ? 0 : -1} />
           <button
             type="button"
             className={styles.open}
@@ -63,7 +63,9 @@ export const FileRow = memo(
             <ChangeKindBadge letter={changeKindLetter(file)} />
             <span className={styles.name}>{fileBaseName(path)}</span>
             <span className={styles.folder}>{folderOf(path)}</span>
+            <GitStateWord git={git} path={path} />
           </button>
+          <DiscardButton git={git} path={path} tabIndex={selected ? 0 : -1} />
           <DiffCounts added={file.added} removed={file.removed} />
           {/* biome-ignore lint/a11y/useSemanticElements: drawn as a tick */}
           <button

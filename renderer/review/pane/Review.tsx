@@ -16,13 +16,11 @@ import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import type { Opening } from '#renderer/review/diff/DiffEditor.tsx'
 import { FileView, type HunkControl, loadDiffEditor } from '#renderer/review/file/FileView.tsx'
 import { nextReviewStep, reviewStepKey } from '#renderer/review/file/steps.ts'
-import {
-  GitPanel,
-  IntegrateHeader,
-  PendingCommentsBar,
-  ReviewFeedbackHost,
-  WorktreeBar,
-} from '#renderer/review/slots.ts'
+import { IntegratePanel } from '#renderer/review/integrate/IntegratePanel.tsx'
+import { PendingCommentsBar } from '#renderer/review/comments/PendingCommentsBar.tsx'
+import { ReviewFeedbackHost } from '#renderer/review/feedback/FeedbackDialog.tsx'
+import { GitPanel } from '#renderer/review/gitPanel/GitPanel.tsx'
+import { WorktreeBar } from '#renderer/review/slots.ts'
 import { rememberReviewPlace, useReviewPlace } from '#renderer/shell/stores/review.ts'
 import { FileList, FileStrip } from './FileList.tsx'
 import { Notices } from './Notices.tsx'
@@ -67,7 +65,7 @@ export function Review(): ReactNode {
       aria-busy={changes.loading || undefined}
     >
       <WorktreeBar />
-      <IntegrateHeader threadId={threadId} />
+      <IntegratePanel threadId={threadId} />
       <ScopeBar review={review} ignoresSpace={ignoresSpace} onIgnoreSpace={setIgnoresSpace} />
       {changes.title && <h3 className={styles.heading}>{changes.title}</h3>}
       <Notices review={review} />
@@ -96,6 +94,7 @@ export function Review(): ReactNode {
       <GitPanel
         git={git}
         paths={scope === 'session' ? files.map(({ path }) => path) : null}
+        settled={!changes.loading}
         onShowOthers={scope === 'session' && review.scopes.length > 1 ? () => review.setScope('working') : null}
       />
       <ReviewFeedbackHost />

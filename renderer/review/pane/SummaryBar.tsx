@@ -5,7 +5,7 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArrowDownIcon, ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import { DiffCounts, DiffMeter } from '#renderer/review/pieces/DiffCounts.tsx'
+import { DiffCounts, DiffMeter } from '#renderer/shell/pieces/DiffCounts.tsx'
 import styles from './pane.module.css'
 import { nextUnviewed, type Viewed } from './viewed.ts'
 

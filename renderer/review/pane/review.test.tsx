@@ -1,10 +1,12 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { fill } from '#renderer/foundation/slots.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
-import { type FileComments, type LineComment, useFileComments } from '#renderer/review/slots.ts'
+import { pendingComments } from '#renderer/review/comments/pending.ts'
 import { type FakeChange, worldOfChanges } from '#renderer/review/testing.ts'
+import { rememberReviewScope } from '#renderer/shell/stores/review.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { Review } from './Review.tsx'
 
 const hunk = (at: number, was: string, is: string) => `@@ -${at},3 +${at},3 @@\n before\n-${was}\n+${is}\n after`
@@ -15,8 +17,9 @@ const changes: FakeChange[] = [
 ]
 
 /** What opens the review from elsewhere. */
-function Leads() {
+function Leads({ thread }: { thread: string }) {
   const { set } = useReviewTarget()
+  useOpened(thread)
   return (
     <button type="button" onClick={() => set({ path: 'a.ts' })}>
       Show a.ts
@@ -24,12 +27,14 @@ function Leads() {
   )
 }
 
-async function show(files = changes) {
+/** `thread`: the conversation that is open. */
+async function show(files = changes, thread = '') {
   const made = worldOfChanges(files)
+  if (thread) made.world.thread(thread)
   const window = showInWindow(
     <div style={{ height: 600, width: 700 }}>
       <Review />
-      <Leads />
+      <Leads thread={thread} />
     </div>,
     { world: made.world },
   )
@@ -68,11 +73,8 @@ test('the brackets go from change to change and on to the next file, and the cur
 })
 
 test('Tab leaves the lines for the button that comments on the one with the cursor, and back', async () => {
-  const queued: LineComment[] = []
-  const comments: FileComments = { marks: [], queue: (comment) => queued.push(comment) }
-  fill(useFileComments, () => comments)
-  onTestFinished(() => fill(useFileComments, () => ({ marks: [], queue: null })))
-  const { until, lines } = await show()
+  rememberReviewScope('t', 'working')
+  const { until, lines, element } = await show(changes, 't')
   await until(lines).toContain('ONE')
   const editor = document.querySelector<HTMLElement>('.cm-content')!
   editor.focus()
@@ -83,8 +85,11 @@ test('Tab leaves the lines for the button that comments on the one with the curs
   await userEvent.keyboard('{Enter}')
   await until(() => document.activeElement?.tagName).toBe('TEXTAREA')
   await userEvent.keyboard('Why[[?{Control>}{Enter}{/Control}')
-  expect(queued).toEqual([{ path: 'a.ts', startLine: 2, endLine: 2, snippet: 'ONE', text: 'Why[?' }])
+  expect(pendingComments(draftScope(null, 't')).getState().comments).toMatchObject([
+    { path: 'a.ts', startLine: 2, endLine: 2, snippet: 'ONE', text: 'Why[?' },
+  ])
   expect(document.activeElement).toBe(editor)
+  await until(() => element.querySelector('[data-comment="pending"]')).toBeTruthy()
 })
 
 test('a file that came without its patch is read when it is opened, and its mark holds until its content changes', async () => {
@@ -129,7 +134,7 @@ test('it comes back with its scope and its file, unless somebody leads elsewhere
   await until(title).toBe('a.ts')
   await userEvent.click(row('b.ts'))
   await until(title).toBe('b.ts')
-  await page.getByRole('button', { name: 'Branch' }).click()
+  await page.getByRole('button', { name: 'Branch', exact: true }).click()
   element.remove()
   const again = await show()
   await until(again.title).toBe('b.ts')

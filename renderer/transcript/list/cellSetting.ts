@@ -1,12 +1,10 @@
 /** What a cell's view needs beside the cell: what holds for all cells, and what follows from its place among them. */
 import { useMemo } from 'react'
 import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
 import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
-import { TurnDiffSummary } from '#renderer/transcript/slots.ts'
 import type { TranscriptProps } from './types.ts'
 import { type TurnFolds, useThreadField } from './useCellModel.ts'
 import { useShallow } from 'zustand/react/shallow'
@@ -102,7 +100,6 @@ function turnOfReply(entries: ThreadState['entries'], id: string): string | null
 /** Such a turn has no other place to say what it changed. */
 function callsOfTurnsWithoutReply({ rows, finished }: TranscriptModel, entries: ThreadState['entries']) {
   const calls = new Map<string | null, ToolRow[]>()
-  if (!isFilled(TurnDiffSummary)) return calls
   for (const turnId of finished.keys()) calls.set(turnId, [])
   for (const row of rows) {
     if (row.kind === 'tool') calls.get(row.item.turn_id)?.push(row)

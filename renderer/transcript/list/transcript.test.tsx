@@ -7,16 +7,14 @@ import { createWorld, message } from '#renderer/foundation/state/testing/world.t
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { createScript } from '#renderer/transcript/cells/testing/script.ts'
-import { TurnChangesCard } from '#renderer/transcript/slots.ts'
+import { turnFileArtifacts } from '#renderer/transcript/slots.ts'
 import { Transcript } from './Transcript.tsx'
 import { useOpened } from './testing/useOpened.ts'
 import type { TranscriptHandle, TranscriptProps } from './types.ts'
 
-const underReply = vi.fn()
-fill(TurnChangesCard, ({ turnId }) => {
-  underReply(turnId)
-  return <i data-changes={turnId} />
-})
+/** Asked when a finished reply looks at its turn anew. */
+const underReply = vi.fn(() => [])
+fill(turnFileArtifacts, underReply)
 
 const one = (selector: string) => document.querySelector<HTMLElement>(selector)
 const cell = (id: string) => one(`[data-cell-id="${id}"]`)
@@ -213,10 +211,10 @@ test('a turn folds when it ends, unless the person is reading above', async () =
   const { play, handle } = await open(20)
   play('start edit reply')
   await rest()
-  expect(one('[data-changes="turn1"]')).toBeNull()
+  expect(one('[data-turn-changes]')).toBeNull()
   play('end')
   await expect
-    .poll(() => [cell('edit1'), !!cell('work:turn1'), !!one('[data-changes="turn1"]')])
+    .poll(() => [cell('edit1'), !!cell('work:turn1'), !!one('[data-turn-changes]')])
     .toEqual([null, true, true])
 
   play('start edit')

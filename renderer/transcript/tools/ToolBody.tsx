@@ -7,13 +7,14 @@ import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isDenied, isLive, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
 import type { ToolRow } from '#renderer/foundation/thread/types.ts'
 import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
+import { ToolChangesView } from '#renderer/transcript/changes/ToolChangesView.tsx'
 import { useThreadScopedState } from '#renderer/transcript/messages/rowState.ts'
 import { ResearchBlocks } from '#renderer/transcript/slots.ts'
 import { firstOutputLine, needsAppSetup } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import { StoppedByReview } from './AutoReviewBlockView.tsx'
 import { ComputerUseGuidance } from './ComputerUseGuidance.tsx'
 import { Chevron } from './pieces.tsx'
-import { ConnectorResultCard, McpAppFrame, ToolChangesView, ToolMediaList, VuzezCard } from './slots.ts'
+import { ConnectorResultCard, McpAppFrame, ToolMediaList, VuzezCard } from './slots.ts'
 import { ToolDetails } from './ToolDetails.tsx'
 import styles from './tools.module.css'
 import type { ToolApp } from './useToolApp.ts'
@@ -36,6 +37,8 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
   const vuzezCard = isFilled(VuzezCard) && vuzezCardOf(item)
   // That the person said no is no error, and its line says so already.
   const hasFailed = execState(item).state === 'failed' && !isDenied(item)
+  // What a tool has written shows line by line, as its changes.
+  const tellsChanges = expanded && toolCategory(item) === 'write' && item.status === 'completed' && toolUseId(item)
   const errorLine = !shows && detail && hasFailed && firstOutputLine(detail)
   return (
     <div className={styles.under}>
@@ -49,7 +52,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
       {card && <ConnectorResultCard card={card} />}
       {vuzezCard && <VuzezCard card={vuzezCard} item={item} />}
       {blocks && <ResearchBlocks blocks={blocks} compact={!expanded} />}
-      {shows && detail && (
+      {shows && detail && !tellsChanges && (
         <div className={styles.output} data-tail={running || receipt.preview.mode === 'tail' ? '' : undefined}>
           <pre data-tool-output="">{detail}</pre>
         </div>
@@ -61,7 +64,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
       )}
       {needsAppSetup(item) && <ComputerUseGuidance />}
       {autoReviewBlock && <StoppedByReview block={autoReviewBlock} />}
-      {isFilled(ToolChangesView) && threadId && <Changes row={row} threadId={threadId} expanded={expanded} />}
+      {threadId && <Changes row={row} threadId={threadId} expanded={expanded} />}
       {expanded && <ToolDetails item={item} label={label} detail={detail} />}
     </div>
   )

@@ -1,5 +1,4 @@
 /** What a call's row shows of things that others bring. Until they do, nothing stands in their place. */
-import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { McpResultCard } from '#renderer/foundation/thread/types.ts'
@@ -12,7 +11,6 @@ export const ToolMediaList = componentSlot<{ item: EngineItem; expanded: boolean
 export const ConnectorResultCard = componentSlot<{ card: McpResultCard }>()
 /** `item` has the whole of a document that the card holds only the beginning of. */
 export const VuzezCard = componentSlot<{ card: VuzezCardRecord; item?: EngineItem }>()
-export const ToolChangesView = componentSlot<{ api: HostApi; threadId: string; turnId: string; toolUseId: string }>()
 
 // Tools that bring an app of their own -----------------------------------------------------------------------------------
 

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react'
+import { isPaneAvailable } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -26,7 +27,7 @@ const wants = ({ binding }: McpAppCall, place: string) => binding.entrypoints.so
 /** The app that a call's tool brings along, kept up to date wherever it is shown. */
 export function useToolApp({ id, item }: ToolRow, settled: boolean): ToolApp | null {
   const showPane = useOpenPane()
-  const openPane = isFilled(RightPanelSlot) ? showPane : null
+  const openPane = isFilled(RightPanelSlot) && isPaneAvailable('mcp-app') ? showPane : null
   const binding = useMcpAppBinding(itemToolName(item))
   const scopeKey = useHost(({ state }) => mcpAppScopeKey(state))
   const sessionKey = useApp(({ readThread, activeId }) => readThread ?? activeId ?? 'home')

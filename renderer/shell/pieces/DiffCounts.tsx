@@ -4,7 +4,7 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import styles from './pieces.module.css'
+import styles from './diffCounts.module.css'
 
 export interface LineCounts {
   /** Null where nobody has counted. */

@@ -2,7 +2,11 @@
 import type { CallChanges } from '#core/engine/git.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
-import type { ChangeCall } from './calls.ts'
+
+export interface CallRef {
+  turn: string
+  call: string
+}
 
 interface Capture {
   changes: CallChanges
@@ -30,19 +34,22 @@ function capturesOf(host: EngineHost, thread: string): Captures {
   return captures
 }
 
-const keyOf = ({ turn, call }: ChangeCall) => `${turn}/${call}`
+const keyOf = ({ turn, call }: CallRef) => `${turn}/${call}`
 
-export function readCaptures(host: EngineHost, thread: string, calls: readonly ChangeCall[]): (CallChanges | null)[] {
+export function readCaptures(host: EngineHost, thread: string, calls: readonly CallRef[]): (CallChanges | null)[] {
   const captures = capturesOf(host, thread)
   return calls.map((call) => captures.get(keyOf(call))?.changes ?? null)
 }
 
-const unavailable: CallChanges = { state: 'unavailable', reason: null, files: [], truncated: false }
+const unread: CallChanges = { state: 'unavailable', reason: 'unread', files: [], truncated: false }
+
+/** The Engine didn't say what a call has done, or nobody could read it. */
+export const isUnread = ({ reason }: CallChanges): boolean => reason === 'unread'
 
 /** Asks for those that nobody knows yet. Answers whether some call is still being worked out. */
-export async function capture(host: EngineHost, thread: string, calls: readonly ChangeCall[]): Promise<boolean> {
+export async function capture(host: EngineHost, thread: string, calls: readonly CallRef[]): Promise<boolean> {
   const captures = capturesOf(host, thread)
-  const isSettled = (call: ChangeCall) => {
+  const isSettled = (call: CallRef) => {
     const old = captures.get(keyOf(call))
     if (!old || old.changes.state === 'pending') return false
     return old.changes.state === 'captured' || Date.now() - old.at < unavailableMs
@@ -54,12 +61,14 @@ export async function capture(host: EngineHost, thread: string, calls: readonly 
       params,
       query: { limit: 1000 },
     })
-    captures.set(keyOf(call), { changes: told.body ?? unavailable, at: Date.now() })
+    captures.set(keyOf(call), { changes: told.body ?? unread, at: Date.now() })
   })
   return missing.some((call) => captures.get(keyOf(call))?.changes.state === 'pending')
 }
 
-export function forgetUnavailable(host: EngineHost, thread: string): void {
+/** These are asked for again, if there is still something to learn about them. */
+export function forgetUnavailable(host: EngineHost, thread: string, calls?: readonly CallRef[]): void {
   const captures = capturesOf(host, thread)
-  for (const [key, { changes }] of captures) if (changes.state !== 'captured') captures.delete(key)
+  const keys = calls?.map(keyOf) ?? [...captures.keys()]
+  for (const key of keys) if (captures.get(key)?.changes.state !== 'captured') captures.delete(key)
 }

@@ -1,0 +1,120 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { changeRecords, deleteRecords, readRecord } from '#renderer/foundation/kept/records.ts'
+import type { FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
+import { batchedReviewMessage } from './message.ts'
+import { pendingComments, queuePendingComment, removePendingComments, savePendingComments } from './pending.ts'
+import { sendComments } from './sendComments.ts'
+import { commentMarks } from './useFileComments.ts'
+
+let scope = ''
+beforeEach(async () => {
+  await deleteRecords('draft:')
+  scope = JSON.stringify([null, crypto.randomUUID()])
+})
+
+const about = (startLine: number, endLine = startLine) => ({ path: 'src/a.ts', startLine, endLine, snippet: 'x' })
+const say = (text: string, line = 1) => queuePendingComment(scope, { ...about(line), text })
+const texts = () =>
+  pendingComments(scope)
+    .getState()
+    .comments.map(({ text }) => text)
+const record = () => `draft:${scope}:comments`
+
+it('writes what an agent can follow: where, which lines, what', () => {
+  queuePendingComment(scope, { ...about(6, 4), snippet: 'a\n  b  \n', text: '  Why?\n' })
+  queuePendingComment(scope, { ...about(1), text: ' ' })
+  expect(batchedReviewMessage(pendingComments(scope).getState().comments)).toBe(
+    'I have 1 comment on the changes:\n\n1. src/a.ts:4–6\n> a\n>   b\n\nWhy?',
+  )
+})
+
+it('marks the first line of each comment that is shown', () => {
+  say('one', 4)
+  queuePendingComment(scope, { ...about(2, 4), text: 'two' })
+  queuePendingComment(scope, { ...about(9), text: 'not shown' })
+  const { comments } = pendingComments(scope).getState()
+  expect(commentMarks(comments, 'src/a.ts', { modifiedNumbers: [null, 4, 5] })).toEqual([
+    { editorLine: 2, count: 2, pending: true },
+  ])
+  expect(commentMarks(comments, 'b.ts', { modifiedNumbers: [4] })).toEqual([])
+})
+
+it('loses nothing when two windows write', async () => {
+  say('here')
+  await savePendingComments(scope)
+  // The other window hears of it too late.
+  await changeRecords([record()], ([there]) => {
+    const { comments, ...rest } = there as { comments: object[] }
+    return [{ ...rest, comments: [...comments, { ...comments[0], id: 'other', text: 'there' }] }]
+  })
+  say('here too')
+  await savePendingComments(scope)
+  expect(texts().sort()).toEqual(['here', 'here too', 'there'])
+  removePendingComments(scope, ['other'])
+  await savePendingComments(scope)
+  expect(await readRecord(record())).toMatchObject({ comments: [{ text: 'here' }, { text: 'here too' }] })
+})
+
+describe('sending', () => {
+  const lost: FeedbackResult = { ok: false, message: 'Not sure' }
+
+  /** An agent that hears, whatever becomes of the answer. */
+  function agent() {
+    const heard = new Map<string, string>()
+    const state = { answers: true, isThere: true }
+    return {
+      ...{ heard, state },
+      async send(text: string, key: string): Promise<FeedbackResult> {
+        if (!state.isThere) return lost
+        heard.set(key, text)
+        return state.answers ? { ok: true } : lost
+      },
+      find: async (key: string) => (state.isThere ? (heard.has(key) ? 'arrived' : 'none') : 'unknown') as never,
+    }
+  }
+
+  it('says it once, though the answer was lost; what was added since follows', async () => {
+    const { heard, state, ...feedback } = agent()
+    for (const text of ['one', 'two', 'three']) say(text)
+    state.answers = false
+    expect(await sendComments(scope, feedback)).toEqual(lost)
+    expect(texts()).toHaveLength(3)
+    state.answers = true
+    expect(await sendComments(scope, feedback)).toEqual({ ok: true })
+    expect([heard.size, texts()]).toEqual([1, []])
+
+    say('four')
+    state.answers = false
+    await sendComments(scope, feedback)
+    say('five')
+    state.answers = true
+    await sendComments(scope, feedback)
+    expect([...heard.values()].slice(1)).toEqual([expect.stringContaining('four'), expect.not.stringContaining('four')])
+  })
+
+  it('waits with others while nobody knows of the first ones, and repeats those by the same key', async () => {
+    const { heard, state, ...feedback } = agent()
+    say('one')
+    state.isThere = false
+    await sendComments(scope, feedback)
+    const { tried } = pendingComments(scope).getState()
+    say('two')
+    expect(await sendComments(scope, feedback)).toMatchObject({ ok: false, message: expect.any(String) })
+    expect(pendingComments(scope).getState().tried).toEqual(tried)
+    removePendingComments(scope, [pendingComments(scope).getState().comments[1]!.id])
+    state.isThere = true
+    await sendComments(scope, feedback)
+    expect([...heard.keys()]).toEqual([tried!.key])
+  })
+
+  it('keeps what is written meanwhile', async () => {
+    const { heard, ...feedback } = agent()
+    say('one')
+    const send: typeof feedback.send = (text, key) => {
+      say('two')
+      return feedback.send(text, key)
+    }
+    await sendComments(scope, { ...feedback, send })
+    expect([heard.size, texts()]).toEqual([1, ['two']])
+  })
+})

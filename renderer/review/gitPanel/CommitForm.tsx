@@ -1,0 +1,161 @@
+/** What goes into the next commit, and what the last ones were. It looks like the composer next to it. */
+import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { createStore } from 'zustand/vanilla'
+import type { GitStatus } from '#core/engine/git.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { isComposing } from '#renderer/kit/core/page/dom.ts'
+import { ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
+import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import { useCommentScope, usePendingComments } from '#renderer/review/comments/useFileComments.ts'
+import { hookOf } from '#renderer/shell/stores/hook.ts'
+import { GitHistory } from './GitHistory.tsx'
+import styles from './gitPanel.module.css'
+import { pushRemote } from './pushRemote.ts'
+import type { GitFileGroups } from './rows.ts'
+import type { GitActions } from './useGitActions.ts'
+import { useGitWork } from './work.ts'
+
+const longest = 4000
+
+/** Messages that were begun, by checkout. Another pane is no reason to lose one. */
+const Messages = createStore(() => ({}) as Record<string, string>)
+const useMessages = hookOf(Messages)
+
+interface CommitFormProps {
+  git: ReviewGit
+  status: GitStatus
+  groups: GitFileGroups
+  actions: GitActions
+  /** The review shows only some of the changed files. */
+  isPart: boolean
+  settled: boolean
+  onShowOthers: (() => void) | null
+}
+
+export function CommitForm({
+  git,
+  status,
+  groups,
+  actions,
+  isPart,
+  settled,
+  onShowOthers,
+}: CommitFormProps): ReactNode {
+  const { files, staged, changed, others, otherStaged } = groups
+  const busy = useGitWork(({ busy }) => busy)
+  const place = status.workspace ?? ''
+  const message = useMessages((all) => all[place] ?? '')
+  const setMessage = (text: string) => Messages.setState({ [place]: text })
+  const [showsHistory, setHistory] = useState(false)
+  const hasComments = usePendingComments(useCommentScope()).length > 0
+  const noteId = useId()
+
+  const isClosed = staged.length === 0 || otherStaged.length > 0
+  const canCommit = !isClosed && message.trim() !== '' && busy === null
+  async function commit() {
+    if (canCommit && (await actions.commit(message.trim()))) setMessage('')
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    void commit()
+  }
+
+  const elsewhere = otherStaged.map(({ path }) => path).join(', ')
+  const note =
+    staged.length === 0
+      ? translate('review.git.commit_none')
+      : elsewhere && translate('common.pair', { a: translate('review.git.state.staged'), b: elsewhere })
+  const noPush = !pushRemote(status) ? 'review.git.push_none' : status.detached ? 'review.git.push_detached' : null
+  const Chevron = showsHistory ? ChevronDownIcon : ChevronRightIcon
+  const history = (
+    <Button
+      variant="ghost"
+      data-size="compact"
+      className={styles.history}
+      aria-expanded={showsHistory}
+      onClick={() => setHistory(!showsHistory)}
+    >
+      {translate('review.git.history')}
+      <Chevron size={12} />
+    </Button>
+  )
+  return (
+    <>
+      {settled && others.length > 0 && (
+        <div className={styles.others}>
+          {translatePlural('review.git.others', others.length)}
+          {onShowOthers && (
+            <Button variant="ghost" data-size="compact" onClick={onShowOthers}>
+              {translate('review.git.show_others')}
+            </Button>
+          )}
+        </div>
+      )}
+      {files.length === 0 ? (
+        <div className={styles.others}>
+          {others.length === 0 && translate('review.git.clean')}
+          {history}
+        </div>
+      ) : (
+        <div className={`raised ${styles.write}`}>
+          <textarea
+            rows={3}
+            maxLength={longest}
+            aria-label={translate('review.git.commit_message')}
+            aria-describedby={note ? noteId : undefined}
+            placeholder={translate('review.git.commit_message')}
+            disabled={isClosed}
+            value={message}
+            onChange={({ target }) => setMessage(target.value)}
+            onKeyDown={onKeyDown}
+          />
+          {note && (
+            <p id={noteId} className={styles.note}>
+              {note}
+            </p>
+          )}
+          <div className={styles.controls}>
+            {changed.length > 0 && (
+              <Button
+                variant="ghost"
+                data-size="compact"
+                loading={busy === 'stage_all'}
+                disabled={busy !== null}
+                focusableWhenDisabled
+                onClick={() => void actions.stageAll(isPart ? changed : null)}
+              >
+                {translate('review.git.stage_all')}
+              </Button>
+            )}
+            {staged.length > 0 && (
+              <Button
+                variant="ghost"
+                data-size="compact"
+                loading={busy === 'unstage_all'}
+                disabled={busy !== null}
+                focusableWhenDisabled
+                onClick={() => void actions.unstageAll(isPart ? staged : null)}
+              >
+                {translate('review.git.unstage_all')}
+              </Button>
+            )}
+            {noPush && <span className={styles.noPush}>{translate(noPush)}</span>}
+            {history}
+            <Button
+              variant={hasComments ? 'glass' : 'primary'}
+              loading={busy === 'commit'}
+              disabled={!canCommit}
+              focusableWhenDisabled
+              onClick={() => void commit()}
+            >
+              {translate('review.git.commit')}
+            </Button>
+          </div>
+        </div>
+      )}
+      {showsHistory && <GitHistory scope={git.scope} head={status.head_oid ?? null} />}
+    </>
+  )
+}

@@ -1,0 +1,145 @@
+/** Git at the foot of the review: one line at rest, from which one commits. */
+import { type ReactNode, useEffect, useId } from 'react'
+import type { GitStatus } from '#core/engine/git.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { ChevronDownIcon, ChevronUpIcon, RefreshIcon } from '#renderer/kit/icons/icons.ts'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import { BranchMenu } from './BranchMenu.tsx'
+import { CommitForm } from './CommitForm.tsx'
+import { GitQuestionDialog } from './GitQuestionDialog.tsx'
+import styles from './gitPanel.module.css'
+import { pushRemote } from './pushRemote.ts'
+import { groupGitFiles } from './rows.ts'
+import { useDoubt } from './useDoubt.ts'
+import { type GitActions, useGitActions } from './useGitActions.ts'
+import { changeGitWork, forgetGitWork, useGitWork } from './work.ts'
+
+export interface GitPanelProps {
+  git: ReviewGit
+  /** The files that the review shows, where that isn't all of them. */
+  paths: readonly string[] | null
+  /** These are all that there will be. */
+  settled: boolean
+  /** Shows all that git knows of. */
+  onShowOthers: (() => void) | null
+}
+
+export function GitPanel(props: GitPanelProps): ReactNode {
+  useLocale()
+  const { git, paths } = props
+  const { scope, status, unavailable, refresh } = git
+  // What was done in one folder is no news in another.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each
+  useEffect(() => forgetGitWork, [scope])
+
+  if (paths?.length === 0) return null
+  if (unavailable || status?.status_unavailable) {
+    const again = { label: translate('action.try_again'), onPress: () => void refresh() }
+    return (
+      <footer className={styles.git}>
+        <Notice tone="warning" className={styles.notice} action={again}>
+          {translate('review.git.unavailable')}
+        </Notice>
+      </footer>
+    )
+  }
+  return status && <Panel {...props} status={status} />
+}
+
+function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { status: GitStatus }): ReactNode {
+  const actions = useGitActions(git)
+  useDoubt(git)
+  const busy = useGitWork(({ busy }) => busy)
+  const said = useGitWork(({ said }) => said)
+  const committing = useGitWork(({ committing }) => committing)
+  const groups = groupGitFiles(status.files, paths)
+  const region = useId()
+
+  // Who stages a file is about to commit it.
+  const stagedCount = groups.staged.length
+  useEffect(() => {
+    if (stagedCount > 0) changeGitWork({ committing: true })
+  }, [stagedCount])
+
+  const { ahead = null, behind = null } = status
+  const Chevron = committing ? ChevronDownIcon : ChevronUpIcon
+  return (
+    <section className={styles.git} aria-label={translate('review.git.heading')} aria-busy={busy !== null || undefined}>
+      <div className={styles.bar}>
+        <BranchMenu status={status} actions={actions} />
+        {(ahead !== null || behind !== null) && (
+          <span className={styles.ahead}>
+            {translate('review.git.ahead_behind', {
+              ahead: formatNumber(ahead ?? 0),
+              behind: formatNumber(behind ?? 0),
+            })}
+          </span>
+        )}
+        <IconButton
+          data-size="compact"
+          className={styles.later}
+          label={translate('review.git.refresh')}
+          icon={<RefreshIcon size={14} />}
+          disabled={busy !== null}
+          focusableWhenDisabled
+          onClick={() => void git.refresh()}
+        />
+        <PushButton status={status} actions={actions} />
+        <Button
+          variant="ghost"
+          data-size="compact"
+          aria-expanded={committing}
+          aria-controls={region}
+          onClick={() => changeGitWork({ committing: !committing })}
+        >
+          {translate('review.git.more')}
+          <Chevron size={12} />
+        </Button>
+      </div>
+      <div id={region} hidden={!committing}>
+        {committing && (
+          <CommitForm {...{ git, status, groups, actions, settled, onShowOthers }} isPart={paths !== null} />
+        )}
+      </div>
+      <p className={styles.said} role={said?.tone === 'problem' ? 'alert' : 'status'} data-tone={said?.tone}>
+        {said?.text}
+      </p>
+      <GitQuestionDialog actions={actions} />
+    </section>
+  )
+}
+
+function PushButton({ status, actions }: { status: GitStatus; actions: GitActions }): ReactNode {
+  const busy = useGitWork(({ busy }) => busy)
+  const noteId = useId()
+  const remote = pushRemote(status)
+  const { branch, detached, ahead, behind, named_push } = status
+  if (!remote || !branch || detached) return null
+  const follows = typeof ahead === 'number' || typeof behind === 'number'
+  const isUnsafe = follows && named_push !== true
+  return (
+    <>
+      <Button
+        variant="ghost"
+        data-size="compact"
+        className={styles.push}
+        loading={busy === 'push'}
+        disabled={busy !== null || isUnsafe}
+        focusableWhenDisabled
+        aria-describedby={isUnsafe ? noteId : undefined}
+        onClick={() => void actions.push(remote, !follows)}
+      >
+        <span className="cut">{translate('review.git.push_to', { target: `${remote}/${branch}` })}</span>
+      </Button>
+      {isUnsafe && (
+        <p id={noteId} className={styles.unsafe}>
+          {translate('review.git.push_unavailable')}
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,148 @@
+import { afterEach, describe, expect, it, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { GitFileStatus, GitStatus } from '#core/engine/git.ts'
+import type { RequestResult } from '#core/records/requests.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { StageBox } from './FileActions.tsx'
+import { GitPanel } from './GitPanel.tsx'
+import { canStageFile, gitStateWord, groupGitFiles } from './rows.ts'
+
+const row = (path: string, letters: string, more: Partial<GitFileStatus> = {}) =>
+  ({
+    ...{ path, index: letters[0], worktree: letters[1], staged: !' ?U'.includes(letters[0]!), status: 'modified' },
+    ...{ rev: `c-${letters}`, ...more },
+  }) as GitFileStatus
+
+it.each<[string, GitFileStatus, boolean, string | null]>([
+  ['changed', row('a', ' M'), true, null],
+  ['staged', row('a', 'M '), false, null],
+  ['partly staged', row('a', 'MM'), true, 'partly'],
+  ['new', row('a', '??', { status: 'untracked' }), true, 'untracked'],
+  ['in conflict', row('a', 'UU', { status: 'conflicted' }), true, 'conflicted'],
+  ['deleted on one side', row('a', 'UD', { status: 'conflicted' }), false, 'conflicted'],
+])('a file that is %s', (_, file, canStage, word) => {
+  expect([canStageFile(file), gitStateWord(file)]).toEqual([canStage, word && `review.git.state.${word}`])
+})
+
+it('tells the files that the review shows from others', () => {
+  const rows = [row('a', 'M '), row('b', 'M '), row('c', ' M')]
+  const { staged, changed, others, otherStaged } = groupGitFiles(rows, ['a', 'c'])
+  const names = [staged, changed, others, otherStaged].map((some) => some.map(({ path }) => path).join())
+  expect(names).toEqual(['a', 'c', 'b', 'b'])
+})
+
+function Parts({ paths }: { paths: readonly string[] | null }) {
+  const git = useGitStatus(null, true)
+  return (
+    <>
+      <ul>
+        {git.status?.files.map(({ path }) => (
+          <li key={path}>
+            <StageBox git={git} path={path} icon={null} tabIndex={0} />
+          </li>
+        ))}
+      </ul>
+      <GitPanel git={git} paths={paths} settled onShowOthers={null} />
+    </>
+  )
+}
+
+async function show(files: GitFileStatus[], paths: readonly string[] | null = null) {
+  const status: Partial<GitStatus> = {
+    ...{ git_repo: true, branch: 'work', branches: ['main', 'work'], remotes: ['origin'], head_oid: '1', files },
+    ...{ index_token: 'i', revision: 'r', named_push: true, branch_preconditions: true, workspace: '/work' },
+  }
+  const world = createWorld()
+  const acts: string[] = []
+  /** What git makes of the next wish. */
+  let act = (_line: string, _body: unknown): RequestResult => ok({ ok: true, current: status })
+  world.answer = (line, { method, body }) => {
+    if (!line.includes('/v1/git')) return undefined
+    if (method === 'GET') return ok(line.includes('graph') ? { commits: [] } : status)
+    acts.push(`${line.replace(/^.*\/v1\/git\//, '')} ${JSON.stringify(body)}`)
+    return act(line, body)
+  }
+  showInWindow(<Parts paths={paths} />, { world })
+  await world.settle()
+  return {
+    ...{ acts, status, world },
+    answer: (next: typeof act) => {
+      act = next
+    },
+  }
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const message = page.getByRole('textbox', { name: 'Commit message' })
+
+test('a file is staged by its box and committed by the keys of its message', async () => {
+  const { acts, status, answer } = await show([row('a', ' M')])
+  answer(() => {
+    status.files = [row('a', 'M ')]
+    return ok({ ok: true, current: status })
+  })
+  await page.getByRole('checkbox', { name: 'Stage a' }).click()
+  await expect.element(page.getByRole('checkbox', { name: 'Stage a' })).toBeChecked()
+  await message.fill(' Why ')
+  answer(() => {
+    Object.assign(status, { files: [], head: 'abc', head_oid: '2' })
+    return ok({ ok: true, current: status })
+  })
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.element(page.getByText('Committed abc')).toBeVisible()
+  expect(acts).toEqual([
+    'stage {"paths":["a"],"expect":{"head":"1","files":{"a":"c- M"}}}',
+    'commit {"message":"Why","expect":{"head":"1","index":"i"}}',
+  ])
+})
+
+test('what is staged outside the review keeps one from committing, and is named', async () => {
+  await show([row('a', 'M '), row('b', 'M ')], ['a'])
+  await expect.element(message).toBeDisabled()
+  await expect.element(page.getByText('Staged · b')).toBeVisible()
+})
+
+test('switching asks only when changes come along', async () => {
+  const { acts, status, world } = await show([row('a', ' M')])
+  await button('Branch: work').click()
+  await page.getByRole('menuitem', { name: 'Switch to main' }).click()
+  await button('Cancel').click()
+  expect(acts).toEqual([])
+  status.files = []
+  await button('Refresh').click()
+  await world.settle()
+  await button('Branch: work').click()
+  await page.getByRole('menuitem', { name: 'Switch to main' }).click()
+  await expect.poll(() => acts).toEqual(['branch {"name":"main","create":false,"expect":{"head":"1"}}'])
+})
+
+describe('a commit that git doesn’t make', () => {
+  afterEach(() => void vi.useRealTimers())
+
+  it('tells the words of the person’s hook', async () => {
+    const { answer } = await show([row('a', 'M ')])
+    answer(() => ({ status: 422, body: { error: { code: 'git_failed', message: 'No test.\nWrite one.' } } }))
+    await message.fill('Why')
+    await button('Commit').click()
+    await expect.element(page.getByText('Git didn’t do this: No test. Write one.')).toHaveRole('alert')
+    await expect.element(message).toHaveValue('Why')
+  })
+
+  it('or not yet: nobody is sure until it shows', async () => {
+    const { answer, status } = await show([row('a', 'M ')])
+    const unsure = page.getByText('Couldn’t confirm the result.')
+    answer(() => refusal(503))
+    await message.fill('Why')
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+    await button('Commit').click()
+    await expect.poll(() => unsure.query()).not.toBeNull()
+    Object.assign(status, { files: [], head_oid: '2' })
+    await vi.advanceTimersByTimeAsync(5000)
+    vi.useRealTimers()
+    await expect.poll(() => unsure.query()).toBeNull()
+    await expect.element(page.getByText('No uncommitted changes')).toBeVisible()
+  })
+})
