@@ -9,6 +9,7 @@ const always = [
   '--no-default-browser-check',
   '--test-type',
   '--noerrdialogs',
+  '--disable-auto-reload',
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
   '--password-store=basic',

@@ -34,8 +34,12 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
     readHistory().catch(() => {})
   }
 
+  /** Why the last page that was asked for didn't come. Of others only the page about the failure knows. */
+  let asked = { url: '', failure: Promise.resolve('') }
+
   async function fail(url: string) {
-    const name = String(await ask(failureName, [], patience).catch(() => '')) || 'ERR_FAILED'
+    const known = asked.url === url ? await asked.failure : ''
+    const name = known || String(await ask(failureName, [], patience).catch(() => '')) || 'ERR_FAILED'
     failed.tell({ url, name, code: failureCode(name) })
     readHistory().catch(() => {})
   }
@@ -78,13 +82,15 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
     rename,
     readHistory,
     load(url: string) {
-      session.send('Page.navigate', { url }).then(
-        // What was stopped on its way, or became a download, shows no page that says so.
-        ({ errorText = '' }) => {
-          if (errorText.endsWith('ERR_ABORTED')) failed.tell({ url, name: 'ERR_ABORTED', code: -3 })
-        },
-        () => {},
+      const failure = session.send('Page.navigate', { url }).then(
+        ({ errorText = '' }) => errorText.replace('net::', ''),
+        () => '',
       )
+      asked = { url, failure }
+      // What was stopped on its way, or became a download, shows no page that says so.
+      void failure.then((name) => {
+        if (name === 'ERR_ABORTED') failed.tell({ url, name, code: -3 })
+      })
     },
     async go(steps: number) {
       const { currentIndex, entries } = await session.send('Page.getNavigationHistory')

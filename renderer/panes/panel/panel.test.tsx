@@ -76,7 +76,7 @@ describe('the panel', () => {
   })
 
   it('has two panes side by side, and no place for one that isn’t there', async () => {
-    writePref('workpane.split', 'browser')
+    writePref('workpane.split', 'simulator')
     await showPanel({ panes })
     tab('terminal').click()
     await expect.poll(shown).toBe('terminal')

@@ -233,6 +233,8 @@ export interface VuzezApi {
 
 export interface NotifyApi {
   notify: Ask<'vl:notify'>
+  /** Takes the notice with this key back, whichever window has sent it. */
+  over: Ask<'vl:notify-over'>
   setActiveThread: Ask<'vl:notify-focus'>
   setBadge: Ask<'vl:notify-badge'>
   onOpen: Hear<'vl:notification-open'>

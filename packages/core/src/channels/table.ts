@@ -206,6 +206,8 @@ export const channels = {
 
   // Notifications
   'vl:notify': invoke<(notice: DesktopNotice) => boolean>(DesktopNotice),
+  /** What the notice was about has been settled: by its key. */
+  'vl:notify-over': invoke<(key: string) => void>(text(1, 1024)),
   'vl:notify-focus': invoke<(threadId: string | null) => void>(text(1, 256).nullable()),
   'vl:notify-badge': invoke<(waiting: number) => void>(count(0, 999)),
   'vl:notification-open': push<(place: string) => void>(),

@@ -38,6 +38,8 @@ export const workspaceLines = {
       staged: anything,
       unstaged: anything,
       untracked: anything,
+      /** Nobody can tell how the repository stands: what it counts means nothing. */
+      status_unavailable: z.boolean().optional(),
     })),
   },
   'POST /v1/workspace/trust': {

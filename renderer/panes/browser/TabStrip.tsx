@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { CloseIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
+import strip from '#renderer/panes/terminal/terminal.module.css'
+import type { SideBrowser } from './sideBrowser.ts'
+import { activeBrowserTab, type BrowserTab, type BrowserTabs, browserTabLabel, mostBrowserTabs } from './tabs.ts'
+
+export function TabStrip({ browser, tabs }: { browser: SideBrowser; tabs: BrowserTabs }): ReactNode {
+  const active = activeBrowserTab(tabs)
+  return (
+    <div className={strip.strip} data-browser-tabs="">
+      <fieldset aria-label={translate('browser.tabs')} className={strip.leaves}>
+        {tabs.tabs.map((tab) => (
+          <Leaf key={tab.id} tab={tab} isActive={tab === active} browser={browser} />
+        ))}
+      </fieldset>
+      {tabs.tabs.length < mostBrowserTabs && (
+        <IconButton
+          data-size="compact"
+          label={translate('browser.new_tab')}
+          icon={<PlusIcon size={16} />}
+          onClick={() => void browser.open(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+const showTab = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
+function Leaf({ tab, isActive, browser }: { tab: BrowserTab; isActive: boolean; browser: SideBrowser }) {
+  const name = browserTabLabel(tab, translate('browser.new_tab'))
+  return (
+    <span className={strip.leaf} data-current={isActive ? '' : undefined}>
+      <button
+        type="button"
+        aria-pressed={isActive}
+        title={tab.url ?? name}
+        data-browser-tab={tab.id}
+        ref={isActive ? showTab : undefined}
+        onClick={() => browser.select(tab.id)}
+      >
+        <span className="cut">{name}</span>
+      </button>
+      <button
+        type="button"
+        aria-label={translate('common.pair', { a: translate('browser.close_tab'), b: name })}
+        className={strip.shut}
+        onClick={() => browser.close(tab.id)}
+      >
+        <CloseIcon size={12} />
+      </button>
+    </span>
+  )
+}
