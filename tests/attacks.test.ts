@@ -154,7 +154,7 @@ test('a hostile reply fetches nothing and runs nothing, and what it may not link
   await page.screenshot({ path: pictureFile('attack by a reply') })
 
   expect(await reply.locator('img, script, iframe, object, embed, [onerror]').count()).toBe(0)
-  expect(await reply.locator('pre').textContent()).toContain(`<script>${script}</script>`)
+  expect(await reply.getByRole('img').textContent()).toContain(`<script>${script}</script>`)
   const before = await address()
   for (const words of ['a script', 'the passwords']) {
     const refused = reply.getByText(words)

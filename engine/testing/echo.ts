@@ -9,9 +9,11 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
  *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
+ *   dictate MS JSON the same as quote, a word every MS milliseconds
  *   show WORDS      shows one after the other as what a command has written
  *   work WORDS      the same, and then the command goes on until the stop
  *   recall          says what the person has said before  get URL       says what is there
+ *   picture DATA    returns pictures, each in base64
  */
 export const echo: Provider = {
   id: 'echo',
@@ -29,9 +31,12 @@ export const echo: Provider = {
   },
 }
 
-async function say(turn: Turn, text: string) {
+async function say(turn: Turn, text: string, pause = 0) {
   const reply = turn.reply()
-  for (const piece of text.split(/(?<= )/)) await reply.write(piece)
+  for (const piece of text.split(/(?<= )/)) {
+    await reply.write(piece)
+    if (pause) await wait(pause, undefined, { signal: turn.signal })
+  }
   await reply.end()
 }
 
@@ -55,6 +60,7 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
   },
   get: async (turn, [address = '']) => say(turn, await (await fetch(address)).text()),
   quote: (turn, words) => say(turn, JSON.parse(words.join(' '))),
+  dictate: (turn, [pause, ...words]) => say(turn, JSON.parse(words.join(' ')), Number(pause)),
   async count(turn, [count = '10', pause = '0']) {
     const reply = turn.reply()
     for (let n = 1; n <= Number(count); n++) {
@@ -94,6 +100,10 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     const tool = await turn.tool({ kind: 'command_execution', name: 'exec_shell', input, summary: 'Run' })
     for (const word of words) await tool.show(word)
     await deeds.hang!(turn, [])
+  },
+  async picture(turn, all) {
+    const tool = await turn.tool({ kind: 'tool_call', name: 'look', input: {}, summary: 'Look' })
+    await tool.end({ status: 'completed', images: all.map((dataBase64) => ({ mime: 'image/png', dataBase64 })) })
   },
   async fail(_turn, words) {
     throw new Error(words.join(' '))

@@ -2,13 +2,6 @@
 import { createElement, type ReactNode } from 'react'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 
-export const MathElement = componentSlot<{ latex: string; block: boolean }>(({ latex, block }) =>
-  createElement('code', { 'data-math': block ? 'block' : 'inline' }, latex),
-)
-
-/** May suspend while it is fetched: the diagram's code stands in, as it does while nobody draws diagrams. */
-export const MermaidDiagram = componentSlot<{ code: string }>()
-
 interface MediaProps {
   turn: string
   path: string

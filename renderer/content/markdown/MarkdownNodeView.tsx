@@ -1,5 +1,5 @@
 /** Draws nodes. Only tags of the closed set become elements, and only with the attributes that are written here. */
-import { createElement, Fragment, type Key, memo, type ReactNode } from 'react'
+import { createElement, Fragment, type Key, lazy, memo, type ReactNode } from 'react'
 import { shallow } from 'zustand/shallow'
 import { CodeBlock } from '#renderer/content/elements/CodeBlock.tsx'
 import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
@@ -11,8 +11,7 @@ import { CodeFileLink, WorkspaceFileLink } from '#renderer/content/links/FileLin
 import { PROJECT_FILE_NAMES } from '#renderer/content/links/fileNames.ts'
 import { MessageLink } from '#renderer/content/links/MessageLink.tsx'
 import { spanLinkTarget } from '#renderer/content/links/spanLinkTarget.ts'
-import { InlineMedia, MathElement, MermaidDiagram, PluginCard, PluginPill } from '#renderer/content/slots.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { InlineMedia, PluginCard, PluginPill } from '#renderer/content/slots.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import { directionOf, isAddress } from './direction.ts'
 import { MarkdownTable } from './MarkdownTable.tsx'
@@ -159,10 +158,22 @@ export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, fla
   }
 }
 
-/** What a person types between two dollar signs is more often a shell's than a formula. Until one can see that, it stays. */
+/** What a person types between two dollar signs is more often a shell's, unless it has the signs of a formula. */
+const isTypedFormula = (latex: string) => /\^|\\[a-z]{2}/i.test(latex)
+
+/** Its source stands in until the letters of formulas are there. */
+const MathElement = lazy(async () => ({
+  default: await (await import('#renderer/content/math/loadMath.ts')).loadMath(),
+}))
+
 function drawMath(latex: string, block: boolean, key: Key | undefined, flags: DrawFlags) {
-  const isTyped = flags.showsHtml && !block && !isFilled(MathElement)
-  return isTyped ? renderMarkdownNode(`$${latex}$`, key, flags) : <MathElement key={key} latex={latex} block={block} />
+  if (flags.showsHtml && !block && !isTypedFormula(latex)) return renderMarkdownNode(`$${latex}$`, key, flags)
+  const source = <code data-math={block ? 'block' : 'inline'}>{latex}</code>
+  return (
+    <CodeRenderBoundary key={key} code={latex} fallback={source}>
+      <MathElement latex={latex} block={block} />
+    </CodeRenderBoundary>
+  )
 }
 
 function drawTypedHtml(tag: string, html: string, key: Key | undefined, flags: DrawFlags) {
@@ -175,10 +186,15 @@ function drawTypedHtml(tag: string, html: string, key: Key | undefined, flags: D
   )
 }
 
+/** Its code stands in until it is there. */
+const MermaidDiagram = lazy(async () => ({
+  default: (await import('#renderer/content/mermaid/MermaidDiagram.tsx')).MermaidDiagram,
+}))
+
 function drawCode(pre: MarkdownElement, key: Key | undefined, { streaming }: DrawFlags) {
   const { lang, children } = pre.children.find((child) => hasTag(child, 'code')) ?? pre
   const code = markdownText(children)
-  if (lang?.toLowerCase() !== 'mermaid' || streaming || !isFilled(MermaidDiagram)) {
+  if (lang?.toLowerCase() !== 'mermaid' || streaming) {
     return <CodeBlock key={key} code={code} lang={lang} streaming={streaming} />
   }
   return (

@@ -1,13 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { InlineMedia, MathElement, MentionMedia, MermaidDiagram } from '#renderer/content/slots.ts'
+import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
+import { InlineMedia, MentionMedia } from '#renderer/content/slots.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MarkdownView } from './MarkdownView.tsx'
 
 const texts = (selector: string) => [...document.querySelectorAll(selector)].map((each) => each.textContent)
 
-test('a hostile reply fetches nothing, runs nothing and leads nowhere', () => {
+test('a hostile reply fetches nothing, runs nothing and leads nowhere', async () => {
   const reply = [
     '![far](https://evil.invalid/a.png) <img src=x onerror="alert(1)">',
     '[one](javascript:alert(1)) [two](file:///etc/passwd)',
@@ -16,7 +17,8 @@ test('a hostile reply fetches nothing, runs nothing and leads nowhere', () => {
   const { element } = showInWindow(<MarkdownView text={reply.join('\n\n')} mediaTurnId="turn" />)
   expect(element.querySelector('img, script, a, [href], [src], [onerror]')).toBeNull()
   expect(texts('p')).toEqual(['[Image: far] ', 'one (javascript:alert(1)) two (file:///etc/passwd)'])
-  expect(texts('pre')).toEqual(['graph TD\nA["<script>alert(1)</script>"]\n'])
+  await expect.poll(() => texts('svg[role=img] tspan')).toEqual(['<script>alert(1)</script>'])
+  expect(element.querySelector('img, script, a, [href], [src], [onerror]')).toBeNull()
 })
 
 test('a stream is revealed into the same elements, and ends at once', async () => {
@@ -33,22 +35,33 @@ test('a stream is revealed into the same elements, and ends at once', async () =
   expect(element.querySelector('p')).toBe(paragraph)
 })
 
-test('media and diagrams wait for the end, and a diagram that fails is its code', () => {
+test('media and diagrams wait for the end of the message', async () => {
   fill(InlineMedia, ({ path }) => <output>{path}</output>)
-  fill(MermaidDiagram, ({ code }) => {
-    if (code.includes('bad')) throw new Error('no diagram')
-    return <output>{code}</output>
-  })
+  const reply = '![a](a.png)\n\n```mermaid\ngraph TD\nA-->B\n```'
+  const { show } = showInWindow(<MarkdownView text={reply} mediaTurnId="turn" streaming />)
+  expect([texts('output'), texts('pre')]).toEqual([[], ['graph TD\nA-->B\n']])
+  show(<MarkdownView text={reply} mediaTurnId="turn" />)
+  await expect.element(page.getByRole('img', { name: 'Mermaid flowchart diagram' })).toBeVisible()
+  expect([texts('output'), texts('pre')]).toEqual([['a.png'], []])
+})
+
+function Drawing({ code }: { code: string }) {
+  if (code === 'bad') throw new Error('no diagram')
+  return <output>{code}</output>
+}
+
+test('a drawing that fails is its code, until the code is another', () => {
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => complaints.mockRestore())
-  const reply = (code: string) => `![a](a.png)\n\n\`\`\`mermaid\n${code}\n\`\`\``
-
-  const { show } = showInWindow(<MarkdownView text={reply('bad')} mediaTurnId="turn" streaming />)
-  expect(texts('output')).toEqual([])
-  show(<MarkdownView text={reply('bad')} mediaTurnId="turn" />)
-  expect([texts('output'), texts('pre')]).toEqual([['a.png'], ['bad\n']])
-  show(<MarkdownView text={reply('good')} mediaTurnId="turn" />)
-  expect(texts('output')).toEqual(['a.png', 'good\n'])
+  const drawn = (code: string) => (
+    <CodeRenderBoundary code={code} fallback={<pre>{code}</pre>}>
+      <Drawing code={code} />
+    </CodeRenderBoundary>
+  )
+  const { show } = showInWindow(drawn('bad'))
+  expect(texts('pre')).toEqual(['bad'])
+  show(drawn('good'))
+  expect(texts('output')).toEqual(['good'])
 })
 
 test('mentions are marked outside code and links, and films can be played', () => {
@@ -113,7 +126,6 @@ test.each([
   "sed 's/\\(foo\\)\\.c/bar/' | grep '\\[a\\]' \\\nC:\\_b\\*c\\*",
   '[ERROR]: timeout\n[WARN]: slow\nWhy does it say [ERROR]?',
 ])('nothing of a command or a log that a person sent goes: %j', (typed) => {
-  fill(MathElement, ({ latex }) => <output>{latex}</output>)
   showInWindow(<MarkdownView text={typed} mentions />)
   expect(texts('p')).toEqual([typed])
 })
