@@ -127,8 +127,22 @@ export interface ItemRecord {
   summary: string
   detail?: string
   metadata?: ItemMetadata
+  artifacts?: ArtifactRecord[]
   started_at?: string
   ended_at?: string
+}
+
+/** A picture that a tool has returned. */
+export interface ArtifactRecord {
+  /** By its content, which also is its revision. */
+  id: string
+  item_id: string
+  kind: 'media'
+  source: 'tool_media'
+  path: string
+  revision: string
+  content_type: string
+  size: number
 }
 
 /** The members that pages read. `tool_input` is the JSON text of a record, not a record. */
@@ -139,6 +153,8 @@ export interface ItemMetadata {
   /** The model's own name for the call. */
   model_call_id?: string
   is_error?: boolean
+  /** Why the model's provider has ended the answer. */
+  stop_reason?: string
   exit_code?: number
   duration_ms?: number
   truncated?: boolean

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
+import { broken, formulas } from '#renderer/content/math/testing/samples.ts'
 import { drawn, refused } from '#renderer/content/mermaid/testing/samples.ts'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { windowOf } from './helpers/window.ts'
@@ -8,15 +9,23 @@ import { windowOf } from './helpers/window.ts'
 const diagrams = Object.values({ ...drawn, ...refused })
   .filter(({ length }) => length < 6_000)
   .sort((one, other) => other.length - one.length)
+  .map((source) => `\`\`\`mermaid\n${source}\n\`\`\``)
+
+/** Each alone and in a line. */
+const equations = [...formulas, ...broken]
+  .filter((latex) => latex.length < 300 && !/^\s*$|[\\$\n]$/.test(latex))
+  .map((latex) => `\\[${latex}\\]\n\nIn words, \\(${latex}\\) it is.`)
 
 /** Each behind a line of its own, by which one can tell where one is. */
 const reply = (sources: readonly string[], name: string) =>
-  [
-    ...sources.map((source, at) => `${name} ${at + 1} looks like this:\n\n\`\`\`mermaid\n${source}\n\`\`\``),
-    `No more of ${name}.`,
-  ].join('\n\n')
+  [...sources.map((source, at) => `${name} ${at + 1} looks like this:\n\n${source}`), `No more of ${name}.`].join(
+    '\n\n',
+  )
 
-test('code becomes drawings at the end of a reply, and nobody loses the line that they read', async () => {
+test.each([
+  { what: 'diagrams', all: diagrams, first: 30, drawn: 'figure' },
+  { what: 'formulas', all: equations, first: 100, drawn: '[data-math-block]' },
+])('code becomes $what in a reply, and nobody loses the line that they read', async ({ what, all, first, drawn }) => {
   const engines = await createEngines()
   onTestFinished(engines.end)
   const engine = await engines.start()
@@ -34,19 +43,20 @@ test('code becomes drawings at the end of a reply, and nobody loses the line tha
   })
   /** Of a reply: the person's message has all of them in one. */
   const line = (words: string) => transcript.getByText(words, { exact: true })
+  const count = () => transcript.locator(drawn).count()
   const toEnd = () =>
     transcript.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight)
 
   // Who follows stays at the end.
-  await window.send(`quote ${JSON.stringify(reply(diagrams.slice(0, 30), 'Alpha'))}`)
+  await window.send(`quote ${JSON.stringify(reply(all.slice(0, first), 'Alpha'))}`)
   await line('No more of Alpha.').waitFor()
   await window.idle()
-  await expect.poll(() => transcript.getByRole('figure').count()).toBe(30)
+  await expect.poll(count).toBe(first)
   await expect.poll(toEnd).toBeLessThan(2)
-  await page.screenshot({ path: pictureFile('drawings, followed') })
+  await page.screenshot({ path: pictureFile(`${what}, followed`) })
 
   // Who reads in the middle keeps the line at the top. The Engine is held meanwhile, so that much is still to come.
-  await window.send(`dictate 15 ${JSON.stringify(reply(diagrams.slice(30), 'Beta'))}`)
+  await window.send(`dictate 15 ${JSON.stringify(reply(all.slice(first), 'Beta'))}`)
   await line('Beta 9 looks like this:').waitFor()
   process.kill(engine.pid, 'SIGSTOP')
   await transcript.hover()
@@ -68,12 +78,12 @@ test('code becomes drawings at the end of a reply, and nobody loses the line tha
   })
   await window.working()
   expect(await line('Beta 20 looks like this:').count()).toBe(0)
-  const figures = await transcript.getByRole('figure').count()
+  const before = await count()
   process.kill(engine.pid, 'SIGCONT')
   await window.idle()
-  await expect.poll(() => transcript.getByRole('figure').count()).toBeGreaterThanOrEqual(figures + 30)
+  await expect.poll(count).toBeGreaterThanOrEqual(before + 30)
   expect(await places.evaluate((places) => [...places])).toHaveLength(1)
-  await page.screenshot({ path: pictureFile('drawings, read') })
+  await page.screenshot({ path: pictureFile(`${what}, read`) })
   expect(trouble).toEqual([])
   expect(await application.quit()).toBe(0)
 })

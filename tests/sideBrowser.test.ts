@@ -11,9 +11,12 @@ import type { BrowserCommand } from '#core/records/browser.ts'
 import type { TurnRecord } from '#engine/records.ts'
 import { startApplication } from './helpers/application.ts'
 import { placeForTest } from './helpers/forTest.ts'
+import { keyboard } from './helpers/hands.ts'
 import { until } from './helpers/processes.ts'
+import { windowOf } from './helpers/window.ts'
 import { startModelService } from './modelService/service.ts'
 import { nameInSettings } from './modelService/settings.ts'
+import { openProject } from './stories/steps.ts'
 
 const form = `<title>Order</title><style>* { position: absolute; margin: 0 }</style>
   <form action="/done"><label style="top: 10px">Name <input name="name" style="left: 100px; width: 200px"></label>
@@ -141,18 +144,45 @@ test('the agent fills in a form while the person watches, and leaves what they h
   expect(ordered).toContain('"title":"Thanks"')
   expect(told).toContain('name=Ada street=Elm 7 size=small')
 
-  // What the person writes is never replaced: the next page has a tab of its own.
+  // What the person writes is neither replaced nor taken from under their hands: the next page has a tab of its own.
   await command(page, { op: 'navigate', input: site.url })
   await until('the form again', async () => (await command(page, { op: 'state' })).title === 'Order')
   const { tabId } = await command(page, { op: 'state' })
   await hands.press(150, 20)
   await hands.type('Grace')
-  await play(world, thread, `browser_open {"url":"${site.url}/help"}`)
+  const typing = setInterval(() => void hands.type('!'), 500)
+  const [, helped] = await play(world, thread, `browser_open {"url":"${site.url}/help"}`, 'browser_read {}')
+  clearInterval(typing)
+  expect(helped).toContain('You are')
   const beside = await command(page, { op: 'state' })
-  expect(beside).toMatchObject({ title: 'Help', opened: [{ title: 'Help' }] })
-  await command(page, { op: 'selectTab', tabId: tabId! })
+  expect(beside).toMatchObject({ tabId, title: 'Order', opened: [{ title: 'Help' }] })
   await hands.press(30, 140)
   await until('the order', () => site.asked.some((path) => path.includes('name=Grace')))
+})
+
+test('two windows on one folder: all that the agent does happens in one of them', async () => {
+  const { place, site, start } = await startWorld()
+  const world = await start()
+  const { application, engine, page } = world
+  const thread = await engine.begin(place.folder)
+  await until('the browser tools', async () => !(await play(world, thread, 'browser_read {}'))[0]?.includes('no tool'))
+  await play(world, thread, `browser_open {"url":"${site.url}"}`)
+
+  const other = windowOf(await application.openWindow(page))
+  await openProject(keyboard, application, other)
+  await other.page.bringToFront()
+  await command(other.page, { op: 'navigate', input: `${site.url}/help` })
+  await until('the other page', async () => (await command(other.page, { op: 'state' })).title === 'Help')
+  const [typed, ordered] = await play(
+    world,
+    thread,
+    'browser_type {"label":"name","text":"Ada"}',
+    'browser_click {"text":"Order"}',
+  )
+  expect(typed).toContain('"title":"Order"')
+  expect(ordered).toContain('"title":"Thanks"')
+  expect((await command(page, { op: 'state' })).title).toBe('Thanks')
+  expect((await command(other.page, { op: 'state' })).title).toBe('Help')
 })
 
 test('a page reaches neither the application’s pages, nor files, nor the Engine', async () => {

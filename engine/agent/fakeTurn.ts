@@ -36,6 +36,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     images: [],
     model: null,
     effort: null,
+    instructions: null,
     makeRoom: null,
     provider: { kind: null, routeId: null },
     memory: {

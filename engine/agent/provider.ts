@@ -40,6 +40,8 @@ export interface Turn {
   readonly images: readonly { mime: string; dataBase64: string }[]
   readonly model: string | null
   readonly effort: string | null
+  /** What holds for all answers in this conversation, as whoever made it wants it. */
+  readonly instructions: string | null
   /** The person has said nothing: the conversation is to be condensed, with this in mind. Null in all other turns. */
   readonly makeRoom: string | null
   /** Whose model the conversation wants; what is null is as the person has it set. */
@@ -139,5 +141,7 @@ export interface ToolItem {
     detail?: string
     metadata?: ItemMetadata
     wrote?: Written
+    /** Pictures that it has brought. */
+    images?: Turn['images']
   }): Promise<void>
 }

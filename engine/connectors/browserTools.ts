@@ -65,6 +65,7 @@ export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>) {
       await shown.end({
         status: served!.failed ? 'failed' : 'completed',
         detail: served!.text,
+        images: served!.images,
         ...(served!.failed && { metadata: { is_error: true } }),
       })
       return done(served!)

@@ -11,6 +11,8 @@ export interface InfoNeeds {
   sandbox(): Promise<'macos-seatbelt' | 'linux-bwrap' | 'none'>
   /** Names the place where jobs are kept. */
   jobPlace: string
+  /** Names what the person's settings file says now. */
+  settingsVersion(): string
   /** What this Engine can do beyond the least. */
   abilities: Capability[]
 }
@@ -19,7 +21,7 @@ const service = 'ridavuz-runtime-api'
 const always = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
 
 /** By these a host knows that it speaks with an Engine that it can use. */
-export const infoRoutes = ({ commit, address, sandbox, jobPlace, abilities }: InfoNeeds): Route[] => [
+export const infoRoutes = ({ commit, address, sandbox, jobPlace, settingsVersion, abilities }: InfoNeeds): Route[] => [
   { method: 'GET', path: '/health', handle: () => ok({ status: 'ok', service }) },
   ...answers(infoLines, {
     async 'GET /v1/runtime/info'() {
@@ -35,6 +37,7 @@ export const infoRoutes = ({ commit, address, sandbox, jobPlace, abilities }: In
         port,
         sandbox: { kind: await sandbox() },
         job_operation_store_id: jobPlace,
+        settings_file: settingsVersion(),
         capabilities: { ...always, ...Object.fromEntries(abilities.map((name) => [name, true])) },
       })
     },

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
 
 let at: Fixture
@@ -85,6 +85,26 @@ it('lets a command commit, merge and rebase in a worktree, and plant nothing the
   expect(readFileSync(join(at.folder, 'a.txt'), 'utf8')).toBe('one\n')
 })
 
+it('shows the repository of a worktree to who only looks, even where it lies in a hidden place', async () => {
+  const place = mkdtempSync('/tmp/ridavuz-test-')
+  onTestFinished(() => rmSync(place, { recursive: true }))
+  const [main, tree] = [join(place, 'main'), join(place, 'main/tree')]
+  await at.git('clone', '-q', at.folder, main)
+  await at.git('-C', main, 'worktree', 'add', '-b', 'side', tree)
+  writeFileSync(join(tree, 'a.txt'), 'two\n')
+  const look = (folder: string, line: string) =>
+    at.workspaces.run.program({ file: '/bin/sh', args: ['-c', line], folder, sandboxed: true })
+  expect(`${(await look(tree, 'git status --short')).output}`).toBe(' M a.txt\n')
+  await look(tree, 'touch ../.git/x ../.git/hooks/x')
+  expect([existsSync(join(main, '.git/x')), existsSync(join(main, '.git/hooks/x'))]).toEqual([false, false])
+
+  // It only says that it belongs there.
+  const stranger = join(place, 'stranger')
+  mkdirSync(stranger)
+  writeFileSync(join(stranger, '.git'), `gitdir: ${main}/.git/worktrees/tree\n`)
+  expect((await look(stranger, `ls ${main}`)).exitCode).not.toBe(0)
+})
+
 it('opens no other repository, whatever a folder says of itself', async () => {
   const mine = join(at.folder, '.git')
   await at.git('worktree', 'add', '-b', 'side', join(at.home, 'side'))
@@ -102,6 +122,15 @@ it('opens no other repository, whatever a folder says of itself', async () => {
     expect(made, trick).toEqual([])
     rmSync(other, { recursive: true })
   }
+})
+
+it('opens nothing more where a repository in the folder names hooks outside of itself', async () => {
+  at.write('hooks/pre-commit', 'mine')
+  await run('git init -q inner')
+  await at.git('-C', 'inner', 'config', 'core.hooksPath', '../hooks')
+  await run(`echo theirs > hooks/pre-commit; touch ${at.home}/out`)
+  expect(readFileSync(join(at.folder, 'hooks/pre-commit'), 'utf8')).toBe('mine')
+  expect(existsSync(join(at.home, 'out'))).toBe(false)
 })
 
 it('keeps the repositories of modules as well', async () => {

@@ -7,7 +7,7 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, wr
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { makeHarmless, read } from './newRepository.ts'
-import { isInside, type Reach } from './sandbox.ts'
+import { foldersAround, isInside, type Reach, real } from './sandbox.ts'
 
 export interface GitReach {
   /** To be changed, though some lie outside of the folder. None of them can be moved. */
@@ -210,6 +210,7 @@ function commonOf(git: string, own: string): string | null {
   }
 }
 
+/** All that a command in a worktree needs to change of its repository. */
 function openWorktree(git: string, own: string, found: Found) {
   const { open, shut } = found
   const common = commonOf(git, own)
@@ -226,19 +227,44 @@ function openWorktree(git: string, own: string, found: Found) {
     shut.push(...named(settings, common, dirname(git), found))
     for (const one of [common, own]) shutSettings(one, shut)
   } catch {
-    // It leads nowhere, and git says so too.
+    // Somebody removes it at this moment.
   }
 }
 
 /** Where the settings have more of them, and where hooks lie, if a command could write there. */
-function named(settings: string, git: string, top: string, { folder, common }: Found): string[] {
-  const paths: string[] = []
-  const lines = `${common}\n${settings}`.matchAll(/^\s*(path|hookspath)\s*=\s*"?([^"\n]*?)"?\s*$/gim)
-  for (const [, name, value] of lines) {
-    const path = value!.replace(/^~(?=\/)/, homedir())
-    paths.push(resolve(name!.toLowerCase() === 'path' ? git : top, path))
-  }
-  return paths.filter((path) => existsSync(path) && isInside(path, folder) && !isInside(git, path) && path !== top)
+function named(settings: string, git: string, top: string, { folder, common, open }: Found): string[] {
+  const places = placesIn(`${common}\n${settings}`, git, top)
+  const inReach = places.filter(({ path }) => isInside(path, folder) && !isInside(git, path) && path !== top)
+  // A new worktree lacks what its repository doesn't keep. Git sees no empty folders.
+  for (const { path, isHooks } of inReach) if (isHooks) make(path, (at) => mkdirSync(at, { recursive: true }))
+  const there = inReach.map(({ path }) => path).filter(existsSync)
+  // With a folder around them moved away, others could be made in their place.
+  open.push(...there.flatMap((path) => foldersAround(path, folder)).filter((around) => around !== folder))
+  return there
+}
+
+function placesIn(settings: string, git: string, top: string) {
+  const lines = settings.matchAll(/^\s*(path|hookspath)\s*=\s*"?([^"\n]*?)"?\s*$/gim)
+  return [...lines].map(([, name, value]) => {
+    const isHooks = name!.toLowerCase() === 'hookspath'
+    return { isHooks, path: resolve(isHooks ? top : git, value!.replace(/^~(?=\/)/, homedir())) }
+  })
+}
+
+/**
+ * Where the repositories in a folder have hooks and settings among their files. Git follows them when the person commits,
+ * so no tool changes them either, nor makes them where they are missing.
+ */
+export function followedByGit(folder: string, home: string): string[] {
+  const personal = read(join(home, '.gitconfig'))
+  return repositoriesIn(folder).flatMap((top) => {
+    const git = join(top, '.git')
+    const own = placeOf(git)
+    const common = own && (commonOf(git, own) ?? own)
+    if (!common) return []
+    const places = placesIn(`${personal}\n${read(join(common, 'config'))}`, common, top).map(({ path }) => path)
+    return places.filter((path) => path !== top).flatMap((path) => [path, ...real(path)])
+  })
 }
 
 function list(folder: string) {

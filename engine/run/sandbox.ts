@@ -255,7 +255,8 @@ export const isInside = (path: string, folder: string) => {
   return way === '' || !(way === '..' || way.startsWith(`..${sep}`) || way.startsWith(sep) || /^[a-z]:/i.test(way))
 }
 
-const real = (path: string): string[] => {
+/** Where it lies, if it is there. */
+export const real = (path: string): string[] => {
   try {
     return existsSync(path) ? [realpathSync(path)] : []
   } catch {

@@ -36,6 +36,8 @@ export interface FileSettings {
 export interface SettingsFile {
   /** As it is now. While there is a mistake in it, as it was before. */
   read(): FileSettings
+  /** Another text for each file that was read. */
+  version(): string
 }
 
 /** Never by a path that goes on from the folder that somebody has opened: it would bring its own settings along. */
@@ -69,18 +71,25 @@ export function openSettingsFile(path: string, log: (line: string) => void): Set
 
   let { seen, settings } = load()
   let complained = ''
+  function follow() {
+    try {
+      const now = look()
+      if (now !== seen && now !== complained) {
+        complained = now
+        ;({ seen, settings } = load())
+      }
+    } catch (error) {
+      log(`${(error as Error).message}. What it said before still holds.`)
+    }
+  }
   return {
     read() {
-      try {
-        const now = look()
-        if (now !== seen && now !== complained) {
-          complained = now
-          ;({ seen, settings } = load())
-        }
-      } catch (error) {
-        log(`${(error as Error).message}. What it said before still holds.`)
-      }
+      follow()
       return settings
+    },
+    version() {
+      follow()
+      return seen
     },
   }
 }

@@ -18,6 +18,7 @@
  * about       what the store knows of itself. `jobs` is a name for the place where jobs are kept: a new store has another.
  * changes     what each call has done to the files, under the id of the call. `ended` is null while it is at work, and
  *             `size` is what its patches take up, and the old files, which lie beside the store.
+ * artifacts   the pictures that tools have returned, in base64, under the ids that their items name.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -81,5 +82,12 @@ create table changes (
 create index changes_of_thread on changes (thread);
 create index changes_ended on changes (ended);
 create index changes_kept on changes (n) where size > 0;
+`,
+  `
+create table artifacts (
+  n integer primary key, thread text not null, turn text not null, id text not null, content text not null,
+  unique (turn, id)
+);
+create index artifacts_of_thread on artifacts (thread);
 `,
 ]

@@ -1,3 +1,4 @@
+import { copyPictures } from '#engine/artifacts/artifacts.ts'
 import type { ItemRecord, ThreadSummary, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Message } from './begin.ts'
@@ -50,8 +51,12 @@ function copyTurn(sql: Sql, from: string, turnId: string, to: string, at: string
     // Those come back to the person where they were said.
     const isUnheard = item?.kind === 'user_message' && item.status !== 'completed'
     if (!item || isUnheard) continue
-    saveItem(sql, to, { ...item, id: newId('item'), turn_id: turn.id, ...(isOpen(item) && ending) })
+    const id = newId('item')
+    const artifacts = item.artifacts?.map((one) => ({ ...one, item_id: id }))
+    const copy = { ...item, id, turn_id: turn.id, ...(artifacts && { artifacts }) }
+    saveItem(sql, to, { ...copy, ...(isOpen(item) && ending) })
   }
+  copyPictures(sql, turnId, { threadId: to, turnId: turn.id })
   sql.run(
     `insert into memory (thread, turn, fresh, json)
      select ?, ?, fresh, json from memory where thread = ? and turn = ? order by n`,

@@ -82,6 +82,7 @@ function endItem(sql: Sql, threadId: string, item: ItemRecord, turn: Ending['sta
 }
 
 function addError(sql: Sql, threadId: string, turnId: string, error: string, at: string): NewEvent {
+  const reason = /provider stop reason `([^`]+)`/.exec(error)?.[1]
   const item: ItemRecord = {
     id: newId('item'),
     turn_id: turnId,
@@ -89,6 +90,7 @@ function addError(sql: Sql, threadId: string, turnId: string, error: string, at:
     status: 'failed',
     summary: error,
     detail: error,
+    ...(reason && { metadata: { stop_reason: reason } }),
     started_at: at,
     ended_at: at,
   }

@@ -38,6 +38,7 @@ export function turnFor(work: Work, start: Start): Turn {
     get effort() {
       return start.effort ?? work.thread().reasoning_effort ?? null
     },
+    instructions: work.thread().system_prompt ?? null,
     get provider() {
       const { model_provider: kind = null, model_provider_id: routeId = null, executor: program = null } = work.thread()
       return { kind, routeId, program }

@@ -1,4 +1,5 @@
 import type { ToolItem, ToolStart } from '#engine/agent/provider.ts'
+import { keepPictures, pictureOf } from '#engine/artifacts/artifacts.ts'
 import type { ApprovalRecord, ItemMetadata, ItemRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Decision } from './asks.ts'
@@ -36,8 +37,14 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     saveItem(sql, work.threadId, item)
   }
 
-  const save = (event: string, change: Partial<ItemRecord>, metadata: ItemMetadata = {}) =>
+  const save = (
+    event: string,
+    change: Partial<ItemRecord>,
+    metadata: ItemMetadata = {},
+    keepMore?: (sql: Sql) => void,
+  ) =>
     work.commit((sql, at) => {
+      keepMore?.(sql)
       write(sql, { ...(change.status ? { ended_at: at } : { started_at: at }), ...change }, metadata)
       return [{ event, ...about(item), payload: { item } }]
     })
@@ -114,10 +121,17 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
         write(sql, { detail }, {})
         return [{ event: 'item.started', ...about(item), payload: { item } }]
       }),
-    async end({ status, summary = call.summary, detail, metadata, wrote }) {
+    async end({ status, summary = call.summary, detail, metadata, wrote, images = [] }) {
       // Whoever hears that it has ended may ask at once what it has changed.
       await watch.after(wrote)
-      await save(`item.${status}`, { status, summary, ...(detail === undefined ? {} : { detail }) }, metadata)
+      const pictures = images.flatMap((image) => pictureOf(image, id) ?? [])
+      const artifacts = pictures.map(({ record }) => record)
+      await save(
+        `item.${status}`,
+        { status, summary, ...(detail === undefined ? {} : { detail }), ...(artifacts.length > 0 && { artifacts }) },
+        metadata,
+        (sql) => keepPictures(sql, work, pictures),
+      )
     },
   }
 }

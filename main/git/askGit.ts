@@ -77,6 +77,26 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
     start(folder, args, gitWithoutFetching, limitMs)
 
   /**
+   * A folder can say that a module is to be compared by its own rules, and that counts for more than what we say of all. A
+   * merge compares everything before it begins.
+   */
+  async function moduleSettings(folder: string): Promise<Record<string, string>> {
+    const places = [
+      ['--file', join(folder, '.gitmodules')],
+      ['--blob', ':.gitmodules'],
+    ]
+    const asked = places.map((place) =>
+      plain(folder, ['config', '-z', '--name-only', ...place, '--get-regexp', '^submodule\\..*\\.ignore$']),
+    )
+    const names = new Set((await Promise.all(asked)).flatMap(({ stdout }) => stdout.split('\0').filter(Boolean)))
+    const settings = [...names].flatMap((name, at) => [
+      [`GIT_CONFIG_KEY_${at}`, name],
+      [`GIT_CONFIG_VALUE_${at}`, 'dirty'],
+    ])
+    return { GIT_CONFIG_COUNT: `${names.size}`, ...Object.fromEntries(settings) }
+  }
+
+  /**
    * Lets `work` have the files of a checkout. Without trust nothing runs meanwhile that the repository names. `like`: the
    * folder whose trust counts here, too. `reads`: it only looks.
    */
@@ -86,7 +106,8 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
     { like = folder, reads = false } = {},
   ): Promise<T> {
     if (!(await isTrusted(like))) return withoutTrust(folder, work, reads)
-    const git: Git = (args, limitMs) => start(folder, [...withoutModules, ...args], {}, limitMs)
+    const modules = reads ? {} : await moduleSettings(folder)
+    const git: Git = (args, limitMs) => start(folder, [...withoutModules, ...args], modules, limitMs)
     return work({ folder, git, send: git, statusOptions: gitReadOptions })
   }
 
@@ -106,13 +127,15 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
     if (!own || !shared || !files) return refuse(found.stderr)
     if (rest.length) return refuse('The name of this folder has more than one line.')
 
+    const modules = reads ? {} : await moduleSettings(folder)
     // What is written through a link needs a folder at its end.
     for (const name of reads ? [] : ['logs', 'worktrees']) await mkdir(join(shared, name), { recursive: true })
     const text = gitSettings(listed.stdout) + settingsOf(more.stdout)
     return withSettings(shared, text, (common) => {
       const place = { GIT_DIR: own, GIT_COMMON_DIR: common, GIT_WORK_TREE: files }
       const run = (environment: Readonly<Record<string, string>>): Git => {
-        return (args, limitMs) => start(folder, [...nothingMore, ...args], { ...environment, ...place }, limitMs)
+        return (args, limitMs) =>
+          start(folder, [...nothingMore, ...args], { ...environment, ...modules, ...place }, limitMs)
       }
       return work({
         folder,

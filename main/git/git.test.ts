@@ -121,8 +121,8 @@ test.each([true, false])('what a repository names runs only with trust (%s)', as
   expect(existsSync(marker)).toBe(trusted)
 })
 
-test('trust in a repository is none in another one that somebody has put into it', async () => {
-  const { preview, ask, window, worktree, main, git, write, home } = start()
+test.each([true, false])('no repository runs anything by lying in another one (trusted: %s)', async (trusted) => {
+  const { preview, ask, window, worktree, main, git, write, home } = start({ trusted })
   const marker = join(home, 'ran')
   const inner = join(main, 'inner')
   mkdirSync(inner)
@@ -130,11 +130,13 @@ test('trust in a repository is none in another one that somebody has put into it
   write(inner, { 'b.txt': 'one\n', '.gitattributes': '* filter=trap\n' })
   git(main, 'add', 'inner')
   write(main, { '.gitmodules': '[submodule "inner"]\npath = inner\nurl = ./inner\nignore = none\n' })
-  write(worktree('work'), { 'c.txt': 'new\n' })
+  const tree = worktree('work')
   git(inner, 'config', 'filter.trap.clean', `touch '${marker}'; cat`)
   write(inner, { 'b.txt': 'two\n' }, null)
   expect(await preview(main)).toMatchObject({ kind: 'ready' })
   for (const mode of ['squash', 'merge'] as const) {
+    write(tree, { [mode]: 'theirs\n' })
+    git(main, 'commit', '-q', '--allow-empty', '-m', 'Meanwhile')
     expect(await ask['vl:worktrees-bring-back'](window, 'work', null, mode)).toMatchObject({ kind: 'ok' })
   }
   expect(existsSync(marker)).toBe(false)

@@ -16,7 +16,8 @@ export const PlacedComments = componentSlot<{ file: ReviewFile; docs: DiffDocume
 
 // Who wrote a line -------------------------------------------------------------------------------------------------------
 
-/** Asks for the popover; there is one in a page. */
+/** Shows the answers. There is one in a page, in the panel. */
+export const ProvenanceHost = componentSlot()
 export const askLineOrigin = slot((_line: { path: string; line: number; text: string }): void => {})
 export const askFileHistory = slot((_path: string): void => {})
 /** Says it in a few words, beside the line on which the pointer rests. */

@@ -3,7 +3,7 @@ import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider'
 import type { Clock } from '#core/clock.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import type { Catalog, ModelRoute } from '#engine/models/route.ts'
-import { instructions } from '#engine/tools/instructions.ts'
+import { instructionsFor } from '#engine/tools/instructions.ts'
 import { connect, optionsFor } from './connect.ts'
 import { type Entry, type MemoryOfTurn, told } from './entries.ts'
 import type { Fetch } from './fetch.ts'
@@ -53,7 +53,7 @@ export function createAsk({ turn, route, tools, memory, rows, clock, ...needs }:
     // A guess of how long the question is may be short by a tenth.
     const room = window && Math.floor(window - contextOf(entries) * 1.1)
     const options = optionsFor(route, { effort: turn.effort, thread: turn.threadId, room }, left)
-    const prompt = promptFor(instructions, entries, route, left)
+    const prompt = promptFor(instructionsFor(turn), entries, route, left)
     const asked = { prompt, tools, ...options, abortSignal: turn.signal }
     const step = await request(model, asked, { rows: shown, clock, answers }).catch((error: unknown) => {
       turn.signal.throwIfAborted()

@@ -252,6 +252,12 @@ it('tells the model what the person says meanwhile, before it changes anything m
   ).toEqual(['Done', expect.stringMatching(/^Not begun/), 'I see it', 'Stop that!'])
 })
 
+it.each(formats)('keeps to what holds in the conversation (%s)', async (format) => {
+  const { service, say } = await createWorld({ format })
+  await say(hello, { instructions: 'Answer as a pirate.' })
+  expect(JSON.stringify(service.asked()[0]!.body)).toMatch(/You are a coding agent.*Answer as a pirate\./)
+})
+
 it('hears when a plan is wanted, and when no longer', async () => {
   const { service, say } = await createWorld()
   for (const planning of [false, true, true, false]) await say('Well?', { isPlanning: () => planning })

@@ -3,7 +3,7 @@ import type { Clock } from '#core/clock.ts'
 import type { TextItem, Turn } from '#engine/agent/provider.ts'
 import { repeatedLength } from './joint.ts'
 
-/** Each piece that is stored costs as much as thirty that wait for it. Nobody reads faster. */
+/** Each piece that is stored costs as much as thirty that wait for it. So there is so much time between two of them. */
 const gatherMs = 40
 /** So many letters tell whether the model begins again with what stands there already. */
 const enoughToCompare = 80
@@ -81,10 +81,12 @@ function createRow(item: TextItem, clock: Clock) {
   let cancel: (() => void) | null = null
   let writing = Promise.resolve()
   let failure: { error: unknown } | null = null
+  let flushed = Number.NEGATIVE_INFINITY
 
   function flush() {
     cancel?.()
     cancel = null
+    flushed = clock.now()
     if (!waiting.trim() && !text) return
     const more = text ? waiting : waiting.trimStart()
     waiting = ''
@@ -116,8 +118,10 @@ function createRow(item: TextItem, clock: Clock) {
       waiting += more
       if (comparing !== null && waiting.length < enoughToCompare) return
       compare()
-      if (!text) flush()
-      else cancel ??= clock.after(gatherMs, flush)
+      // The computer's time can be put back.
+      const rest = text ? Math.min(flushed + gatherMs - clock.now(), gatherMs) : 0
+      if (rest <= 0) flush()
+      else cancel ??= clock.after(rest, flush)
     },
     goOnAfter(before: string) {
       comparing = before

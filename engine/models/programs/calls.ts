@@ -109,18 +109,26 @@ export function describe(call: ToolCallUpdate, root: string, by: string): Descri
 const keyOf = ({ kind }: ToolCallUpdate, title: string, raw: object) =>
   `${kind ?? 'use'} ${title} ${JSON.stringify(raw)}`
 
-/** Where it runs belongs to what it does. */
+/** Where it runs, and with which variables, belongs to what it does. */
 function commandIn(raw: Record<string, unknown>, root: string): string | null {
   const given = raw.command ?? raw.cmd
   const words = Array.isArray(given)
     ? [given, raw.args ?? []].flat()
     : [given, ...(Array.isArray(raw.args) ? raw.args : [])]
   if (!words.length || !words.every((word) => typeof word === 'string' && word)) return null
-  const command = words.join(' ')
+  const command = [...variablesIn(raw.env ?? raw.environment), ...words].join(' ')
   const folder = [raw.cwd, raw.workdir, raw.directory].find((one) => typeof one === 'string' && one) as
     | string
     | undefined
   return folder && resolve(root, folder) !== root ? `cd ${folder} && ${command}` : command
+}
+
+/** As one would write them before a command. Programs name them by a record, or one after the other. */
+function variablesIn(given: unknown): string[] {
+  const named = Array.isArray(given)
+    ? given.map((one) => [fields(one).name, fields(one).value])
+    : Object.entries(fields(given))
+  return named.map(([name, value]) => `${name}=${/^[\w./:,@%+-]+$/.test(`${value}`) ? value : JSON.stringify(value)}`)
 }
 
 export function outputOf({ content, rawOutput }: ToolCallUpdate): string {

@@ -189,7 +189,7 @@ export function createPrograms({ workspaces, file, clock }: ProgramsNeeds) {
       const kept: Kept = { program: entry.id, session: running.session.id, thread: turn.threadId, digest }
       await turn.memory.renew([kept])
     }
-    return { running, before: isNew ? whatWasSaid(history) : '' }
+    return { running, before: isNew ? [turn.instructions, whatWasSaid(history)].filter(Boolean).join('\n\n') : '' }
   }
 
   async function setUp({ connection, session, usual }: Running, turn: Turn, executor: ExecutorRecord) {

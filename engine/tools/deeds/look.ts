@@ -1,5 +1,6 @@
 import type { ItemMetadata } from '#engine/records.ts'
 import type { FilePart } from '#engine/workspace/files.ts'
+import { pictureIn } from '#engine/tools/model/picture.ts'
 import { cutLines, deed, done, type Outcome, type Place, rowLimit, size } from './deed.ts'
 import { type Found, search } from './search.ts'
 
@@ -34,9 +35,11 @@ export function readFile(place: Place, path: string, reading: Reading = {}): Pro
         ? cutLines(part(file.content), rowLimit)
         : { detail: `${size(file.size)}, not text`, metadata: {} }
     const isCut = file.encoding === 'utf-8' && file.truncated
+    const picture = file.encoding === 'base64' && !file.truncated ? pictureIn(file.content) : null
     await row.end({
       status: 'completed',
       ...shown,
+      ...(picture && { images: [picture] }),
       metadata: { ...metadata, ...shown.metadata, ...(isCut && { truncated: true }) },
     })
     return done(file)

@@ -136,6 +136,24 @@ it('keeps this application’s own data hidden in a conversation about the whole
   expect(text).not.toContain(secret)
 })
 
+it('keeps hooks that lie among the files as the person has them, also those that are still to come', async () => {
+  at.write('tools/hooks/pre-commit', secret)
+  at.write('tools/other', secret)
+  await at.git('init')
+  const hooksAt = (path: string) => at.git('config', 'core.hooksPath', path)
+  await hooksAt('tools/hooks')
+  expect(await tryAll(['tools/hooks/pre-commit', 'tools/other'])).toEqual({
+    'tools/hooks/pre-commit': 'tool+command / ',
+    'tools/other': open,
+  })
+  await hooksAt('later/hooks')
+  const { inside } = await enterFenced(at.workspaces, at.folder, 'ask')
+  await expect(inside.find('later/hooks/pre-commit', true)).rejects.toThrow('Ask them to change it')
+  const plant = 'mkdir -p later/hooks; echo made > later/hooks/pre-commit'
+  const { text } = await run(`${plant}; mv later sooner; ${plant}; cat later/hooks/pre-commit`)
+  expect(text).not.toContain('made\n')
+})
+
 it('cuts off the network where the folder asks for it', async () => {
   const network = async () => (await run('readlink /proc/self/ns/net')).text.trim()
   expect(await network()).toBe(readlinkSync('/proc/self/ns/net'))

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join, sep } from 'node:path'
 import { PROTECTED_DENY_GLOBS, SANDBOX_OVERLAY_PATH } from '#core/sandbox/overlay.ts'
 import type { Posture } from '#engine/records.ts'
+import { followedByGit } from '#engine/run/repository.ts'
 import { foldersAround, isFolder, isInside, type Reach } from '#engine/run/sandbox.ts'
 import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -52,6 +53,7 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   /** All but the `.env.*`: most of those are samples, which everybody has who has the repository. */
   const secrets = createGlobs([...protectedOnes.filter(({ pattern }) => !pattern.endsWith('.*')), ...denied])
   const readOnly = rules.read_only.map((path) => placeOf(path, root, run.home))
+  const ofGit = once(async () => followedByGit(root, run.home))
   const committed = once(() => lookAtRepository(workspaces, root))
   const isClosed = async (path: string, toChange = false) =>
     secrets.covers(path) || (all.covers(path) && (toChange || !(await (await committed()).isAsCommitted(path))))
@@ -68,6 +70,9 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
           `${place.path} is only there to be read: ${SANDBOX_OVERLAY_PATH} says so.`,
           'only there to be read',
         )
+      }
+      if (mayBeNew && !isFree && (await ofGit()).some((one) => isInside(name, one))) {
+        throw new OffLimits(`${place.path} is what git runs or goes by when the person commits. Ask them to change it.`)
       }
     }
     return place

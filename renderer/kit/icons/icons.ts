@@ -82,6 +82,7 @@ import {
   MessageCircleQuestionMark,
   MessageSquare,
   MessageSquareDashed,
+  MessageSquarePlus,
   MessageSquareWarning,
   Minus,
   Monitor,
@@ -138,6 +139,7 @@ import { icon } from './icon.tsx'
 
 export type { Icon, IconProps } from './icon.tsx'
 
+export const AddCommentIcon = /* @__PURE__ */ icon(MessageSquarePlus)
 export const AgentIcon = /* @__PURE__ */ icon(Bot)
 export const AnnotateIcon = /* @__PURE__ */ icon(PenLine)
 export const AppWindowIcon = /* @__PURE__ */ icon(AppWindow)

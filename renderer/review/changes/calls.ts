@@ -22,7 +22,7 @@ const Reported = record(() => ({
   locations: z.array(record(() => ({ path: words }))).catch([]),
 }))
 
-function changeCallOf({ item, turnId }: ToolEntry): ChangeCall | null {
+export function changeCallOf({ item, turnId }: Pick<ToolEntry, 'item' | 'turnId'>): ChangeCall | null {
   const category = toolCategory(item)
   if ((category !== 'write' && category !== 'run') || isLive(item) || isDenied(item)) return null
   const isReport = item.kind === 'file_change' && item.status === 'completed'

@@ -3,7 +3,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { Feedback, FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
 import { batchedReviewMessage } from './message.ts'
-import { pendingComments, removePendingComments, savePendingComments } from './pending.ts'
+import { type PendingComment, pendingComments, removePendingComments, savePendingComments } from './pending.ts'
 
 const nothing: FeedbackResult = { ok: false, message: null }
 
@@ -11,7 +11,11 @@ const nothing: FeedbackResult = { ok: false, message: null }
  * Sends all comments as one message. Where an answer got lost, the same ones leave again under the same key, and arrive once;
  * with others among them it is found out first what became of those. Of several windows only one sends.
  */
-export async function sendComments(scope: string, feedback: Pick<Feedback, 'send' | 'find'>): Promise<FeedbackResult> {
+export async function sendComments(
+  scope: string,
+  feedback: Pick<Feedback, 'send' | 'find'>,
+  write: (comments: readonly PendingComment[]) => string = batchedReviewMessage,
+): Promise<FeedbackResult> {
   const told = await holdMark(`review-send:${scope}`, async () => {
     await savePendingComments(scope)
     const store = pendingComments(scope)
@@ -28,7 +32,7 @@ export async function sendComments(scope: string, feedback: Pick<Feedback, 'send
     const key = isSame ? tried!.key : newOperationKey()
     store.setState({ tried: { key, ids } })
     await savePendingComments(scope)
-    const result = await feedback.send(batchedReviewMessage(comments), key)
+    const result = await feedback.send(write(comments), key)
     // What was written meanwhile stays.
     if (result.ok) removePendingComments(scope, ids)
     return result

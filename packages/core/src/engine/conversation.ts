@@ -72,6 +72,8 @@ export const EngineTurn = record(() => ({
   usage: orNull(TurnUsage),
   error: orNull(words),
   author: orNull(PersonRef),
+  /** The model that has answered. */
+  effective_model: orNull(words),
   artifacts: anything,
   refusal: anything,
   stop_reason: anything,

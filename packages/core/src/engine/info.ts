@@ -28,6 +28,8 @@ export const RuntimeInfo = record(() => ({
   sandbox: anything,
   /** Where operations are kept. All Engines of a profile have the same one. */
   job_operation_store_id: anything,
+  /** Another one after each change of the person's settings file. */
+  settings_file: words.optional(),
   capabilities: record(() => ({
     threads: z.boolean(),
     turns: z.boolean(),

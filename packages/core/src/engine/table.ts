@@ -3,6 +3,7 @@
  * with `answers`. Event streams and the account have no line: the host alone asks for them.
  */
 import { agentLines, agentListLines } from './agentRuns.ts'
+import { artifactLines } from './artifacts.ts'
 import { approvalListLines, askLines } from './asks.ts'
 import { automationLines } from './automations.ts'
 import { blockLines, reviewerLines } from './autoReview.ts'
@@ -30,6 +31,7 @@ export const engineLines = {
   ...agentLines,
   ...agentListLines,
   ...approvalListLines,
+  ...artifactLines,
   ...askLines,
   ...automationLines,
   ...blockLines,

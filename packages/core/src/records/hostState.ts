@@ -14,6 +14,8 @@ export const EngineView = z.strictObject({
   folder: z.boolean().optional(),
   /** The settings file that the Engine could not read. */
   settingsFile: z.string().optional(),
+  /** Another text after each change of the settings file that the Engine has read. */
+  settings: z.string().optional(),
 })
 export type EngineView = z.infer<typeof EngineView>
 

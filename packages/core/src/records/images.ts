@@ -14,6 +14,19 @@ export const ATTACHMENT_LIMITS = {
   pixels: 25_000_000,
 } as const
 
+export type ImageType = (typeof ATTACHMENT_LIMITS.mimes)[number]
+
+const beginnings: [ImageType, begins: RegExp][] = [
+  ['image/png', /^\x89PNG/],
+  ['image/jpeg', /^\xff\xd8\xff/],
+  ['image/gif', /^GIF8/],
+  ['image/webp', /^RIFF.{4}WEBP/s],
+]
+
+/** What a file is by its first 12 bytes, each as one character; what it says of itself is never trusted. */
+export const imageTypeOf = (head: string): ImageType | null =>
+  beginnings.find(([, begins]) => begins.test(head))?.[0] ?? null
+
 const base64Length = (bytes: number) => Math.ceil(bytes / 3) * 4
 
 export const MessageImage = z.strictObject({

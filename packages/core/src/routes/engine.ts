@@ -13,8 +13,6 @@ export const engineRoutes = {
   '/v1/threads/{id}/notices': 'GET',
   '/v1/threads/{id}/resume': 'POST',
   '/v1/threads/{id}/reviews': 'POST',
-  '/v1/threads/{id}/turns/{id}/artifacts': 'GET',
-  '/v1/threads/{id}/turns/{id}/artifacts/{id}': 'GET',
 
   // Commands and jobs
   '/v1/threads/{id}/commands/{id}': 'GET',

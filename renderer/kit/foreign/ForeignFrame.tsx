@@ -1,0 +1,73 @@
+/**
+ * The one place where documents that others made are shown inside ours. They have no origin, and so none of ours: no
+ * storage, no cookies, no way to the page around them but messages, which only their own frame can send here.
+ */
+import { type ReactNode, type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+
+/** Pages of the application that run what they are sent. The host serves them with a policy that leaves them no network. */
+export type HostPage = '/widget-host.html'
+
+export interface ForeignFrameHandle {
+  send(message: object): void
+}
+
+interface ForeignFrameProps {
+  title: string
+  /** A whole document, in which nothing runs; or the page that runs what it is sent. */
+  shows: { document: string } | { host: HostPage }
+  /** In pixels; without it the frame is as high as its place. */
+  height?: number | null
+  className?: string | undefined
+  onMessage?(message: Readonly<Record<string, unknown>>): void
+  /** What ran has sent its frame elsewhere, which is nowhere. */
+  onLeave?(): void
+  ref?: Ref<ForeignFrameHandle>
+}
+
+export function ForeignFrame({
+  title,
+  shows,
+  height,
+  className,
+  onMessage,
+  onLeave,
+  ref,
+}: ForeignFrameProps): ReactNode {
+  const frame = useRef<HTMLIFrameElement>(null)
+  const hear = useEffectEvent(({ source, origin, data }: MessageEvent) => {
+    const isOwn = source !== null && source === frame.current?.contentWindow && origin === 'null'
+    if (isOwn && typeof data === 'object' && data !== null) onMessage?.(data)
+  })
+  useLayoutEffect(() => {
+    const listener = (event: MessageEvent) => hear(event)
+    addEventListener('message', listener)
+    return () => removeEventListener('message', listener)
+  }, [])
+  useImperativeHandle(ref, () => ({ send: (message) => frame.current?.contentWindow?.postMessage(message, '*') }), [])
+
+  const [visit, setVisit] = useState(0)
+  const loads = useRef(0)
+  const isStill = 'document' in shows
+  function onLoad() {
+    loads.current++
+    if (loads.current === 1) return
+    if (!isStill) return onLeave?.()
+    // Somebody has followed a link in there: the document comes back.
+    loads.current = 0
+    setVisit(visit + 1)
+  }
+  const source = isStill ? { srcDoc: shows.document, sandbox: '' } : { src: shows.host, sandbox: 'allow-scripts' }
+  return (
+    // biome-ignore lint/plugin: the one component that the others are sent to
+    <iframe
+      {...source}
+      key={visit}
+      ref={frame}
+      title={title}
+      className={className}
+      referrerPolicy="no-referrer"
+      style={height ? { height } : undefined}
+      onLoad={onLoad}
+    />
+  )
+}

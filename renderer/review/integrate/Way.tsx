@@ -1,0 +1,84 @@
+/** Commit, push, pull request: each step also does those before it. */
+import type { ReactNode } from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import type { Pull, Work } from './facts.ts'
+import styles from './integrate.module.css'
+import type { Home } from './useHome.ts'
+import type { StepKind, Steps } from './useSteps.ts'
+
+interface Leg {
+  /** What it says, and what it does. */
+  word: TextKey
+  name: TextKey
+  /** Null where there is nothing to do. */
+  kind: StepKind | null
+  isDone: boolean
+  isClosed?: boolean
+}
+
+export function legsOf(
+  { dirtyCount, canPush, branch }: Work,
+  pull: Pull,
+  { hasRemote, isBlocked }: { hasRemote: boolean; isBlocked: boolean },
+): Leg[] {
+  const isDirty = (dirtyCount ?? 0) > 0
+  const legs: Leg[] = [
+    { word: 'integrate.commit', name: 'integrate.commit', kind: isDirty ? 'commit' : null, isDone: dirtyCount === 0 },
+  ]
+  if (!hasRemote || !branch) return legs
+  legs.push(
+    isDirty
+      ? { word: 'integrate.push', name: 'integrate.commit_push', kind: 'commit_push', isDone: false }
+      : { word: 'integrate.push', name: 'integrate.push', kind: canPush ? 'push' : null, isDone: !canPush },
+  )
+  const word = 'workspace.open.pull_label'
+  if (pull.isOpen) {
+    legs.push({
+      ...{ word: 'integrate.merge', name: 'integrate.merge', kind: 'merge', isDone: false, isClosed: isBlocked },
+    })
+  } else if (pull.isMerged) legs.push({ word, name: word, kind: null, isDone: true })
+  else if (pull.canOpen) {
+    const [name, kind] = isDirty
+      ? (['integrate.commit_push_pr', 'commit_push_pr'] as const)
+      : (['integrate.pr_create', 'pr'] as const)
+    legs.push({ word: isDirty ? word : name, name, kind, isDone: false, isClosed: isBlocked })
+  }
+  return legs
+}
+
+export function Way({ home, steps, work }: { home: Home; steps: Steps; work: Work }): ReactNode {
+  const hasRemote = (home.data?.status.remotes.length ?? 0) > 0
+  const legs = legsOf(work, home.pull, { hasRemote, isBlocked: home.traffic.isBlocked })
+  const now = legs.findIndex(({ isDone }) => !isDone)
+  return (
+    <div className={styles.way}>
+      {legs.map(({ word, name, kind, isDone, isClosed }, at) => {
+        const isOff = kind === null || isClosed || steps.isBusy
+        const leg = (
+          <button
+            key={word}
+            type="button"
+            className={styles.leg}
+            data-state={isDone ? 'done' : at === now ? 'now' : undefined}
+            data-integrate-step={kind ?? undefined}
+            aria-label={translate(name)}
+            aria-disabled={isOff || undefined}
+            onClick={() => kind && !isOff && steps.start(kind)}
+          >
+            {isDone && <CheckIcon size={12} />}
+            {translate(word)}
+          </button>
+        )
+        if (word === name) return leg
+        return (
+          <Tooltip key={word} label={translate(name)}>
+            {leg}
+          </Tooltip>
+        )
+      })}
+    </div>
+  )
+}

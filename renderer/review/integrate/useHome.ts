@@ -1,0 +1,118 @@
+/** Follows the place where a conversation works, as long as somebody looks at it. */
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import type { PullRequestViewAnswer } from '#core/pullRequests/single.ts'
+import { latest } from '#renderer/foundation/latest.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { windowAttentive } from '#renderer/foundation/state/vuzez/attention.ts'
+import { useJobOperations } from '#renderer/foundation/workspace/jobs/useJobOperations.ts'
+import { viewPullRequest } from '#renderer/review/integrateActions/codeHost.ts'
+import { useWorkspaceJobs } from '#renderer/shell/stores/threadResources.ts'
+import { type IntegrateData, readIntegrateData } from './data.ts'
+import { pullOf, trafficOf, workOf } from './facts.ts'
+import { useMarks } from './useMarks.ts'
+
+const everyMs = 4000
+
+export interface Refresh {
+  /** Also asks the code host. */
+  looksUp?: boolean
+}
+
+export type Home = ReturnType<typeof useHome>
+
+/** `isBusy`: a step is being done, after which all is read anew. */
+export function useHome(threadId: string, isBusy: boolean) {
+  const { data, lookup, refresh } = useGitAndHost(threadId, isBusy)
+  const { storeId, operations, loading } = useJobOperations()
+  const [changes, setChanges] = useState(0)
+  const onSettled = useCallback(() => void refresh({ looksUp: true }), [refresh])
+  const path = data?.tree.path ?? null
+  const marks = useMarks({ storeId, threadId, path, operations, isBusy }, onSettled)
+
+  const own = operations?.filter(({ thread_id }) => thread_id === threadId) ?? []
+  const newest = own.toSorted((one, other) => other.updated_at_ms - one.updated_at_ms)[0]
+  const folder = path ?? marks.folder ?? newest?.workspace ?? null
+  const jobs = useWorkspaceJobs(folder, changes)
+  const traffic = trafficOf({
+    ...{ threadId, folder, marks, operations },
+    jobs: { inside: jobs.data, around: jobs.overlaps },
+  })
+  const work = useMemo(() => data && workOf(data), [data])
+  return {
+    ...{ threadId, storeId, data, work, lookup, pull: pullOf(lookup), marks, folder, traffic, jobs, refresh },
+    /** Nobody can say yet what runs there. */
+    isLoading: loading || jobs.status === null,
+    areOperationsKnown: operations !== null,
+    onJobsChanged: () => setChanges((count) => count + 1),
+  }
+}
+
+function useGitAndHost(threadId: string, isBusy: boolean) {
+  const api = useHost(({ api }) => api)
+  const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
+  const changesRead = useApp(({ changesRead }) => changesRead)
+  const [data, setData] = useState<IntegrateData | null>(null)
+  const [lookup, setLookup] = useState<PullRequestViewAnswer | null>(null)
+  const [begin] = useState(latest)
+  const [beginLookup] = useState(latest)
+  const last = useRef(data)
+
+  const look = useCallback(
+    async (data: IntegrateData | null) => {
+      const isLatest = beginLookup()
+      const branch = data && workOf(data).hasWay && data.status.remotes.length > 0 ? data.status.branch : null
+      const place = { workspace: data?.tree.path ?? '' }
+      const found = branch ? await viewPullRequest(api, threadId, branch, place) : null
+      if (isLatest()) setLookup(found)
+    },
+    [api, threadId, beginLookup],
+  )
+
+  /** Somebody wants to know what the code host says: whichever reading is the last one asks. */
+  const isLookupDue = useRef(false)
+
+  const refresh = useCallback(
+    async ({ looksUp = false }: Refresh = {}) => {
+      isLookupDue.current ||= looksUp
+      const isLatest = begin()
+      const read = await readIntegrateData(api, threadId, isLookupDue.current ? null : last.current)
+      if (!isLatest()) return last.current
+      last.current = read
+      setData(read)
+      if (isLookupDue.current) void look(read)
+      isLookupDue.current = false
+      return read
+    },
+    [api, threadId, begin, look],
+  )
+
+  const tick = useEffectEvent(() => {
+    if (!isBusy) void refresh()
+  })
+  useEffect(() => {
+    let timer: ReturnType<typeof setInterval> | undefined
+    const rest = () => clearInterval(timer)
+    const come = () => {
+      rest()
+      if (!windowAttentive()) return
+      void refreshChanges()
+      void refresh({ looksUp: true })
+      timer = setInterval(tick, everyMs)
+    }
+    void refresh({ looksUp: true })
+    if (windowAttentive()) timer = setInterval(tick, everyMs)
+    addEventListener('focus', come)
+    addEventListener('blur', rest)
+    return () => {
+      rest()
+      begin()
+      beginLookup()
+      removeEventListener('focus', come)
+      removeEventListener('blur', rest)
+    }
+  }, [refresh, refreshChanges, begin, beginLookup])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading of the changes is a reason to look
+  useEffect(tick, [changesRead])
+  return { data, lookup, refresh }
+}
