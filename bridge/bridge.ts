@@ -7,14 +7,7 @@ import { frameRouter } from './frameRouter.ts'
 import { createWire } from './wire.ts'
 
 /** What no service answers yet, or nobody does anything with. Whoever builds it takes it out of here. */
-const unbuilt = [
-  'computerUse',
-  'liveVoiceSettings',
-  'providerSignIn',
-  'simulators',
-  'usageReporting',
-  'voiceCall',
-] as const
+const unbuilt = ['computerUse', 'liveVoiceSettings', 'providerSignIn', 'usageReporting', 'voiceCall'] as const
 
 export function install(port: HostPort) {
   const globals = createGlobals(port)
@@ -61,6 +54,7 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
     },
     ridavuzNotify: {
       notify: ask('vl:notify'),
+      over: ask('vl:notify-over'),
       setActiveThread: ask('vl:notify-focus', 1),
       setBadge: ask('vl:notify-badge'),
       onOpen: hearFromStart('vl:notification-open'),

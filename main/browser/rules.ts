@@ -2,7 +2,7 @@
 import type { WebRules, WebView } from '#desktop/shell.ts'
 import type { BrowserPrefsService } from '#main/browserPrefs/browserPrefs.ts'
 import { readWebUrl } from './addresses.ts'
-import type { SideState } from './state.ts'
+import { isDriven, type SideState } from './state.ts'
 import type { Tab } from './tab.ts'
 
 export interface RulesNeeds {
@@ -27,7 +27,7 @@ export function createRules({ state, prefs, showBlocked, closeTab, add }: RulesN
         if (tab.id === state.activeId) showBlocked(tab)
         return false
       }
-      if (state.agentDriving === 0 || tab.personal) return true
+      if (!isDriven(state, tab)) return true
       const { allowed, rule } = prefs.checkAgentUrl(url)
       if (allowed) return true
       state.refusal = { url, rule }

@@ -5,7 +5,18 @@ import type { WindowContext } from '#main/windows/context.ts'
 import { normalizeAddress, partitionName } from './addresses.ts'
 import { createConsole } from './console.ts'
 import { createRules } from './rules.ts'
-import { activeTab, createState, describe, firstTab, hasRoom, isHere, pageSize, type Refusal } from './state.ts'
+import { isTheirs } from './hands.ts'
+import {
+  activeTab,
+  createState,
+  describe,
+  firstTab,
+  hasRoom,
+  isDriven,
+  isHere,
+  pageSize,
+  type Refusal,
+} from './state.ts'
 import { createTab, forgetProblem, type Tab, type TabProblem } from './tab.ts'
 import { type Watcher, type WatchNeeds, watchPage } from './watching.ts'
 
@@ -86,8 +97,9 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     while (tabs.size >= mostTabs) {
       const all = [...tabs.values()]
       const others = all.filter((tab) => tab.id !== id && tab.id !== state.activeId)
-      // What somebody has begun to write stays, as long as anything else can go.
-      drop(others.find(({ typed }) => !typed) ?? others[0] ?? all[0]!)
+      // What somebody has begun to write stays, and where the agent is, as long as anything else can go.
+      const spare = others.filter((tab) => tab.id !== state.agentId)
+      drop(spare.find(({ typed }) => !typed) ?? spare[0] ?? others[0] ?? all[0]!)
     }
   }
 
@@ -140,6 +152,13 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     })
   }
 
+  function go(id: string, url: string, personal: boolean) {
+    state.lastUrl = url
+    const tab = ensureTab(id)
+    tab.personal = personal
+    load(tab, url)
+  }
+
   function select(id: string) {
     state.activeId = id
     forgetNotice()
@@ -153,9 +172,14 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
 
   function closeTab(tab: Tab, next?: string) {
     drop(tab)
+    // The agent goes back to the page from which it came.
+    if (tab.id === state.agentId && tab.opened?.from) state.agentId = tab.opened.from
     if (tab.id !== state.activeId) return
     select(next && tabs.has(next) ? next : ([...tabs.keys()][0] ?? firstTab))
   }
+
+  /** The one in which the agent has begun, and nothing once that is closed. It begins where the person is. */
+  const agentTab = () => tabs.get(state.agentId ?? state.activeId) ?? null
 
   const watcher: Watcher = { window, state, log, isShown, publish, forgetNotice, showProblem, closeTab }
   const rules = createRules({
@@ -166,8 +190,11 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     add(view, from) {
       const tab = addTab(from.id)
       tab.personal = from.personal
+      const isFromFront = from.id === state.activeId
+      // What the agent opens by a press is where it goes on.
+      if (isDriven(state, from)) state.agentId = tab.id
       watchPage(needs, watcher, tab, view)
-      select(tab.id)
+      if (isFromFront) select(tab.id)
       publish()
     },
   })
@@ -213,11 +240,8 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
       const address = normalizeAddress(input)
       if ('problem' in address) return showProblem(address.problem, tabs.get(id) ?? null)
       forgetNotice()
-      state.lastUrl = address.url
       state.activeId = id
-      const tab = ensureTab(id)
-      tab.personal = personal
-      load(tab, address.url)
+      go(id, address.url, personal)
     },
     /** One at a time. */
     beginPick(): AbortController {
@@ -225,8 +249,19 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
       picker = new AbortController()
       return picker
     },
-    /** For the agent, beside what the person is writing in. */
-    newTab: () => addTab(null).id,
+    agentTab,
+    /** Takes the agent to another page. What the person has begun in a tab stays, and their hands stay where they are. */
+    openForAgent(url: string): Tab {
+      const front = activeTab(state)
+      const own = agentTab()
+      const isFree = own ? !own.typed && !isTheirs(own, clock) : front === null
+      const id = isFree ? (own?.id ?? state.activeId) : addTab(null).id
+      state.agentId = id
+      if (!front || !isTheirs(front, clock)) select(id)
+      go(id, url, false)
+      publish()
+      return tabs.get(id)!
+    },
     place(size: typeof state.size, zoom: number) {
       Object.assign(state, { size, zoom })
       if (hasRoom(state)) activeTab(state)?.view?.resize(pageSize(state))
@@ -239,12 +274,12 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     restore(id: string) {
       if (tabs.size === 0) state.activeId = id
     },
-    /** While this runs the rules for the agent hold, and nothing is downloaded. */
-    async runAsAgent<Answer>(action: () => Promise<Answer>): Promise<Answer> {
+    /** The agent is at work in that tab, and goes on there. Meanwhile its rules hold there, and nothing is downloaded. */
+    async runAsAgent<Answer>(action: () => Promise<Answer>, tab = agentTab()): Promise<Answer> {
       const { generation } = state
+      if (tab) state.agentId = tab.id
       state.agentDriving++
       state.refusal = null
-      const tab = activeTab(state)
       if (tab && !tab.pendingUrl) tab.personal = false
       try {
         return await action()

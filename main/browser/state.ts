@@ -17,7 +17,10 @@ export interface SideState {
   scope: string | null
   /** Another one for each folder. */
   generation: number
+  /** In front. */
   activeId: string
+  /** The agent's own: there it goes on, whichever the person looks at. It stays named once it is closed. */
+  agentId: string | null
   /** Of the pane. */
   size: Size
   zoom: number
@@ -41,6 +44,7 @@ export const createState = (scope: string | null): SideState => ({
   scope,
   generation: 0,
   activeId: firstTab,
+  agentId: null,
   size: usualSize,
   zoom: 1,
   wanted: false,
@@ -52,6 +56,9 @@ export const createState = (scope: string | null): SideState => ({
 })
 
 export const activeTab = ({ tabs, activeId }: SideState) => tabs.get(activeId) ?? null
+/** What happens in it is the agent's doing. */
+export const isDriven = ({ agentDriving, agentId, activeId }: SideState, { id, personal }: Tab) =>
+  agentDriving > 0 && id === (agentId ?? activeId) && !personal
 export const isHere = ({ tabs }: SideState, tab: Tab) => tabs.get(tab.id) === tab
 export const hasRoom = ({ size: { width, height } }: SideState) => width > 0 && height > 0
 
@@ -63,18 +70,28 @@ export function pageSize(state: SideState): Size {
 
 const shortUrl = (url: string | null | undefined) => cleanText(url ?? '', 2048) || null
 
+/** What a tab shows. */
+export function describePage(tab: Tab) {
+  const { view } = tab
+  const there = view && tab.problem !== 'unreachable' && readWebUrl(view.url) ? view.url : null
+  return {
+    url: shortUrl(tab.pendingUrl ?? there ?? tab.lastUrl),
+    title: cleanText(view?.title ?? '', 200),
+    loading: !!tab.opening || (view?.loading ?? false),
+    problem: tab.problem,
+  }
+}
+
 export function describe(state: SideState): BrowserState {
   const tab = activeTab(state)
   const view = tab?.view
-  const there = view && tab.problem !== 'unreachable' && readWebUrl(view.url) ? view.url : null
+  const page = tab ? describePage(tab) : { url: null, title: '', loading: false, problem: state.problem }
   const own = [...state.tabs.values()].filter(({ opened }) => opened)
   return {
-    url: shortUrl(tab?.pendingUrl ?? there ?? tab?.lastUrl ?? state.lastUrl),
-    title: cleanText(view?.title ?? '', 200),
-    loading: !!tab?.opening || (view?.loading ?? false),
+    ...page,
+    url: page.url ?? shortUrl(state.lastUrl),
     canGoBack: view?.canGoBack ?? false,
     canGoForward: view?.canGoForward ?? false,
-    problem: tab ? tab.problem : state.problem,
     generation: state.generation,
     tabId: state.activeId,
     opened: own.map(({ id, view, pendingUrl, lastUrl }) => ({

@@ -8,7 +8,7 @@ import type { TabConsole } from './console.ts'
 import { answerDialog, chooseFiles } from './dialogs.ts'
 import { type DownloadStatus, handleDownload } from './downloads.ts'
 import { noteTouch } from './hands.ts'
-import { isHere, pageSize, type SideState } from './state.ts'
+import { isDriven, isHere, pageSize, type SideState } from './state.ts'
 import { forgetProblem, type Tab, type TabProblem } from './tab.ts'
 
 export interface WatchNeeds {
@@ -61,8 +61,8 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   view.onNavigationStart((url) => {
     if (!isHere(state, tab) || !readWebUrl(url)) return
     forgetProblem(tab)
+    if (tab.id === state.agentId) state.refusal = null
     if (!isInFront()) return
-    state.refusal = null
     watcher.forgetNotice()
     publish()
   })
@@ -95,8 +95,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     publish()
   })
 
-  const isPersons = () => state.agentDriving === 0 || tab.personal
-  const canAsk = () => isPersons() && isInFront() && watcher.isShown()
+  const canAsk = () => !isDriven(state, tab) && isInFront() && watcher.isShown()
   view.onDialog((dialog) => {
     if (canAsk()) return void answerDialog(needs, window, view, dialog)
     dialog.answer(false)
@@ -114,7 +113,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
       state.download = status
       publish()
     }
-    handleDownload(download, { folder, remember, uuid: needs.uuid }, !isPersons(), tell).catch((error) =>
+    handleDownload(download, { folder, remember, uuid: needs.uuid }, isDriven(state, tab), tell).catch((error) =>
       needs.logError('browser download', error),
     )
   })

@@ -1,11 +1,11 @@
 /** What the agent does in the side browser, while the person watches and may do the same. */
 import { type Clock, pause } from '#core/clock.ts'
-import type { BrowserCommand, BrowserState } from '#core/records/browser.ts'
 import type { z } from '#core/schema.ts'
 import type { WebView } from '#desktop/shell.ts'
 import { normalizeAddress } from '#main/browser/addresses.ts'
 import type { BrowserService } from '#main/browser/browser.ts'
-import { isTheirs, untilFree } from '#main/browser/hands.ts'
+import { untilFree } from '#main/browser/hands.ts'
+import { describePage } from '#main/browser/state.ts'
 import type { Tab } from '#main/browser/tab.ts'
 import type { BrowserPrefsService, UrlVerdict } from '#main/browserPrefs/browserPrefs.ts'
 import type { WindowContext } from '#main/windows/context.ts'
@@ -34,7 +34,6 @@ const siteOf = (url: string) => URL.parse(url)?.host ?? null
 export function createActs({ clock, browser, prefs }: ActNeeds, window: WindowContext, folder: string) {
   const side = browser.sideBrowserFor(window, folder)
   const { generation } = side.state
-  const command = (given: BrowserCommand) => browser.applyBrowserCommand(window, given, folder, null, 'agent')
 
   function check() {
     const isSame = !window.window.closed && window.folder === folder
@@ -56,24 +55,36 @@ export function createActs({ clock, browser, prefs }: ActNeeds, window: WindowCo
     if (!verdict.allowed) refuse(verdict)
   }
 
-  function summary(): string {
-    check()
-    const { url, title, loading, problem } = command({ op: 'state' })
-    if (problem) throw new Error(`The side browser could not load the page (${problem}).`)
-    return JSON.stringify({ url, title, loading })
+  /** What the agent's page is now. */
+  function seen() {
+    const tab = side.agentTab()
+    return tab ? describePage(tab) : { url: null, title: '', loading: false, problem: null }
   }
 
-  const answer = (...content: Content[]): ToolAnswer => ({ content, site: siteOf(side.publish().url ?? '') })
+  function summary(): string {
+    check()
+    const { problem, ...page } = seen()
+    if (problem) throw new Error(`The side browser could not load the page (${problem}).`)
+    return JSON.stringify(page)
+  }
+
+  const answer = (...content: Content[]): ToolAnswer => ({ content, site: siteOf(seen().url ?? '') })
   const says = (text: string): Content => ({ type: 'text', text })
 
-  function page(): { tab: Tab; view: WebView } {
+  /** Where its own is closed it may look at what the person has open, but do nothing there that it hasn't seen. */
+  function page(isAct: boolean): { tab: Tab; view: WebView } {
     check()
-    const tab = side.tab()
+    const tab = side.agentTab() ?? (isAct ? null : side.tab())
     const view = tab?.view
     if (!tab || !view || view.closed || !siteOf(view.url)) {
       throw new Error('Nothing is open in the side browser yet. Use browser_open first.')
     }
     return { tab, view }
+  }
+
+  /** To whoever looks at that page, or at nothing of the browser. */
+  function show() {
+    if (side.state.agentId === side.state.activeId) browser.showSideBrowser(window)
   }
 
   /** What was just done may lead elsewhere a moment later. */
@@ -96,18 +107,18 @@ export function createActs({ clock, browser, prefs }: ActNeeds, window: WindowCo
     { site, isAct, shows = true }: { site: string | undefined; isAct: boolean; shows?: boolean },
     work: (view: WebView, tab: Tab) => Promise<Content[]>,
   ): Promise<ToolAnswer> {
-    if (isAct && !(await untilFree(page().tab, clock))) {
+    if (isAct && !(await untilFree(page(isAct).tab, clock))) {
       throw new Error('The person is using this page, so nothing was done in it. Ask them whether they have finished.')
     }
-    const { tab, view } = page()
+    const { tab, view } = page(isAct)
     if (site !== undefined && site !== siteOf(view.url)) throw new WrongSite(siteOf(view.url))
     assertAllowed(view.url)
     const rest = view.stayAwake()
     try {
       return await side.runAsAgent(async () => {
-        if (shows) browser.showSideBrowser(window)
+        if (shows) show()
         return answer(...(await work(view, tab)))
-      })
+      }, tab)
     } finally {
       rest()
     }
@@ -128,14 +139,9 @@ export function createActs({ clock, browser, prefs }: ActNeeds, window: WindowCo
       if ('problem' in address) throw refused(address.problem)
       assertAllowed(address.url)
       return side.runAsAgent(async () => {
-        const now = side.tab()
-        // What the person has begun there stays as it is.
-        const tabId = now && (now.typed || isTheirs(now, clock)) ? side.newTab() : side.state.activeId
-        const state: BrowserState = command({ op: 'navigate', input: address.url, tabId })
-        browser.showSideBrowser(window)
-        if (state.problem) throw refused(state.problem)
-        const tab = side.tab()
-        const view = tab && (await (tab.opening ?? tab.view))
+        const tab = side.openForAgent(address.url)
+        show()
+        const view = await (tab.opening ?? tab.view)
         check()
         if (!view) throw new Error('The side browser could not be started on this computer.')
         const rest = view.stayAwake()
@@ -208,7 +214,7 @@ export function createActs({ clock, browser, prefs }: ActNeeds, window: WindowCo
             'The person has written something in this page, which would be lost. Open another with browser_open.',
           )
         }
-        command({ op: action })
+        browser.applyBrowserCommand(window, { op: action, tabId: tab.id }, folder, null, 'agent')
         return after(view)
       }),
   }

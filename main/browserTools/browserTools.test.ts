@@ -1,6 +1,7 @@
 import { request } from 'node:http'
 import { expect, test } from 'vitest'
 import type { HeldKeys } from '#core/bridge/viewApi.ts'
+import type { BrowserCommand } from '#core/records/browser.ts'
 import { createBrowser } from '#main/browser/browser.ts'
 import { createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createTestWindows } from '#main/windows/testing/windows.ts'
@@ -116,6 +117,43 @@ test('what the person has written stays, and the next page comes beside it', asy
   view().hears({ kind: 'text', text: 'Dear' })
   await within(1_000, 'browser_open', { url: 'example.net' })
   expect(shell.seen.views.map(({ view }) => view.url)).toEqual(['https://example.org/', 'https://example.net/'])
+})
+
+test('the agent goes on in its own tab, whichever the person looks at', async () => {
+  const { within, view, window, browser } = await createWorld()
+  const person = (command: BrowserCommand) => browser.handlers['vl:browser'](window, command, null)
+  await within(1_000, 'browser_open', { url: 'example.com' })
+  const own = view()
+  own.answers(() => true)
+  const { tabId } = person({ op: 'state' })
+  person({ op: 'navigate', tabId: 'theirs', input: 'example.org' })
+  await within(1_000, 'browser_screenshot')
+  const theirs = view()
+
+  // Their hands are in another page: here nobody has to wait, and there nothing moves.
+  theirs.hears({ kind: 'text', text: 'Dear' })
+  expect((await within(1_000, 'browser_type', { text: 'x' }))?.content[0]?.text).toContain('example.com')
+  expect([own.typed, theirs.typed]).toEqual([['x'], []])
+  await within(1_000, 'browser_open', { url: 'example.net' })
+  expect([own.view.url, theirs.view.url]).toEqual(['https://example.net/', 'https://example.org/'])
+  expect(person({ op: 'state' }).tabId).toBe('theirs')
+
+  // Closed, it takes none of theirs for it. It may look at one, and then do something there.
+  person({ op: 'closeTab', tabId: tabId! })
+  theirs.answers(() => ({ text: 'Dear' }))
+  expect((await within(1_000, 'browser_click', { text: 'Send' }))?.content[0]?.text).toMatch(/^Nothing is open/)
+  await within(1_000, 'browser_screenshot')
+  expect((await within(5_000, 'browser_click', { text: 'Send' }))?.content[0]?.text).toContain('example.org')
+})
+
+test('in two windows on one folder, the agent stays in the one where it has begun', async () => {
+  const { within, view, open, project, shell } = await createWorld()
+  await within(1_000, 'browser_open', { url: 'example.com' })
+  await open(project)
+  view().answers(() => true)
+  expect((await within(1_000, 'browser_click', { text: 'Send' }))?.isError).toBeUndefined()
+  await within(1_000, 'browser_open', { url: 'example.org' })
+  expect(shell.seen.views.map(({ view }) => view.url)).toEqual(['https://example.org/'])
 })
 
 test('what was allowed on one site isn’t done on another', async () => {

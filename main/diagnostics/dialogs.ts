@@ -1,9 +1,10 @@
 /** What the person is told when a window, or the whole application, doesn't work, and how they get out of it. */
+import { supportAddress } from '#core/support.ts'
 import type { MenuItem, MessageBox, Page, Shell, ShellWindow } from '#desktop/shell.ts'
 import { describeFailure } from '#main/engine/handshake.ts'
 import { windowInSight } from '#main/quit/inSight.ts'
 import type { Quit } from '#main/quit/quit.ts'
-import { type HostTexts, supportAddress } from '#main/texts/texts.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
 import type { ReportSource } from './reports.ts'
 
 export interface DiagnosticsDialogsNeeds {

@@ -21,7 +21,7 @@ export async function watchAttached(
         set({ state: 'unavailable', message: texts.hostTranslate('engine.ridavuz_rejected_the_connection_http') })
       } else {
         misses = 0
-        set({ state: 'ready', version: identity.version, commit: identity.commit, message: null })
+        set({ ...identity, state: 'ready', message: null })
       }
     } catch (error) {
       if (view().state === 'ready' && ++misses >= 2) set({ state: 'reconnecting', message: null })

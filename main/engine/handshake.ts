@@ -15,6 +15,8 @@ export class EngineHandshakeError extends Error {}
 export interface EngineIdentity {
   version: string
   commit: string | null
+  /** As `EngineView` has it. */
+  settings?: string
 }
 
 export type Fetch = typeof fetch
@@ -74,7 +76,11 @@ export function createEngineProbes({ send, clock, texts }: ProbeNeeds, stopped?:
       throw new EngineHandshakeError(unusable())
     }
     const commit = info.ridavuz_commit
-    return { version: info.ridavuz_version, commit: commit && commit !== 'unknown' ? commit : null }
+    return {
+      version: info.ridavuz_version,
+      commit: commit && commit !== 'unknown' ? commit : null,
+      ...(info.settings_file !== undefined && { settings: info.settings_file }),
+    }
   }
 
   async function probeEngineToken(endpoint: URL, token: string): Promise<'accepted' | 'rejected' | 'unavailable'> {

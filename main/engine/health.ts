@@ -12,6 +12,8 @@ export interface HealthWatch {
   /** The second miss in a row, and the first answer after misses. */
   silent(): void
   answers(): void
+  /** What each answer says of the person's settings file. */
+  hearSettings(version: string | undefined): void
 }
 
 export const hungAfterMs = 10_000
@@ -25,7 +27,7 @@ export const isHung = (misses: number, silenceMs: number) => misses >= 4 && sile
  */
 export async function watchHealth(
   { endpoint, token }: EngineConnection,
-  { clock, probes, rest, stopped, silent, answers }: HealthWatch,
+  { clock, probes, rest, stopped, silent, answers, hearSettings }: HealthWatch,
   gone: () => boolean,
   note?: (text: string) => void,
 ): Promise<'stopped' | 'gone' | 'hung'> {
@@ -41,7 +43,10 @@ export async function watchHealth(
     if (rest.paused) continue
     const failure = await probes
       .checkEngineHandshake(endpoint, token, { limitMs: 2000 })
-      .then(() => null, describeFailure)
+      .then(({ settings }) => {
+        if (!over()) hearSettings(settings)
+        return null
+      }, describeFailure)
     const after = over()
     if (after) return after
     if (failure === null) {
@@ -74,7 +79,7 @@ export async function watchHealth(
 /** The same for an Engine that another run looks after: when it misses twice, we need one of our own. */
 export async function untilSilent(
   { endpoint, token }: EngineConnection,
-  { clock, probes, rest, stopped }: HealthWatch,
+  { clock, probes, rest, stopped, hearSettings }: HealthWatch,
 ): Promise<'stopped' | 'lost'> {
   for (let misses = 0; misses < 2; ) {
     if (rest.paused) await rest.waitWhilePaused(stopped)
@@ -82,7 +87,10 @@ export async function untilSilent(
     if (stopped()) return 'stopped'
     if (rest.paused) continue
     misses = await probes.checkEngineHandshake(endpoint, token).then(
-      () => 0,
+      ({ settings }) => {
+        hearSettings(settings)
+        return 0
+      },
       () => misses + 1,
     )
   }

@@ -3,9 +3,9 @@
  * built whole, and anew whenever a label, a key or a state in it has changed.
  */
 import { MENU_COMMANDS, type MenuCommand } from '#core/keys/menuCommands.ts'
+import { supportAddress } from '#core/support.ts'
 import type { MenuItem, Shell, ShellWindow } from '#desktop/shell.ts'
 import type { HostTextKey } from '#main/texts/english.ts'
-import { supportAddress } from '#main/texts/texts.ts'
 import { liveContexts, type WindowContext, type WindowContexts } from '#main/windows/context.ts'
 import type { RunAction } from './actions.ts'
 import { createGallery, type GalleryNeeds } from './gallery.ts'

@@ -102,6 +102,20 @@ test('the same event is told once a minute, whichever window says it, unless the
   }
 })
 
+test('what is settled is taken back, whichever window says so, and told by none that is late', async () => {
+  for (const apart of [false, true]) {
+    const { notices, notify, openOn, shell, clock } = createWorld({ apart })
+    const [one, two] = [await openOn('a'), await openOn('b')]
+    notify(one, { key: 'k' })
+    notify(one, { key: 'other' })
+    notices.withdrawDesktopNotice(two, 'k')
+    notices.withdrawDesktopNotice(two, 'late')
+    await clock.advance(0)
+    expect(shell.seen.notices.map(({ open }) => open)).toEqual([apart, true])
+    expect(notify(one, { key: 'late' })).toBe(apart)
+  }
+})
+
 test('nobody is told of what they are looking at', async () => {
   for (const apart of [false, true]) {
     const { notices, notify, openOn, shell } = createWorld({ apart })

@@ -1,7 +1,7 @@
 /**
  * Notifications of the system. Pages say what has happened; here it is decided whether the person hears of it: not what
  * they don't want to know, not the same from every window, and not what they are looking at. Pages also say how much
- * waits for the person, which becomes the number at the application's icon.
+ * waits for the person, which becomes the number at the application's icon. A notice goes when what it told of is settled.
  */
 import { join } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
@@ -48,8 +48,8 @@ export function createNotices(needs: NoticesNeeds) {
   const prefs = createPrefFile(join(needs.userData, 'notification-prefs.json'), NotificationPrefs, usual)
   /** When each event was told. */
   const told = new Map<string, number>()
-  /** For each notice that a click still leads from, what ends that; the oldest first. */
-  const live = new Set<Off>()
+  /** The notices that a click still leads from, the oldest first, and what ends that. */
+  const live = new Map<Notice, { event: string; end: Off }>()
   /** By page: the conversation that it shows, and how much waits there. */
   const viewed = new Map<number, string>()
   const badges = new Map<number, number>()
@@ -59,6 +59,8 @@ export function createNotices(needs: NoticesNeeds) {
     const store = folder === null ? null : engineStoreId(folder, environment)
     return store ?? folder ?? `window:${window.page.id}`
   }
+
+  const eventOf = (scope: string, key: string) => JSON.stringify([scope, key])
 
   /** The person looks at the very conversation. */
   function isNoticeSuppressed({ threadId }: DesktopNotice, scope: string) {
@@ -71,12 +73,22 @@ export function createNotices(needs: NoticesNeeds) {
   /** Whether this is news. */
   function admitNotice(notice: DesktopNotice, scope: string) {
     if (!shell.notifications.supported || isNoticeSuppressed(notice, scope)) return false
-    const now = clock.now()
-    for (const [key, at] of told) if (now - at >= sameEventMs) told.delete(key)
-    const key = JSON.stringify([scope, notice.key])
-    if (told.has(key)) return false
-    told.set(key, now)
+    for (const [event, at] of told) if (clock.now() - at >= sameEventMs) told.delete(event)
+    const event = eventOf(scope, notice.key)
+    if (told.has(event)) return false
+    told.set(event, clock.now())
     return true
+  }
+
+  /** A window that is slower than the others may still tell of it: that is no news any more. */
+  function withdrawDesktopNotice(from: WindowContext, key: string) {
+    const event = eventOf(scopeOf(from), key)
+    told.set(event, clock.now())
+    for (const [notice, { event: own, end }] of live) {
+      if (own !== event) continue
+      end()
+      notice.close()
+    }
   }
 
   function showDesktopNotice(from: WindowContext, notice: DesktopNotice): boolean {
@@ -86,7 +98,7 @@ export function createNotices(needs: NoticesNeeds) {
     const { title, body, kind, sound = kind !== 'ready' || choices.finishedSound } = notice
     const person = board.personOf(from)
     const shown = shell.notifications.show({ title, body, silent: !sound })
-    follow(shown, () => {
+    follow(shown, eventOf(scope, notice.key), () => {
       const to = (notice.threadId && board.windowOfConversation(notice.threadId, from)) || from
       const isOther = scopeOf(to) !== scope || (person !== null && board.personOf(to) !== person)
       if (to.window.closed || isOther) return
@@ -96,11 +108,11 @@ export function createNotices(needs: NoticesNeeds) {
     return true
   }
 
-  function follow(notice: Notice, click: () => void) {
-    if (live.size >= mostLive) live.values().next().value?.()
+  function follow(notice: Notice, event: string, click: () => void) {
+    if (live.size >= mostLive) live.values().next().value?.end()
     const end = () => {
       for (const off of offs) off()
-      live.delete(end)
+      live.delete(notice)
     }
     const offs = [
       notice.onClick(() => {
@@ -110,7 +122,7 @@ export function createNotices(needs: NoticesNeeds) {
       notice.onClosed(end),
       notice.onFailed(end),
     ]
-    live.add(end)
+    live.set(notice, { event, end })
   }
 
   /** Windows that list the same conversations count the same things. */
@@ -152,6 +164,7 @@ export function createNotices(needs: NoticesNeeds) {
       })
     },
     showDesktopNotice,
+    withdrawDesktopNotice,
     setViewedThread,
     setWindowBadge,
     readNotificationPrefs: prefs.read,
@@ -159,6 +172,7 @@ export function createNotices(needs: NoticesNeeds) {
     openSystemNotificationSettings,
     handlers: {
       'vl:notify': showDesktopNotice,
+      'vl:notify-over': withdrawDesktopNotice,
       'vl:notify-focus': setViewedThread,
       'vl:notify-badge': setWindowBadge,
       'vl:notification-prefs-get': prefs.read,

@@ -32,6 +32,7 @@ import { createQuit, type OwnProcess, type Quit } from '#main/quit/quit.ts'
 import { createTools } from '#main/run/tool.ts'
 import { createTextSearch } from '#main/search/search.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
+import { createSimulators } from '#main/simulators/simulators.ts'
 import { createHostStates, type HostStates } from '#main/state/state.ts'
 import { createTerminals, type Terminals } from '#main/terminals/terminals.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
@@ -222,6 +223,7 @@ export function createHost(ground: Ground) {
   const ports = createPorts({ ...ground, system, terminals })
   const openIn = createOpenIn({ ...ground, system, history, readWorktreeInventory: git.readWorktreeInventory })
   const search = createTextSearch({ clock, tools })
+  const simulators = createSimulators({ clock, environment, home, system })
   const bridge: PageBridge = createPageBridge({
     shell,
     clock,
@@ -233,7 +235,7 @@ export function createHost(ground: Ground) {
     engines,
     account,
     state,
-    services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake, ...openIn, ...search },
+    services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake, ...openIn, ...search, ...simulators },
   })
   const board = createVuzezBoard({ shell, clock, windowContexts, engines, account, state, logError })
   const notices = createNotices({ ...ground, system, windowContexts, board, logError })
@@ -346,6 +348,7 @@ export function createHost(ground: Ground) {
       openIn.handlers,
       terminals.handlers,
       ports.handlers,
+      simulators.handlers,
       notices.handlers,
       board.handlers,
       floating.handlers,

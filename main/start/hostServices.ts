@@ -17,8 +17,6 @@ type LaterInvocation = Extract<
   | 'vl:browser-devtools'
   | `vl:display-${string}`
   | `vl:voice-${string}`
-  | 'vl:simulators-list'
-  | 'vl:simulator-frame'
   | 'vl:provider-sign-in'
   | 'vl:mcp-sign-in'
   | 'vl:connector-token'
@@ -52,9 +50,6 @@ export interface HostServices {
   handleUpdateCommand(command: UpdateCommand): Promise<void>
   /** A line for the diagnostics. */
   describeUpdates(): string
-
-  // What several of the core's own handlers use
-  tapSimulator(simulator: string, x: number, y: number): Promise<void>
 
   /** Variables for every Engine, each service's in its turn. */
   engineEnvironment: (() => Environment)[]
@@ -95,9 +90,6 @@ export function createHostServices({ platform }: { platform: AppInfo['platform']
     updateStateForPages: () => null,
     handleUpdateCommand: later,
     describeUpdates: () => 'not set up',
-    async tapSimulator() {
-      throw new Error('Invalid emulator tap')
-    },
     engineEnvironment: [],
   }
 }
@@ -109,10 +101,6 @@ const noAnswers: HostServices['handlers'] = {
   'vl:display-open': () => ({ kind: 'unavailable' }),
   'vl:display-more': nothing,
   'vl:display-close': nothing,
-  'vl:simulators-list': () => [],
-  'vl:simulator-frame'() {
-    throw new Error('Unavailable simulator')
-  },
   'vl:provider-sign-in': (_, command) => signInFlow(command),
   'vl:mcp-sign-in': (_, command) => signInFlow(command),
   'vl:connector-token': () => ({ ok: false, saved: false, locked: false, applied: 'none' }),

@@ -15,9 +15,6 @@ export type TextValues = Record<string, string | number>
 /** A key that stands for several texts, one for each plural category. */
 export type PluralTextKey = HostTextKey extends infer Key ? (Key extends `${infer Base}.other` ? Base : never) : never
 
-/** Where people write to when they need help; `{address}` in `diagnostics.copied_detail`. */
-export const supportAddress = 'support@ridavuz.invalid'
-
 export interface HostTextsNeeds {
   clock: Clock
   /** The user-data folder. */

@@ -53,6 +53,7 @@ export const samples: { [Name in Invocation | Message]: Values<Name> } = {
   'vl:tray-set-automations': [0],
   'vl:notify': [{ kind: 'ready', key: 'k', title: 't', body: '', place: 'p' }],
   'vl:notify-focus': [null],
+  'vl:notify-over': ['needs'],
   'vl:notify-badge': [0],
   'vl:notification-prefs-get': [],
   'vl:notification-prefs-set': [{}],

@@ -4,7 +4,7 @@ import { ConversationHeader } from '#renderer/composer/header/ConversationHeader
 import { turnOfEntry } from '#renderer/composer/sending/stoppedMarks.ts'
 import { DiskLowLine } from '#renderer/composer/status/diskLow.tsx'
 import { GoalLine } from '#renderer/composer/status/GoalLine.tsx'
-import { playCue } from '#renderer/foundation/notices/sounds.ts'
+import { playCueOnce } from '#renderer/foundation/notices/sounds.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
@@ -117,12 +117,12 @@ function useFollowedFolder({ id, shared }: Facts): string | null {
 
 function useTurnEnd({ id, shared, running }: Facts): void {
   const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
-  const isReady = useConversationPart(({ view }) => view.outcome?.kind === 'ready', id)
+  const ready = useConversationPart(({ view: { outcome } }) => (outcome?.kind === 'ready' ? outcome.token : null), id)
   const wasRunning = useRef(running)
   useEffect(() => {
     const hasEnded = wasRunning.current && !running
     wasRunning.current = running
     if (hasEnded && !shared) void refreshChanges()
-    if (hasEnded && isReady) playCue('done')
-  }, [running, shared, isReady, refreshChanges])
+    if (hasEnded && ready !== null) playCueOnce('done', `${id} ${ready}`)
+  }, [id, running, shared, ready, refreshChanges])
 }

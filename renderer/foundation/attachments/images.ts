@@ -1,5 +1,5 @@
 /** Looking at pictures, and making those smaller that are too large for a message. */
-import { ATTACHMENT_LIMITS } from '#core/records/images.ts'
+import { ATTACHMENT_LIMITS, imageTypeOf } from '#core/records/images.ts'
 import type { ImageType } from './items.ts'
 
 export interface Size {
@@ -9,18 +9,9 @@ export interface Size {
 
 export const headBytes = 12
 
-const signatures: [ImageType, (head: string) => boolean][] = [
-  ['image/png', (head) => head.startsWith('\x89PNG')],
-  ['image/jpeg', (head) => head.startsWith('\xff\xd8\xff')],
-  ['image/gif', (head) => head.startsWith('GIF8')],
-  ['image/webp', (head) => head.startsWith('RIFF') && head.slice(8, 12) === 'WEBP'],
-]
-
 /** What a file is by its first bytes; what it says of itself is never trusted. */
-export function sniffImageType(bytes: Uint8Array): ImageType | null {
-  const head = String.fromCharCode(...bytes.subarray(0, headBytes))
-  return signatures.find(([, fits]) => fits(head))?.[0] ?? null
-}
+export const sniffImageType = (bytes: Uint8Array): ImageType | null =>
+  imageTypeOf(String.fromCharCode(...bytes.subarray(0, headBytes)))
 
 export const extensions: Record<ImageType, string> = {
   'image/png': '.png',

@@ -1,4 +1,5 @@
 /** Settings of the Engine have changed: all windows look at them anew. */
+import { useEffect, useRef } from 'react'
 import type { Off } from '#core/signal.ts'
 import { followPref, PREF_PREFIX, writePref } from '#renderer/foundation/kept/prefs.ts'
 
@@ -25,4 +26,14 @@ export function keepConfigRead(read: () => unknown): Off {
     off()
     removeEventListener('focus', again)
   }
+}
+
+/** The Engine says when the person has edited their settings file. The first that is heard of it is no change. */
+export function useFollowedSettingsFile(version: string | undefined): void {
+  const known = useRef(version)
+  useEffect(() => {
+    if (version === undefined || version === known.current) return
+    if (known.current !== undefined) announceConfigChanged()
+    known.current = version
+  }, [version])
 }

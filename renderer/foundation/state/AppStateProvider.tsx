@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import { useFollowedSettingsFile } from '#renderer/foundation/engine/configChanged.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
 import { useHostState } from '#renderer/foundation/page/hostState.ts'
 import { useConversationCovered } from '#renderer/foundation/slots.ts'
@@ -20,6 +21,7 @@ interface Props {
 /** Gives everything below it the window's state. */
 export function AppStateProvider({ api, toasts, first = null, fallback = null, children }: Props) {
   const state = useHostState(api, first)
+  useFollowedSettingsFile(state?.engine.settings)
   if (!state) return fallback
   return (
     <WindowProvider api={api} toasts={toasts} state={state}>

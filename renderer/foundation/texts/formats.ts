@@ -90,6 +90,16 @@ export function formatAge(
 export const formatMonthDay = (time: number, locale = getLocale()): string =>
   shortDates(locale, undefined).format(localFields(time))
 
+/** The time of today, and of another day with its date. */
+export function formatDayTime(moment: Moment | null | undefined, now: Moment = Date.now()): string {
+  const time = timeOf(moment)
+  if (time === null) return ''
+  const isToday = new Date(time).toDateString() === new Date(now).toDateString()
+  return isToday
+    ? formatClockTime(time)
+    : translate('common.pair', { a: formatMonthDay(time), b: formatClockTime(time) })
+}
+
 /** "a, b, or c". */
 export function formatOrList(items: readonly string[], locale = getLocale()): string {
   if (items.length < 2) return items[0] ?? ''

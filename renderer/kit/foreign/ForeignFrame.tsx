@@ -15,24 +15,13 @@ interface ForeignFrameProps {
   title: string
   /** A whole document, in which nothing runs; or the page that runs what it is sent. */
   shows: { document: string } | { host: HostPage }
-  /** In pixels; without it the frame is as high as its place. */
-  height?: number | null
-  className?: string | undefined
   onMessage?(message: Readonly<Record<string, unknown>>): void
   /** What ran has sent its frame elsewhere, which is nowhere. */
   onLeave?(): void
   ref?: Ref<ForeignFrameHandle>
 }
 
-export function ForeignFrame({
-  title,
-  shows,
-  height,
-  className,
-  onMessage,
-  onLeave,
-  ref,
-}: ForeignFrameProps): ReactNode {
+export function ForeignFrame({ title, shows, onMessage, onLeave, ref }: ForeignFrameProps): ReactNode {
   const frame = useRef<HTMLIFrameElement>(null)
   const hear = useEffectEvent(({ source, origin, data }: MessageEvent) => {
     const isOwn = source !== null && source === frame.current?.contentWindow && origin === 'null'
@@ -59,15 +48,6 @@ export function ForeignFrame({
   const source = isStill ? { srcDoc: shows.document, sandbox: '' } : { src: shows.host, sandbox: 'allow-scripts' }
   return (
     // biome-ignore lint/plugin: the one component that the others are sent to
-    <iframe
-      {...source}
-      key={visit}
-      ref={frame}
-      title={title}
-      className={className}
-      referrerPolicy="no-referrer"
-      style={height ? { height } : undefined}
-      onLoad={onLoad}
-    />
+    <iframe {...source} key={visit} ref={frame} title={title} referrerPolicy="no-referrer" onLoad={onLoad} />
   )
 }

@@ -65,3 +65,14 @@ test('diagnostics count as copied only when the person has said yes to it', asyn
   await expect.element(page.getByText('Diagnostics are on your clipboard.')).toBeVisible()
   expect(shownRows()).toEqual(['keep_awake', 'keep_awake_battery', 'app_version', 'diagnostics'])
 })
+
+test('the account at the code host is asked only while the person lets it', async () => {
+  let stored = { keepInTray: true, ghAccountLookup: true }
+  const appPrefs = {
+    get: async () => stored,
+    set: async (patch: Partial<typeof stored>) => (stored = { ...stored, ...patch }),
+  }
+  open('', { appPrefs })
+  await toggle('Find my pull requests').click()
+  await expect.poll(() => stored).toEqual({ keepInTray: true, ghAccountLookup: false })
+})

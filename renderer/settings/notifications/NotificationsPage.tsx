@@ -8,7 +8,6 @@ import { Switch } from '#renderer/kit/choice/Switch.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { useHostRecord } from '#renderer/settings/application/useHostRecord.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
-import { RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 
@@ -24,28 +23,32 @@ const rowIds = Object.keys(switches) as (keyof typeof switches)[]
 export function NotificationsPage(): ReactNode {
   useLocale()
   const { api, visible } = useSettingsWindow()
-  const { value: prefs, isUnreadable, change } = useHostRecord(api.notificationPrefs)
+  const { value: prefs, isUnreadable, change } = useHostRecord<NotificationPrefs>(api.notificationPrefs)
+  const shown = rowIds.filter(visible)
   if (isUnreadable) return null
   if (!prefs) {
     return (
       <SettingsSection>
         <div role="status" aria-busy aria-label={translate('settings.loading')}>
-          {rowIds.filter(visible).map((id) => (
+          {shown.map((id) => (
             <Skeleton key={id} height={44} delay={0} />
           ))}
         </div>
       </SettingsSection>
     )
   }
-  const own = rowIds.map((id) => {
-    const choose = (on: boolean) => void change({ [switches[id]]: on })
-    return [id, <SwitchRow key={id} id={id} checked={prefs[switches[id]]} onChange={choose} />]
-  })
   return (
-    <RowsSection
-      title="settings.page.notifications"
-      rows={{ notifications_system_settings: <SystemSettingsRow />, ...Object.fromEntries(own) }}
-    />
+    <SettingsSection>
+      {visible('notifications_system_settings') && <SystemSettingsRow />}
+      {shown.map((id) => (
+        <SwitchRow
+          key={id}
+          id={id}
+          checked={prefs[switches[id]]}
+          onChange={(on) => void change({ [switches[id]]: on })}
+        />
+      ))}
+    </SettingsSection>
   )
 }
 

@@ -49,7 +49,7 @@ function Unread() {
   const { reload } = useSettingsWindow()
   return (
     <div role="alert" className={styles.row}>
-      <p className={styles.words}>{translate('composer.menu_failed')}</p>
+      <p className={styles.words}>{translate('settings.unread')}</p>
       <Button ref={handsFocusToCard} onClick={reload}>
         {translate('action.try_again')}
       </Button>

@@ -6,11 +6,11 @@ import { captureAccelerator } from '#core/keys/press.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
-import { findAction, isActionOffered } from '#renderer/shell/actions/registry.ts'
 import { effectiveChords } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import {
   checkShortcut,
   type ShortcutCheck,
+  unofferedHolders,
   withShortcutAdded,
   withShortcutRemoved,
   withShortcutReset,
@@ -84,15 +84,13 @@ export function useShortcutEdits() {
         check.warnBrowser ? { at: id, outcome: { kind: 'warning', text: 'settings.shortcuts.browser_warn' } } : null,
       )
       const taken = (next: ShortcutOverrides, holder?: string) => withShortcutAdded(id, chord, isMac, next, holder)
-      return save(id, from.reduce(taken, taken(overrides)))
+      const givingUp = [...from, ...unofferedHolders(chord, isMac, overrides)]
+      return save(id, givingUp.reduce(taken, taken(overrides)))
     }
     if (check.reason !== 'conflict') {
       return setLast({ at: id, outcome: { kind: 'error', text: refusals[check.reason] } })
     }
     const all = [...from, check.conflictActionId]
-    const holder = findAction(check.conflictActionId)
-    // Nobody is asked about a command that this window doesn't have.
-    if (!holder || !isActionOffered(holder)) return give(id, chord, all)
     setLast({ at: id, outcome: { kind: 'conflict', chord, from: all, holderLabel: check.conflictLabel } })
   }
 

@@ -208,7 +208,7 @@ describe('the Engine’s settings', () => {
     tell(gone)
     await expect.element(detail('Summary')).not.toBeInTheDocument()
     tell(hostState())
-    await expect.element(page.getByText('Couldn’t load the list')).toBeVisible()
+    await expect.element(page.getByText('Couldn’t read these settings.')).toBeVisible()
     world.answer = answer
     await detail('Try again').click()
     await expect.element(detail('Summary')).toBeVisible()

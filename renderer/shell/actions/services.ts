@@ -9,12 +9,9 @@ import type { ToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import { press } from '#renderer/shell/keyboard/syntheticPress.ts'
 import { reportNotice } from '#renderer/shell/stores/notices.ts'
-import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
+import { openFeedback, setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { viaRow } from './rowCommands.ts'
 import type { CommandContext, CommandServices } from './types.ts'
-
-/** Tells one request for the feedback dialog from the next, which may ask for the same. */
-let feedbackNonce = 0
 
 export const createServices = (context: () => CommandContext, toasts: ToastManager): CommandServices => ({
   copy: copyText,
@@ -28,11 +25,7 @@ export const createServices = (context: () => CommandContext, toasts: ToastManag
   press,
   pickConversation: (action) => setPaletteOverlay({ palette: true, picker: { action } }),
   showShortcuts: () => setPaletteOverlay({ shortcuts: true, palette: false }),
-  openFeedback(category = 'problem', source = 'bug_report') {
-    feedbackNonce += 1
-    const feedback = { category, source, nonce: feedbackNonce }
-    setPaletteOverlay({ feedback, palette: false, shortcuts: false, switcher: false })
-  },
+  openFeedback,
   viaRow: (conversationId, actionId) => viaRow(context(), conversationId, actionId),
   threads,
   focusComposer: focusComposerAfterAction,

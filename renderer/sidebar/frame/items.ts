@@ -1,5 +1,5 @@
 /** Where the navigation leads. */
-import { isPlaceAvailable, layoutAllows, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
+import { isPlaceAvailable, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { Icon } from '#renderer/kit/icons/icon.tsx'
@@ -61,8 +61,10 @@ export function useAvailableItems(onNavigate: () => void): SidebarItem[] {
   const layout = useInterfaceLayout()
   const openPlaceId = usePlaceOverlay(({ place }) => (place?.kind === 'project' ? 'projects' : place?.kind))
   const areRoutinesOpen = useRoutinesOverlay(({ open }) => open)
-  const isAvailable = (id: SidebarItemId) =>
-    isFilled(destinations[id].view) && isPlaceAvailable(id, layout) && (id !== 'pulls' || layoutAllows(id, layout))
+  const isAvailable = (id: SidebarItemId) => {
+    const { view } = destinations[id]
+    return isFilled(view) && (view !== PlacesSlot || isPlaceAvailable(id, layout))
+  }
 
   return SIDEBAR_ITEMS.filter(isAvailable).map((id) => ({
     id,

@@ -123,6 +123,8 @@ const macSigns: Record<string, string> = {
   Plus: '+',
 }
 
+const otherOrder: Modifier[] = ['Super', 'Mod', 'Ctrl', 'Alt', 'Shift']
+
 const otherSigns: Record<string, string> = {
   Mod: 'Ctrl',
   Escape: 'Esc',
@@ -134,13 +136,14 @@ const otherSigns: Record<string, string> = {
   Right: '→',
 }
 
-/** What a person reads: "⇧⌘A", "Shift+Ctrl+A". */
+/** What a person reads, in the order that is usual there: "⇧⌘A", "Ctrl+Shift+A". */
 export function formatKeyBinding(binding: KeyBinding, mac: boolean): string {
   const words = (mac ? binding.mac : binding.other).split('+')
-  if (!mac) return words.map((word) => otherSigns[word] ?? word).join('+')
   const key = words.pop()!
-  words.sort((a, b) => modifierOrder.indexOf(a as Modifier) - modifierOrder.indexOf(b as Modifier))
-  return [...words, key].map((word) => macSigns[word] ?? word).join('')
+  const order = mac ? modifierOrder : otherOrder
+  words.sort((a, b) => order.indexOf(a as Modifier) - order.indexOf(b as Modifier))
+  const signs = mac ? macSigns : otherSigns
+  return [...words, key].map((word) => signs[word] ?? word).join(mac ? '' : '+')
 }
 
 /** The binding in the names of keyboard events, as `aria-keyshortcuts` wants it. */

@@ -142,8 +142,8 @@ describe('a chord as text', () => {
   })
 
   it.each([
-    ['Shift+Mod+A', '⇧⌘A', 'Shift+Ctrl+A', 'Shift+Control+A'],
-    ['Alt+Mod+B', '⌥⌘B', 'Alt+Ctrl+B', 'Alt+Control+B'],
+    ['Shift+Mod+A', '⇧⌘A', 'Ctrl+Shift+A', 'Shift+Control+A'],
+    ['Alt+Mod+B', '⌥⌘B', 'Ctrl+Alt+B', 'Alt+Control+B'],
     ['Escape', 'esc', 'Esc', 'Escape'],
     ['Mod+Plus', '⌘+', 'Ctrl++', 'Control+Plus'],
     ['Alt+Up', '⌥↑', 'Alt+↑', 'Alt+ArrowUp'],

@@ -2,11 +2,11 @@
 import { acceleratorKeys } from '#core/keys/accelerators.ts'
 import { canonicalChord, type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
 import { type ChordRefusal, chordRefusal, takenByBrowsers } from '#core/keys/reserved.ts'
-import { HOST_CAN, isActionAvailable } from '#renderer/foundation/page/host.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { floatingState } from '#renderer/foundation/state/floating.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { ACTIONS } from '#renderer/shell/actions/registry.ts'
+import { ACTIONS, isActionOffered } from '#renderer/shell/actions/registry.ts'
 import { effectiveChords } from './bindings.ts'
 import { cleanShortcutOverrides, getShortcutOverrides, MAX_SHORTCUTS, type ShortcutOverrides } from './overrides.ts'
 
@@ -17,6 +17,13 @@ export type ShortcutCheck =
 
 const sameAs = (chord: string, mac: boolean) => (other: string | KeyBinding) =>
   canonicalChord(other, mac) === canonicalChord(chord, mac)
+
+const holders = (chord: string, mac: boolean, overrides: ShortcutOverrides) =>
+  ACTIONS.filter(({ id }) => id !== 'vuzez.ask' && effectiveChords(id, overrides, mac).some(sameAs(chord, mac)))
+
+/** Actions that have the chord though this window doesn't offer them. Nobody has to be asked before they give it up. */
+export const unofferedHolders = (chord: string, mac = isMac, overrides = getShortcutOverrides()): string[] =>
+  holders(chord, mac, overrides).flatMap((action) => (isActionOffered(action) ? [] : action.id))
 
 /** `floating` is the accelerator of the floating window; with null it doesn't count. */
 export function checkShortcut(
@@ -37,10 +44,7 @@ export function checkShortcut(
   if (floating && isSame(acceleratorKeys(floating))) return { ok: false, reason: 'floating_conflict' }
   if (own.some(isSame)) return { ok: false, reason: 'duplicate' }
 
-  const holder = ACTIONS.find(
-    (other) =>
-      other.id !== 'vuzez.ask' && isActionAvailable(other.id) && effectiveChords(other.id, overrides, mac).some(isSame),
-  )
+  const holder = holders(chord, mac, overrides).find(isActionOffered)
   if (!holder) return { ok: true, chord, warnBrowser: !desktop && takenByBrowsers(chord, mac) }
   return { ok: false, reason: 'conflict', conflictActionId: holder.id, conflictLabel: holder.title ?? holder.label }
 }

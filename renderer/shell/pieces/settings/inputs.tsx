@@ -82,7 +82,8 @@ export function PercentInput({ min, max, whole = false, ...props }: PercentInput
     const digits = typed.replace(/%$/, '').trim()
     const number = digits === '' ? Number.NaN : Number(digits)
     const fits = number >= min && number <= max && (!whole || Number.isInteger(number))
-    return fits ? { text: String(number) } : { problem: translate('settings.percent.range', { min, max }) }
+    const wanted = whole ? 'settings.percent.whole' : 'settings.percent.range'
+    return fits ? { text: String(number) } : { problem: translate(wanted, { min, max }) }
   }
   return <CommittedInput {...props} judge={judge} inputMode="decimal" data-percent-input="" />
 }

@@ -1,0 +1,134 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { NotifyApi, PageGlobals } from '#core/bridge/hostApi.ts'
+import type { DesktopNotice } from '#core/records/application.ts'
+import { useUnseenFinished } from '#renderer/foundation/notices/desktop.ts'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
+import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import type { VuzezStateName } from '#renderer/foundation/thread/types.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { openNoticePlace } from './openNoticePlace.ts'
+import { compareRows, type KnownRows } from './rowChanges.ts'
+import { ShellServices } from './ShellServices.tsx'
+
+// What is news -----------------------------------------------------------------------------------------------------------
+
+type Look = [state: VuzezStateName, more?: Partial<RosterRow>]
+
+const row = ([state, more]: Look) =>
+  ({ id: 'a', title: 'A', row: { state, mark: null, word: '' }, needId: null, ended: null, ...more }) as RosterRow
+const ended = (token: string, failed = false) => ({ ended: { token, failed, at: 1 } })
+
+test.each<[string, Look[], news: string[], settled: string[]]>([
+  [
+    'a need, and after it another',
+    [['running'], ['needs_you', { needId: '1' }], ['needs_you', { needId: '2' }], ['running']],
+    ['needs_you:1', 'needs_you:2'],
+    ['needs_you:1', 'needs_you:2'],
+  ],
+  [
+    'the same need, said again',
+    [['running'], ['needs_you', { needId: '1' }], ['needs_you', { needId: '1' }]],
+    ['needs_you:1'],
+    [],
+  ],
+  ['a need that was there before', [['needs_you', { needId: '1' }], ['running']], [], ['needs_you:1']],
+  ['an ending', [['running'], ['resting', ended('t')]], ['ready:t'], []],
+  ['a failure', [['running'], ['resting', ended('t', true)]], ['blocked:t'], []],
+  ['the next turn', [['resting', ended('s')], ['running'], ['resting', ended('t')]], ['ready:t'], ['ready:s']],
+  [
+    'an ending that came while its line was broken',
+    [['running'], ['reconnecting'], ['resting', ended('t')]],
+    ['ready:t'],
+    [],
+  ],
+  [
+    'an answer elsewhere, and its end soon after',
+    [['needs_you'], ['resting', ended('t')]],
+    ['ready:t'],
+    ['needs_you:'],
+  ],
+  ['an old ending, read only now', [['resting'], ['resting', ended('t')]], [], []],
+])('%s', (_, looks, news, settled) => {
+  const heard = { news: [] as string[], settled: [] as string[] }
+  let known: KnownRows = new Map()
+  const short = (key: string) => key.replace('conversation:a:', '')
+  for (const look of looks) {
+    const changes = compareRows([row(look)], known)
+    known = changes.known
+    heard.news.push(...changes.news.map(({ key }) => short(key)))
+    heard.settled.push(...changes.settled.map(short))
+  }
+  expect(heard).toEqual({ news, settled })
+})
+
+// In a window --------------------------------------------------------------------------------------------------------------
+
+let told: DesktopNotice[] = []
+let settled: string[] = []
+let badge = 0
+
+beforeEach(() => {
+  const globals = globalThis as Partial<PageGlobals>
+  ;[told, settled, badge] = [[], [], 0]
+  globals.ridavuzNotify = {
+    notify: async (notice: DesktopNotice) => told.push(notice) > 0,
+    over: async (key: string) => void settled.push(key),
+    setBadge: async (count: number) => void (badge = count),
+    setActiveThread: async () => {},
+    onOpen: () => () => {},
+  } satisfies NotifyApi
+  onTestFinished(() => {
+    delete globals.ridavuzNotify
+  })
+})
+
+let unseen: ReadonlySet<string> = new Set()
+let open = (_id: string) => {}
+let state: VuzezStateName | undefined
+
+function Witness() {
+  unseen = useUnseenFinished()
+  open = useApp(({ open }) => open)
+  state = useApp(({ conversations }) => conversations[0]?.row.state)
+  return null
+}
+
+test('a turn that fails behind one’s back is told, counted, and settled by looking at it', async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const world = createWorld()
+  world.thread('a', { title: 'Tides' })
+  showInWindow(
+    <>
+      <ShellServices />
+      <Witness />
+    </>,
+    { world },
+  )
+  const turn = { id: 'turn', thread_id: 'a' }
+  await expect.poll(() => world.settle().then(() => world.line('a'))).toBeDefined()
+  world.tell('a', 'turn.started', { turn: { ...turn, status: 'in_progress' } })
+  await expect.poll(() => state).toBe('running')
+  world.tell('a', 'turn.completed', { turn: { ...turn, status: 'failed', error: 'No' } })
+  await expect.poll(() => told).toMatchObject([{ kind: 'blocked', title: 'Tides', body: 'Failed', threadId: 'a' }])
+  expect([badge, ...unseen]).toEqual([1, 'a'])
+  open('a')
+  await expect.poll(() => settled).toContain(told[0]!.key)
+  expect([badge, ...unseen]).toEqual([0])
+})
+
+test.each([
+  ['settings:application?row=this_computer', '#/settings/application?row=this_computer', []],
+  ['settings:nowhere', '', []],
+  ['customize:agents', '', []],
+  ['conversation:x:y', '', ['x:y']],
+  ['conversation:', '', []],
+  ['conversation', '', []],
+])('a notice about %s leads to %j and %j', (place, hash, revealed) => {
+  const shown: string[] = []
+  onTestFinished(() => history.replaceState(null, '', location.pathname))
+  history.replaceState(null, '', location.pathname)
+  openNoticePlace(place, (id) => shown.push(id))
+  expect([location.hash, shown]).toEqual([hash, revealed])
+})
