@@ -113,7 +113,7 @@ test('each thing has its chip and opens; a page runs only when asked, and reache
   await pane.frameLocator('iframe').locator('circle').waitFor()
 })
 
-test('comments reach the agent as one message', async () => {
+test('comments reach the agent as one message, and no answer touches the draft', async () => {
   const { page, window } = await makeThings({ 'report.md': report })
   await page.locator('[data-inline-artifact="report.md"]').click()
   const pane = paneOf(page)
@@ -125,8 +125,17 @@ test('comments reach the agent as one message', async () => {
   await say(2, 'Which disk?')
   await say(1, 'Say how slow.')
   await pane.getByRole('button', { name: 'Send comments (2)' }).click()
+  const lastSaid = async () => (await window.rows()).findLast((row) => row.startsWith('person:'))
   await expect
-    .poll(async () => (await window.rows()).findLast((row) => row.startsWith('person:')))
+    .poll(lastSaid)
     .toMatch(/Review feedback on "report.md":.*Section 1.*Say how slow\..*Section 2.*Which disk\?/)
   await expect.poll(() => pane.locator('[data-artifact-comment]').count()).toBe(0)
+
+  await window.idle()
+  await window.composer.fill('Half a thought')
+  await pane.getByRole('button', { name: 'Ask for changes' }).click()
+  await page.keyboard.type('Shorter')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(lastSaid).toMatch(/Please update "report.md" \(report.md\):.*Shorter/)
+  expect(await window.draft()).toBe('Half a thought')
 })

@@ -60,7 +60,7 @@ test('a proposal is worked on by keyboard, and nothing that it brought along run
   await openProject(keyboard, application, there)
   await goToPulls(there)
   await expect.poll(() => titles(there.page)).toHaveLength(2)
-  remote.openPull({ title: 'Say nothing', head: 'nothing', files: { 'hello.txt': null } })
+  remote.openPull({ title: 'Say nothing', head: 'nothing', files: { 'nothing.txt': '' } })
   await keyboard.press(there.button('Refresh'))
   await expect.poll(() => titles(there.page)).toHaveLength(3)
   await there.page.keyboard.press('Escape')

@@ -1,5 +1,5 @@
 /** The comments that wait to be sent, on the ground of the person's own messages. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -37,6 +37,14 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
   const [expanded, setExpanded] = useState(false)
   const [sending, setSending] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
+  const bar = useRef<HTMLElement>(null)
+  // With the last comment it goes, whoever has taken that away.
+  useLayoutEffect(() => {
+    const own = bar.current!
+    return () => {
+      if (own.contains(document.activeElement)) focusNeighbourOf(own)
+    }
+  }, [])
 
   async function send() {
     if (!feedback || sending) return
@@ -51,7 +59,7 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
   const title = translatePlural('review.pending.review', comments.length)
   const Chevron = expanded ? ChevronDownIcon : ChevronRightIcon
   return (
-    <section className={styles.unsent} aria-label={title}>
+    <section ref={bar} className={styles.unsent} aria-label={title}>
       <div className={styles.bar}>
         <PendingCommentIcon size={16} />
         <button

@@ -13,4 +13,7 @@ export interface FileComments {
   marks: readonly { editorLine: number; count: number; pending: boolean }[]
   /** Keeps one until all are sent together. */
   queue: ((comment: LineComment) => void) | null
+  /** The one that is being written. */
+  begun: LineComment | null
+  begin(comment: LineComment | null): void
 }

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
+import { keepBegunComment, useBegunComment } from './begun.ts'
 import type { FileComments } from './types.ts'
 import { type PendingComment, pendingComments, queuePendingComment } from './pending.ts'
 
@@ -37,11 +38,16 @@ export function commentMarks(
 export function useFileComments(path: string, docs: DiffDocument | null): FileComments {
   const scope = useCommentScope()
   const comments = usePendingComments(scope)
+  const begun = useBegunComment(scope, path)
+  const marks = useMemo(() => (docs ? commentMarks(comments, path, docs) : []), [comments, path, docs])
   return useMemo(
     () => ({
-      marks: docs ? commentMarks(comments, path, docs) : [],
+      ...{ marks, begun },
       queue: scope === null ? null : (comment) => queuePendingComment(scope, comment),
+      begin(comment) {
+        if (scope !== null) keepBegunComment(scope, path, comment)
+      },
     }),
-    [scope, comments, path, docs],
+    [scope, path, marks, begun],
   )
 }

@@ -12,25 +12,28 @@ import styles from './diff.module.css'
 const longest = 4000
 
 interface CommentComposerProps {
-  about: Omit<LineComment, 'text'>
-  onQueue(text: string): void
+  comment: LineComment
+  /** It was only just begun, and the keys go on in here. */
+  takesFocus: boolean
+  onText(text: string): void
+  onQueue(): void
   onClose(): void
 }
 
-export function CommentComposer({ about, onQueue, onClose }: CommentComposerProps): ReactNode {
+export function CommentComposer({ comment, takesFocus, onText, onQueue, onClose }: CommentComposerProps): ReactNode {
   useLocale()
-  const { path, startLine, endLine, snippet } = about
+  const { path, startLine, endLine, snippet, text } = comment
   const name = useVuzezStatus(({ name }) => name)
-  const [text, setText] = useState('')
   const [isRefused, setRefused] = useState(false)
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
+    if (!takesFocus) return
     const frame = requestAnimationFrame(() => field.current?.focus())
     return () => cancelAnimationFrame(frame)
-  }, [])
+  }, [takesFocus])
 
   function queue() {
-    if (text.trim()) onQueue(text.trim())
+    if (text.trim()) onQueue()
     else {
       setRefused(true)
       field.current?.focus()
@@ -68,7 +71,7 @@ export function CommentComposer({ about, onQueue, onClose }: CommentComposerProp
         maxLength={longest}
         value={text}
         onChange={({ target }) => {
-          setText(target.value)
+          onText(target.value)
           setRefused(false)
         }}
       />

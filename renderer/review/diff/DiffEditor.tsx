@@ -30,6 +30,8 @@ export interface DiffControls {
 export interface Opening {
   edge: 'first' | 'last'
   takesFocus: boolean
+  /** The number of the line to go to, whatever the edge. */
+  line?: number
 }
 
 export interface DiffEditorProps {
@@ -45,24 +47,24 @@ export interface DiffEditorProps {
   controls: Ref<DiffControls>
   /** The cursor stands in another change, counted from 1. */
   onHunk(hunk: number): void
+  /** It has gone to the line of its opening. */
+  onArrive(): void
 }
 
 export function DiffEditor(props: DiffEditorProps): ReactNode {
   useLocale()
   const { docs, path, local, comments } = props
   const frame = useRef<HTMLDivElement>(null)
+  const room = useRoom(props)
   const view = useDiffView(frame, props, onCursor, place)
   /** The line under the pointer; the one with the cursor when it is elsewhere. */
   const [pointed, setPointed] = useState<DiffRow | null>(null)
   const [cursor, setCursor] = useState<DiffRow | null>(null)
-  const [composing, setComposing] = useState<{ element: HTMLElement; about: ReturnType<typeof commentRange> } | null>(
-    null,
-  )
   const button = useRef<HTMLSpanElement>(null)
   const menuRow = useRef<DiffRow | null>(null)
 
   const near = [pointed, cursor].find((row) => row && view?.has(row))
-  const range = view && comments.queue && !composing ? commentRange(view, path, near) : null
+  const range = view && comments.queue && !comments.begun ? commentRange(view, path, near) : null
 
   function onCursor(view: DiffView) {
     const row = view.cursorRow()
@@ -91,18 +93,20 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   useComments(view, comments)
   const rested = useRested(local && isFilled(LineOriginCard))
 
-  function write(about: NonNullable<typeof range>) {
-    const element = document.createElement('div')
-    element.className = styles.remark!
-    setComposing({ element, about })
+  const { begun, begin, queue } = comments
+  const [isNew, setNew] = useState(false)
+  function write({ last, ...about }: NonNullable<typeof range>) {
+    setNew(true)
+    begin({ ...about, text: '' })
   }
   // What is being written stays when the file is another meanwhile.
+  const endLine = begun?.endLine ?? null
   useEffect(() => {
-    if (composing?.about) view?.remark(composing.element, view.rowOfNumber(composing.about.endLine))
-    else view?.remark(null, null)
-  }, [view, composing])
+    view?.remark(endLine === null ? null : room.element, endLine === null ? null : view.rowOfNumber(endLine))
+    room.focusAgain()
+  }, [view, endLine, room])
   function endWriting() {
-    setComposing(null)
+    begin(null)
     view?.main.focus()
   }
 
@@ -150,18 +154,19 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
             />
           </span>
         )}
-        {composing?.about &&
+        {begun &&
           createPortal(
             <CommentComposer
-              about={composing.about}
+              comment={begun}
+              takesFocus={isNew}
+              onText={(text) => begin({ ...begun, text })}
               onClose={endWriting}
-              onQueue={(text) => {
-                const { last, ...about } = composing.about!
-                comments.queue?.({ ...about, text })
+              onQueue={() => {
+                queue?.(begun)
                 endWriting()
               }}
             />,
-            composing.element,
+            room.element,
           )}
         {rested.row && view && view.numberOf(rested.row) !== null && (
           <div role="tooltip" className={`glass ${styles.wrote}`} style={rested.style}>
@@ -171,6 +176,29 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
       </div>
     </ActionContextMenu>
   )
+}
+
+/** Where a comment is written. Its element moves from one view to the next, and who writes in it doesn't notice. */
+function useRoom({ docs, split, ignoresSpace }: DiffEditorProps) {
+  const [room] = useState(() => {
+    const element = document.createElement('div')
+    element.className = styles.remark!
+    let focused: HTMLElement | null = null
+    return {
+      element,
+      leave() {
+        const active = document.activeElement
+        focused = active instanceof HTMLElement && element.contains(active) ? active : null
+      },
+      focusAgain() {
+        focused?.focus({ preventScroll: true })
+        focused = null
+      },
+    }
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each of them comes another view
+  useLayoutEffect(() => room.leave, [room, docs, split, ignoresSpace])
+  return room
 }
 
 function marksOf(view: DiffView, { marks }: FileComments): ReadonlyMap<DiffRow, CommentMark> {

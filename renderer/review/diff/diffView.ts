@@ -1,6 +1,6 @@
 /** Two versions of a file in one editor or in two, side by side. It is for reading; comments are the page's. */
 import { Change, MergeView } from '@codemirror/merge'
-import { type Extension, EditorState } from '@codemirror/state'
+import { type Extension, EditorState, Text } from '@codemirror/state'
 import { EditorView, gutters } from '@codemirror/view'
 import { changeCode, codeSetup } from '#renderer/content/editor/codeView.ts'
 import { grammarFor } from '#renderer/content/editor/grammars.ts'
@@ -60,7 +60,8 @@ export function createDiffView(needs: DiffViewNeeds) {
     numberOf: numberIn(type === '-' ? 'original' : 'modified'),
     words,
   })
-  const textOf = ({ rows }: DiffLines) => rows.map(({ text }) => text).join('\n')
+  /** Line by line: what else ends one for the editor, a carriage return, is a character of it here. */
+  const textOf = ({ rows }: DiffLines) => Text.of(rows.length > 0 ? rows.map(({ text }) => text) : [''])
 
   /** The new version, or both in one. */
   const lines = linesOf(split ? '+' : null)

@@ -3,7 +3,7 @@
  * was opened on a removed line would never end. So each file is read by itself.
  */
 import { ensureSyntaxTree } from '@codemirror/language'
-import { EditorState, type Extension } from '@codemirror/state'
+import { EditorState, type Extension, Text } from '@codemirror/state'
 import { highlightTree } from '@lezer/highlight'
 import { codeInks } from '#renderer/content/editor/theme.ts'
 import type { DiffRow } from './rows.ts'
@@ -28,8 +28,8 @@ const sideOf = ({ modified }: DiffRow): Side => (modified === null ? 'original' 
 
 export function sideColours(original: string, modified: string, grammar: Extension): SideColours {
   const states = {
-    original: EditorState.create({ doc: original, extensions: grammar }),
-    modified: EditorState.create({ doc: modified, extensions: grammar }),
+    original: EditorState.create({ doc: Text.of(original.split('\n')), extensions: grammar }),
+    modified: EditorState.create({ doc: Text.of(modified.split('\n')), extensions: grammar }),
   }
 
   /** In each file the rows follow one another, whatever stands between them on the screen. */

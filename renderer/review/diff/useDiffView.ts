@@ -14,7 +14,7 @@ import { createDiffView, type DiffView } from './diffView.ts'
 /** Makes a view for each document and layout. It stays at the line that was read. */
 export function useDiffView(
   frame: RefObject<HTMLDivElement | null>,
-  { docs, path, split, wraps, ignoresSpace, opening, controls }: DiffEditorProps,
+  { docs, path, split, wraps, ignoresSpace, opening, controls, onArrive }: DiffEditorProps,
   onCursor: (view: DiffView) => void,
   onMove: () => void,
 ): DiffView | null {
@@ -23,6 +23,7 @@ export function useDiffView(
   const first = useEffectEvent(() => ({ wraps, opening }))
   const tellCursor = useEffectEvent(onCursor)
   const tellMove = useEffectEvent(onMove)
+  const tellArrived = useEffectEvent(onArrive)
 
   useLayoutEffect(() => {
     const parent = frame.current
@@ -53,6 +54,13 @@ export function useDiffView(
   }, [frame, docs, path, split, ignoresSpace])
 
   useEffect(() => view?.wrap(wraps), [view, wraps])
+  const { line } = opening
+  useEffect(() => {
+    if (!view || line === undefined) return
+    const row = view.rowOfNumber(line)
+    if (row) view.reveal(row, true)
+    tellArrived()
+  }, [view, line])
   useImperativeHandle(
     controls,
     () => ({

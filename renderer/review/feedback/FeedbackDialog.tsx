@@ -10,7 +10,12 @@ import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { quoted } from '#renderer/review/comments/message.ts'
 import styles from './feedback.module.css'
-import { closeReviewFeedback, type ReviewFeedbackRequest, useReviewFeedbackRequest } from './request.ts'
+import {
+  closeReviewFeedback,
+  isReviewFeedbackOpen,
+  type ReviewFeedbackRequest,
+  useReviewFeedbackRequest,
+} from './request.ts'
 import { type Feedback, reviewFeedbackOwner, useFeedback } from './sendFeedback.ts'
 
 const longest = 4000
@@ -58,7 +63,8 @@ function Dialog({ request, feedback }: { request: ReviewFeedbackRequest; feedbac
     const result = await feedback.send(composeReviewFeedback(request, comment), tried.current.key)
     setSending(false)
     if (!result.ok) return setProblem(result.message)
-    closeReviewFeedback()
+    // By now another one may be open.
+    if (isReviewFeedbackOpen(request)) closeReviewFeedback()
     toasts.add({ title: translate('review.feedback.sent', { name }), data: { tone: 'success' } })
   }
 

@@ -17,6 +17,7 @@ const Request = createStore(() => ({ request: null as ReviewFeedbackRequest | nu
 export const openReviewFeedback = (request: ReviewFeedbackRequest): void =>
   Request.setState({ request: { ...request } })
 export const closeReviewFeedback = (): void => Request.setState({ request: null })
+export const isReviewFeedbackOpen = (request: ReviewFeedbackRequest): boolean => Request.getState().request === request
 
 const useRequest = hookOf(Request)
 export const useReviewFeedbackRequest = (): ReviewFeedbackRequest | null => useRequest(({ request }) => request)

@@ -39,8 +39,6 @@ export interface HunkControl {
   hunk: number
   hunks: number
   jumpTo(hunk: number, takesFocus: boolean): void
-  /** By the number that a line has in the file. */
-  jumpToLine(line: number): void
 }
 
 export interface FileViewProps {
@@ -55,6 +53,7 @@ export interface FileViewProps {
   viewed: boolean
   wraps: boolean
   opening: Opening
+  onArrive(): void
   onView(file: ReviewFile): void
   control: Ref<HunkControl>
 }
@@ -63,7 +62,7 @@ const isLayout = (text: string): text is 'split' | 'unified' => text === 'split'
 const isChoice = (text: string): text is 'true' | 'false' => text === 'true' || text === 'false'
 
 export function FileView(props: FileViewProps): ReactNode {
-  const { file, git, place, local, isPast, viewed, wraps, opening, onView, control } = props
+  const { file, git, place, local, isPast, viewed, wraps, opening, onArrive, onView, control } = props
   useLocale()
   const [layout, setLayout] = usePref('review.diff_layout', isLayout, 'unified')
   const [whole, setWhole] = usePref('review.whole_file', isChoice, 'false')
@@ -88,7 +87,7 @@ export function FileView(props: FileViewProps): ReactNode {
     const index = docs?.modifiedNumbers.indexOf(line) ?? -1
     if (index >= 0) diffControls.current?.reveal(index + 1, true)
   }
-  useImperativeHandle(control, () => ({ hunk, hunks, jumpTo, jumpToLine }))
+  useImperativeHandle(control, () => ({ hunk, hunks, jumpTo }))
 
   return (
     <section className={styles.view} aria-label={file.path}>
@@ -102,7 +101,7 @@ export function FileView(props: FileViewProps): ReactNode {
       {diff.loading && <LoadingLines />}
       {docs && (
         <DiffEditor
-          {...{ docs, local, wraps, comments }}
+          {...{ docs, local, wraps, comments, onArrive }}
           path={file.path}
           split={layout === 'split'}
           ignoresSpace={place.ignoresSpace}

@@ -54,7 +54,9 @@ export function CommitForm({
   const isClosed = staged.length === 0 || otherStaged.length > 0
   const canCommit = !isClosed && message.trim() !== '' && busy === null
   async function commit() {
-    if (canCommit && (await actions.commit(message.trim()))) setMessage('')
+    if (!canCommit || !(await actions.commit(message.trim()))) return
+    // Hooks take their time: what was written meanwhile is for the next one.
+    Messages.setState((all) => (all[place] === message ? { [place]: '' } : all))
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return

@@ -20,7 +20,9 @@ interface InRow extends FileProps {
   tabIndex: 0 | -1
 }
 
-const rowOf = ({ git, path }: FileProps) => git.status?.files.find((file) => file.path === path)
+/** None while git can't say how the file stands. */
+const rowOf = ({ git, path }: FileProps) =>
+  git.unavailable ? undefined : git.status?.files.find((file) => file.path === path)
 
 /** Stands where the file's icon is: under the pointer, when it is staged, and while one is committing. */
 export function StageBox({ icon, tabIndex, ...file }: InRow & { icon: ReactNode }): ReactNode {

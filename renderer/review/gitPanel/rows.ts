@@ -36,7 +36,7 @@ export interface GitFileGroups {
 export function groupGitFiles(rows: readonly GitFileStatus[], paths: readonly string[] | null): GitFileGroups {
   const shown = paths && new Set(paths)
   const files = rows.filter(({ path }) => !shown || shown.has(path))
-  const others = rows.filter((row) => !files.includes(row))
+  const others = shown ? rows.filter(({ path }) => !shown.has(path)) : []
   const isStaged = ({ staged }: GitFileStatus) => staged
   return {
     ...{ files, staged: files.filter(isStaged), changed: files.filter(canStageFile) },

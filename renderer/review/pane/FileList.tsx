@@ -1,5 +1,5 @@
 /** The changed files. Of a long list only the rows in sight are drawn. */
-import { useVirtualizer } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
@@ -52,18 +52,20 @@ function useFileKeys({ files, path, onSelect }: FileListProps, list: RefObject<H
 export function FileList(props: FileListProps): ReactNode {
   const { files, path, viewed, git, onSelect } = props
   const list = useRef<HTMLUListElement>(null)
+  const at = files.findIndex((file) => file.path === path)
   const rows = useVirtualizer({
     count: files.length,
     getScrollElement: () => list.current,
     estimateSize: () => rowHeight,
     getItemKey: (at) => files[at]!.path,
     overscan: 8,
+    // Tab comes to the open one, wherever the list is scrolled.
+    rangeExtractor: (range) => [...new Set([...defaultRangeExtractor(range), Math.max(0, at)])].sort((a, b) => a - b),
     initialRect: { width: 0, height: 12 * rowHeight },
     useFlushSync: true,
   })
   const onKeyDown = useFileKeys(props, list, false)
   const scope = useScopeKey()
-  const at = files.findIndex((file) => file.path === path)
   useEffect(() => {
     if (at >= 0) rows.scrollToIndex(at, { align: 'auto' })
   }, [rows, at])

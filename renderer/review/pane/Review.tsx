@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { useHost, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'
+import { useHost, useReviewTarget, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
@@ -40,13 +40,12 @@ export function Review(): ReactNode {
   const [expanded, setExpanded] = useState(true)
   const [wrap] = useWrap()
   const viewed = useViewed(useReviewName(review), files)
-  const { file, opening, select } = useOpenFile(threadId, files)
+  const { file, opening, select, arrive } = useOpenFile(threadId, files)
 
   useEffect(() => void loadDiffEditor(), [])
 
   const pane = useRef<HTMLElement>(null)
   const control = useRef<HunkControl>(null)
-  const jump = useJump(file, control)
   useSteps(pane, () => ({ files, file, control: control.current }), select)
 
   const place = useMemo(
@@ -71,8 +70,10 @@ export function Review(): ReactNode {
       <Notices review={review} />
       <PendingCommentsBar
         onJump={(path, line) => {
-          select(path)
-          jump(path, line)
+          select(path, { ...plainly, line })
+          // It was said of changes that are shown elsewhere.
+          const other = scope === 'session' ? 'working' : 'session'
+          if (!files.some((file) => file.path === path) && review.scopes.includes(other)) review.setScope(other)
         }}
       />
       {files.length > 0 && (
@@ -83,8 +84,9 @@ export function Review(): ReactNode {
       )}
       {file && (
         <FileView
-          key={`${threadId} ${scope} ${file.path}`}
+          key={`${folder} ${threadId} ${scope} ${file.path}`}
           {...{ file, git, place, local, opening, control }}
+          onArrive={arrive}
           isPast={scope === 'session'}
           viewed={viewed.isViewed(file)}
           wraps={wrap === 'on'}
@@ -118,6 +120,7 @@ const plainly: Opening = { edge: 'first', takesFocus: false }
 /** The file that somebody has led to, else the one at which the review was left, else the first. */
 function useOpenFile(threadId: string | null, files: readonly ReviewFile[]) {
   const target = useTarget()
+  const { set: setTarget } = useReviewTarget()
   const { path } = useReviewPlace(threadId)
   const [opening, setOpening] = useState(plainly)
   const select = useCallback(
@@ -128,20 +131,14 @@ function useOpenFile(threadId: string | null, files: readonly ReviewFile[]) {
     [threadId],
   )
   useEffect(() => {
-    if (target.path !== null) select(target.path)
-  }, [target, select])
-  return { file: files.find((file) => file.path === path) ?? files[0] ?? null, opening, select }
-}
-
-/** Goes to a line of a file that is only being opened. */
-function useJump(file: ReviewFile | null, control: RefObject<HunkControl | null>) {
-  const [wanted, setWanted] = useState<{ path: string; line: number } | null>(null)
-  useEffect(() => {
-    if (!wanted || wanted.path !== file?.path || !control.current?.hunks) return
-    control.current.jumpToLine(wanted.line)
-    setWanted(null)
-  })
-  return (path: string, line: number) => setWanted({ path, line })
+    if (target.path === null) return
+    select(target.path)
+    // It was meant for this conversation alone.
+    setTarget(target.agentKey === null ? null : { agentKey: target.agentKey })
+  }, [target, select, setTarget])
+  const found = files.find((file) => file.path === path)
+  const arrive = useCallback(() => setOpening(plainly), [])
+  return { file: found ?? files[0] ?? null, opening: found ? opening : plainly, select, arrive }
 }
 
 interface Place {

@@ -1,0 +1,11 @@
+/** The places that there are. Each is fetched when it is first opened; what isn't here has no button, key or address. */
+import type { ComponentType } from 'react'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import type { PlaceRoute } from '#renderer/foundation/routes/routes.ts'
+import { PlaceSkeleton } from './PlaceSkeleton.tsx'
+
+export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
+  pulls: lazyPart(async () => (await import('#renderer/places/pulls/PullsPage.tsx')).PullsPage, PlaceSkeleton),
+}
+
+export const hasPlace = (kind: string): boolean => Object.hasOwn(places, kind)

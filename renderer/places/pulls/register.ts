@@ -1,0 +1,4 @@
+import { addActions } from '#renderer/shell/actions/registry.ts'
+import { pullsActions } from './actions.ts'
+
+addActions(pullsActions)
