@@ -1,9 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { createEngines, token } from '#engine/testing/engines.ts'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { windowOf } from './helpers/window.ts'
+import { startModelService } from './modelService/service.ts'
+import { nameInSettings } from './modelService/settings.ts'
 
 /** A second of silence. */
 function sound() {
@@ -16,16 +17,14 @@ function sound() {
 }
 
 test('a picture, a sound and a film of the folder show and play, and so does what a tool returned', async () => {
-  const engines = await createEngines()
-  onTestFinished(engines.end)
-  const engine = await engines.start()
-  await engine.createThread({ title: 'Media', workspace: engines.folder })
-  const application = await startForTest(placeForTest(), {
-    environment: { RIDAVUZ_ENGINE_URL: engine.url, RIDAVUZ_ENGINE_TOKEN: token },
-  })
+  const place = placeForTest()
+  const service = await startModelService({ models: ['stand-in'] })
+  onTestFinished(service.end)
+  nameInSettings(place.environment.RIDAVUZ_HOME!, service, ['chat'])
+  const application = await startForTest(place)
   const window = windowOf(application.page)
   const { page, transcript, button } = window
-  await window.open('Media')
+  await window.trust()
 
   const made = await page.evaluate(async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 200 })
@@ -47,18 +46,18 @@ test('a picture, a sound and a film of the folder show and play, and so does wha
     const bytes = new Uint8Array(await (await film).arrayBuffer())
     return { picture: picture.split(',')[1]!, film: btoa(String.fromCharCode(...bytes)) }
   })
-  writeFileSync(join(engines.folder, 'shot.png'), made.picture, 'base64')
-  writeFileSync(join(engines.folder, 'film.webm'), made.film, 'base64')
-  writeFileSync(join(engines.folder, 'bell.wav'), sound())
-  writeFileSync(join(engines.folder, 'false.mp4'), sound())
+  writeFileSync(join(place.folder, 'shot.png'), made.picture, 'base64')
+  writeFileSync(join(place.folder, 'film.webm'), made.film, 'base64')
+  writeFileSync(join(place.folder, 'bell.wav'), sound())
+  writeFileSync(join(place.folder, 'false.mp4'), sound())
 
-  const reply = ['shot.png', 'film.webm', 'bell.wav', 'false.mp4'].map((name) => `![](${name})`).join('\n\n')
-  await window.send(`picture ${made.picture}\nquote ${JSON.stringify(reply)}`)
-  await window.idle()
+  const names = ['shot.png', 'film.webm', 'bell.wav', 'false.mp4']
+  const reply = names.map((name) => `![](${name})`).join('\\n\\n')
+  await window.send(`play\ncall read_file {"path":"shot.png"}\nthen\nsay ${reply}`)
+  await window.answered()
+  await button(/^Worked for /).click()
   await button('Preview Tool image').getByRole('img').waitFor()
-  for (const name of ['shot.png', 'film.webm', 'bell.wav', 'false.mp4']) {
-    await button(`Preview current file: ${name}`).click()
-  }
+  for (const name of names) await button(`Preview current file: ${name}`).click()
   await button('Preview shot.png').getByRole('img').waitFor()
   await transcript.getByText('false.mp4 · This format can’t play here.').waitFor()
   for (const kind of ['video', 'audio']) {

@@ -136,11 +136,11 @@ test('the agent fills in a form while the person watches, and leaves what they h
   expect(taken).toContain('"title":"Order"')
 
   const hands = await look(page)
+  const began = Date.now()
   await hands.press(150, 60)
   await hands.type('Elm 7')
-  const began = Date.now()
   const [ordered, told] = await play(world, thread, 'browser_click {"text":"Order"}', 'browser_read {}')
-  expect(Date.now() - began).toBeGreaterThan(2_500)
+  expect(Date.now() - began).toBeGreaterThan(2_900)
   expect(ordered).toContain('"title":"Thanks"')
   expect(told).toContain('name=Ada street=Elm 7 size=small')
 
@@ -155,7 +155,7 @@ test('the agent fills in a form while the person watches, and leaves what they h
   clearInterval(typing)
   expect(helped).toContain('You are')
   const beside = await command(page, { op: 'state' })
-  expect(beside).toMatchObject({ tabId, title: 'Order', opened: [{ title: 'Help' }] })
+  expect(beside).toMatchObject({ tabId, title: 'Order', opened: [{ title: 'Order' }, { title: 'Help' }] })
   await hands.press(30, 140)
   await until('the order', () => site.asked.some((path) => path.includes('name=Grace')))
 })

@@ -17,7 +17,7 @@ export interface CatalogNeeds {
   clock: Clock
   store: Pick<Store, 'read' | 'write'>
   keys: Keys
-  file: SettingsFile
+  file: Pick<SettingsFile, 'read'>
   /** Where it is kept who thinks. */
   choice: string
   /** The plain agent of this program. It thinks where the person has chosen it, or named it in their settings file. */

@@ -99,9 +99,10 @@ const withoutQuestions = {
 }
 const withoutKeys = ['less', 'more'].map((name) => `${name}() { command ${name} "$@" | cat; }; `).join('')
 
-/** Before each prompt stands a sign that terminals know, and don't show. */
-export const promptSign = '\x1b]133;A\x07'
-const prompt = { bash: `\\[${promptSign}\\]\\$ `, sh: `${promptSign}$ ` }
+/** Before each prompt stands a sign that terminals know, and don't show. With it bash says how many jobs it has. */
+export const promptSign = /\x1b\]133;A;?(\d*)\x07/
+export const longestPromptSign = 20
+const prompt = { bash: '\\[\x1b]133;A;\\j\x07\\]\\$ ', sh: '\x1b]133;A\x07$ ' }
 
 export function createCommands({ environment, base, boxes, clock, find, start }: CommandsNeeds) {
   /** Begins a command line in a shell, in the folder. */

@@ -4,7 +4,7 @@
  * the first key that they press starts a shell, behind the fence that holds for the agent.
  */
 import type { CommandStart, Run, RunningCommand, Shell } from '#engine/run/run.ts'
-import { promptSign } from '#engine/run/commands.ts'
+import { longestPromptSign, promptSign } from '#engine/run/commands.ts'
 import type { Reach } from '#engine/run/sandbox.ts'
 import type { Size } from '#engine/run/screen.ts'
 import { createLog } from './log.ts'
@@ -46,7 +46,7 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
   let front: Front | null = null
   let resizeShell = (_size: Size) => {}
   let isOver = false
-  /** The person's shell waits for a command, and nothing is typed yet. */
+  /** The person's shell waits for a command, nothing is typed yet, and nothing runs in its background. */
   let isAtPrompt = false
   let hasHalfLine = false
 
@@ -103,13 +103,15 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
     const show = (chunk: Buffer) => {
       if (front !== one) return
       log.write(chunk)
-      last = (last + chunk.toString('latin1')).slice(-(chunk.length + promptSign.length))
-      if (last.includes(promptSign)) {
-        isAtPrompt = !hasHalfLine && !one.early
+      last += chunk.toString('latin1')
+      for (let sign = promptSign.exec(last); sign; sign = promptSign.exec(last)) {
+        const hasJobs = Number(sign[1]) > 0
+        isAtPrompt = !hasHalfLine && !hasJobs && !one.early
         // Earlier it would show twice: by the terminal, and by the shell.
         listen(one)
+        last = last.slice(sign.index + sign[0].length)
       }
-      last = last.slice(1 - promptSign.length)
+      last = last.slice(-longestPromptSign)
     }
     try {
       const shell = await run.shell({ folder, reach: await reach(), size, show })

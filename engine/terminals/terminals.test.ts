@@ -45,7 +45,7 @@ const seen = async () => {
   const { data } = await ask('/output', {}, await first())
   return Buffer.from(data, 'base64')
     .toString()
-    .replace(/\x1b(\[[?!\d;]*[a-zA-Z]|\]133;A\x07)/g, '')
+    .replace(/\x1b(\[[?!\d;]*[a-zA-Z]|\]133;A[;\d]*\x07)/g, '')
     .replaceAll('\r', '')
 }
 
@@ -106,6 +106,17 @@ it('is the person’s between the commands, behind the same fence', async () => 
   expect(next.isNew).toBe(false)
   expect((await next.command.ended).text).toBe('agent\n')
   expect(await seen()).toMatch(/42\n[$#] echo agent\nagent\n\$ $/)
+})
+
+it('leaves a server running that the person has put into the background', async () => {
+  await run('true')
+  await type('sleep 600 &\r')
+  await expect.poll(seen).toMatch(/\[1\] \d+\n[$#] $/)
+  expect((await begin('true')).isNew).toBe(true)
+  await type('kill %1; wait\r')
+  await expect.poll(seen).toMatch(/Terminated[^\n]*\n[$#] $/)
+  await type('\r')
+  await expect.poll(async () => (await begin('true')).isNew).toBe(false)
 })
 
 it('lets nothing in once the conversation may do less than what runs there', async () => {

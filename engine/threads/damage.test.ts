@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { ThreadSnapshot } from '#core/engine/conversation.ts'
+import { keepPictures, loadPicture, pictureOf } from '#engine/artifacts/artifacts.ts'
 import { callsSince, loadCall, saveCall } from '#engine/changes/records.ts'
 import { createBook } from '#engine/models/book.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
@@ -22,6 +23,8 @@ import { endTurnsOf } from './takeover.ts'
 import { listThreads, loadThread, runningIn, saveThread } from './threads.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
+
+const picture = pictureOf({ dataBase64: btoa('\x89PNG') }, 'tool')!
 
 /** A conversation at work, with something in every table. */
 function fill(sql: Writing, id: string) {
@@ -64,7 +67,13 @@ function fill(sql: Writing, id: string) {
   addMemory(sql, { thread: id, turn, messages: [{ role: 'user' }, { role: 'assistant' }] })
   const call = { thread: id, turn, call: `${id}_tool`, folder: `/${id}`, began: 1, ended: 1, size: 0, truncated: false }
   saveCall(sql, { ...call, files: [] })
+  keepPictures(sql, { threadId: id, turnId: turn }, [picture])
   once(sql, 'turn', `key of ${id}`, id, () => ({ status: 200, body: {} }))
+  sql.run(
+    `insert into jobs (id, thread, key, workspace, purpose, status, command, fingerprint, runner, created_at, updated_at,
+     output, errors) values (?, ?, ?, ?, 'setup', 'running', 'make', 'abc', ?, 1, 1, 'made', 'none')`,
+    ...[`${id}_job`, id, `job of ${id}`, `/${id}`, `eng_${id}`],
+  )
   sql.run(
     'insert into providers (id, address, models, listed, recommended, trouble) values (?, ?, ?, ?, ?, ?)',
     ...[id, 'here', '[{"id":"large"}]', 'abc', 'large', '{"category":"away","message":"Nobody."}'],
@@ -76,6 +85,8 @@ function look(sql: Writing) {
   const book = createBook({ read: (see) => see(sql), write: async (change) => change(sql) })
   const provider = (id: string) => [book.notes()({ id, address: 'here' }), book.models({ id, address: 'here' })]
   provider('a')
+  const pictureIn = (id: string) => loadPicture(sql, id, loadThread(sql, id)?.latest_turn_id ?? '', picture.record.id)
+  pictureIn('a')
   const whole = {
     provider: provider('b'),
     listed: listThreads(sql, { limit: 9 }, at).find(({ id }) => id === 'b'),
@@ -83,6 +94,7 @@ function look(sql: Writing) {
     events: eventsAfter(sql, 'b', 0),
     memory: memoryOf(sql, 'b'),
     changes: loadCall(sql, 'b_tool'),
+    picture: pictureIn('b'),
   }
   memoryOf(sql, 'a')
   loadAsk(sql, 'a_question')
@@ -138,6 +150,8 @@ it('loses nothing but a record when a letter or a quote of it is damaged', { tim
   expect(before.snapshot?.items).toHaveLength(3)
 
   for (const { table, column } of store.read(textColumns)) {
+    // What the store knows of itself belongs to nobody.
+    if (table === 'about') continue
     const isOfA = ['threads', 'engines', 'providers'].includes(table) ? "id in ('a', 'eng_a')" : "thread = 'a'"
     const texts = store.read((sql) =>
       sql.all<{ hex: string }>(

@@ -1,7 +1,13 @@
 /** Folders beside the first one of a repository, each with a branch of its own: listing, making and removing them. */
 import { appendFile, lstat, mkdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import { managedPlace, managedPlaceIgnored, parseWorktreePorcelain, worktreeFolderName } from '#core/git/worktrees.ts'
+import {
+  isOwnBranch,
+  managedPlace,
+  managedPlaceIgnored,
+  parseWorktreePorcelain,
+  worktreeFolderName,
+} from '#core/git/worktrees.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import type { Git } from './git.ts'
 import { gitFoldersOf } from './repository.ts'
@@ -59,16 +65,11 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
     return (await git.read(folder, ['check-ref-format', '--branch', name])).ok
   }
 
-  /**
-   * Whether what lies there is the person's own, or comes from whoever may write to their repository. What a stranger
-   * proposes is neither: it would bring its own scripts along.
-   */
   async function isOwn(folder: string, name: string) {
-    const full = await lineOf(folder, ['rev-parse', '--symbolic-full-name', name])
-    if (/^refs\/remotes\/origin\/(?!vl-pr-)/.test(full)) return true
-    const branch = full.startsWith('refs/heads/') ? full.slice('refs/heads/'.length) : ''
-    if (!branch || /^pr-\d+-/.test(branch)) return false
-    return !(await lineOf(folder, ['config', '--get', `branch.${branch}.merge`])).startsWith('refs/pull/')
+    const ref = await lineOf(folder, ['rev-parse', '--symbolic-full-name', name])
+    const followed = (what: string) =>
+      lineOf(folder, ['config', '--get', `branch.${ref.replace(/^refs\/heads\//, '')}.${what}`])
+    return isOwnBranch(ref, { remote: await followed('remote'), merge: await followed('merge') })
   }
 
   /** `folder` is the checkout that somebody works in; without a base, the new branch begins where that stands. */

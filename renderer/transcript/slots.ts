@@ -5,7 +5,6 @@
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ToolEntry, WebResearch } from '#renderer/foundation/thread/types.ts'
-import type { EngineItem } from '#core/engine/conversation.ts'
 
 // In and under messages --------------------------------------------------------------------------------------------------
 
@@ -33,6 +32,3 @@ export const RetryWithModelMenu = componentSlot<{
   model: string | null
   onSelect(model: CatalogModel): unknown
 }>()
-
-/** The pictures, sounds and films that a call has made. */
-export const itemMediaRefs = slot((_item: EngineItem): readonly unknown[] => [])

@@ -96,7 +96,7 @@ function Options({ facts }: { facts: Facts }): ReactNode {
           <MenuDivider />
           <MenuItem
             label={translate('action.archive')}
-            shortcut={isApplePlatform() ? '⌥⌘E' : 'Alt+Ctrl+E'}
+            shortcut={isApplePlatform() ? '⌥⌘E' : 'Ctrl+Alt+E'}
             onClick={actions.archive}
           />
         </>

@@ -1,6 +1,6 @@
 /** The bar above the middle of the window: where one is, then what belongs to it. */
 import type { ReactNode } from 'react'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { isFilled, loadSlot } from '#renderer/foundation/slots.ts'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -31,7 +31,9 @@ function ShowPanelButton(): ReactNode {
   const setRight = useLayout(({ setRight }) => setRight)
   if (isOpen || !isFilled(RightPanelSlot)) return null
 
-  function show() {
+  async function show() {
+    // The first time it is still to be fetched, and would have no tab for the focus to go to.
+    await loadSlot(RightPanelSlot)
     setRight(true)
     requestAnimationFrame(() => document.querySelector<HTMLElement>('[data-pane-tab][aria-pressed="true"]')?.focus())
   }

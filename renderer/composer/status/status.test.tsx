@@ -61,7 +61,7 @@ describe('the status line', () => {
     start()
     await expect.poll(() => textOf('[data-status-line]')).toMatch(/^\d+ sAt least \$0\.1234$/)
     askApproval('a', 'ls')
-    await expect.poll(() => textOf('[data-status-line]')).toBe('Needs you · approve a commandShift+Ctrl+A')
+    await expect.poll(() => textOf('[data-status-line]')).toBe('Needs you · approve a commandCtrl+Shift+A')
   })
 
   it('warns of a disk that is almost full', async () => {

@@ -49,7 +49,6 @@ export function ConversationFooter(props: ConversationFooterProps): ReactNode {
     <footer ref={liftToastsAbove} className={styles.footer}>
       <RewindPicker
         {...{ shared, running }}
-        onEdit={actions.editFrom}
         onRewind={(turnId, text) => askRewind({ threadId, turnId, text, mode: 'conversation' })}
       />
       {sharedQueue && (

@@ -78,7 +78,6 @@ export const GroupTypingLine = componentSlot()
 export const RewindPicker = componentSlot<{
   shared: boolean
   running: boolean
-  onEdit(turnId: string): Promise<boolean>
   onRewind(turnId: string, text: string): void
 }>()
 export const RewindDialog = componentSlot<{ threadId: string; running: boolean }>()

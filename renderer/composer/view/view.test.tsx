@@ -146,7 +146,7 @@ describe('what waits for the person', () => {
     start()
     const request = { questions: [{ id: 'colour', question: 'Which colour?', options: ['Red', 'Blue'] }] }
     say('user_input.required', { input_id: 'q', request })
-    await expect.poll(() => textOf('[data-status-line] kbd')).toBe('Shift+Ctrl+A')
+    await expect.poll(() => textOf('[data-status-line] kbd')).toBe('Ctrl+Shift+A')
     field().focus()
     await userEvent.keyboard('{Escape}')
     await expect.poll(() => document.activeElement?.matches('[data-skip]')).toBe(true)

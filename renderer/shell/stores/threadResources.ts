@@ -87,8 +87,9 @@ export const useThreadTodo = (key: Key) =>
 
 // Jobs -------------------------------------------------------------------------------------------------------------------
 
+/** Not what a page only looks something up with, like the state of a pull request: nobody would say that it runs. */
 export const backgroundJobs = (jobs: readonly EngineJob[] | null): EngineJob[] =>
-  (jobs ?? []).filter(({ background, status }) => background || status === 'Running')
+  (jobs ?? []).filter(({ background, status, owner }) => background || (status === 'Running' && owner !== 'client'))
 
 /** Null when one of them can't be placed: it might be in the folder. `either`: also those that work above it. */
 export function jobsUnderFolder(jobs: readonly EngineJob[] | null, folder: string, either = false): EngineJob[] | null {

@@ -123,7 +123,7 @@ describe('decisions in a reply', () => {
 
   test.each([
     ['📥 Pick Postgres. It scales better.', ['Pick Postgres. | It scales better.']],
-    ['2) 📥 Should we ship on Friday?', ['Should we ship on | Friday?']],
+    ['2) 📥 Should we ship on Friday?', ['Should we ship on Friday?']],
     ['- 📥 ~~Old name~~ kept https://x.org/1', ['Old name | kept | https://x.org/1 | true']],
     ['Two calls are yours :\r\n\r\n- One\r\n* Two\r\nThat is all.\r\n- Three', ['One', 'Two']],
     ['- A list\n📥without a space', []],

@@ -25,7 +25,7 @@ const listItem = /^(?:[-*•]|\d+[.)])\s+(.+)$/
 const heading = /\b(?:calls? are yours|decisions? needed|needs? your (?:call|decision|input))\s*:$/i
 const closingUrl = /https?:\/\/[^\s<>()]+$/
 const struck = /^~~(.+?)~~(.*)$/
-const firstSentence = /^([^.!?]+[.!?]?)\s(.*)$/
+const firstSentence = /^([^.!?]+[.!?])\s(.*)$/
 
 export function extractDecisions(
   rows: readonly TranscriptEntry[],

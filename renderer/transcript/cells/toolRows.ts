@@ -1,10 +1,10 @@
 /** What a tool's row is to the transcript: routine or worth a look, asked about, stopped before it ran. */
+import { itemMediaRefs } from '#renderer/content/media/refs.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isErrorFlagged, isLive, itemToolName, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
 import type { ApprovalView, ToolCategory, ToolRow } from '#renderer/foundation/thread/types.ts'
-import { itemMediaRefs } from '#renderer/transcript/slots.ts'
 
 const routineCategories = new Set<ToolCategory | null>(['read', 'explore', 'search', 'browse', 'run'])
 

@@ -1,5 +1,6 @@
 /** What hangs under a call's line. Folded, that is only what the person shouldn't have to look for. */
 import type { ReactNode } from 'react'
+import { ToolMediaList } from '#renderer/content/media/ToolMediaList.tsx'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -14,7 +15,7 @@ import { firstOutputLine, needsAppSetup } from '#renderer/transcript/toolFacts/t
 import { StoppedByReview } from './AutoReviewBlockView.tsx'
 import { ComputerUseGuidance } from './ComputerUseGuidance.tsx'
 import { Chevron } from './pieces.tsx'
-import { ConnectorResultCard, McpAppFrame, ToolMediaList, VuzezCard } from './slots.ts'
+import { ConnectorResultCard, McpAppFrame, VuzezCard } from './slots.ts'
 import { ToolDetails } from './ToolDetails.tsx'
 import styles from './tools.module.css'
 import type { ToolApp } from './useToolApp.ts'
@@ -39,7 +40,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
   const hasFailed = execState(item).state === 'failed' && !isDenied(item)
   // What a tool has written shows line by line, as its changes.
   const tellsChanges = expanded && toolCategory(item) === 'write' && item.status === 'completed' && toolUseId(item)
-  const errorLine = !shows && detail && hasFailed && firstOutputLine(detail)
+  const errorLine = !shows && detail && hasFailed && !blocks?.refusal && firstOutputLine(detail)
   return (
     <div className={styles.under}>
       {shows && command && (

@@ -6,8 +6,6 @@ import type { EngineItem } from '#core/engine/conversation.ts'
 import type { WorkPaneAppFrame } from '#renderer/shell/stores/workPane.ts'
 import type { VuzezCardRecord } from '#renderer/transcript/cardRecords/cards.ts'
 
-/** The pictures, sounds and films that the call has made. */
-export const ToolMediaList = componentSlot<{ item: EngineItem; expanded: boolean }>()
 export const ConnectorResultCard = componentSlot<{ card: McpResultCard }>()
 /** `item` has the whole of a document that the card holds only the beginning of. */
 export const VuzezCard = componentSlot<{ card: VuzezCardRecord; item?: EngineItem }>()

@@ -1,0 +1,67 @@
+/**
+ * What the person has put off, put away or taken care of, for a conversation or for all: ids of needs and decisions. Each
+ * window has its own, until it is closed.
+ */
+import { useStore } from 'zustand'
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { record, read, words } from '#core/records/open.ts'
+import { z } from '#core/schema.ts'
+
+/** The scope that counts in every conversation. */
+export const EVERYWHERE = 'global'
+
+const mostKept = 200
+
+export interface DealtWith {
+  snoozed: ReadonlySet<string>
+  dismissed: ReadonlySet<string>
+  addressed: ReadonlySet<string>
+}
+
+const Kept = record(() => ({ snoozed: z.array(words), dismissed: z.array(words), addressed: z.array(words) }))
+
+const stores = new Map<string, StoreApi<DealtWith>>()
+
+function storeOf(scope: string): StoreApi<DealtWith> {
+  const known = stores.get(scope)
+  if (known) return known
+  const { snoozed, dismissed, addressed } = readKept(scope) ?? { snoozed: [], dismissed: [], addressed: [] }
+  const store = createStore<DealtWith>(() => ({
+    snoozed: new Set(snoozed),
+    dismissed: new Set(dismissed),
+    addressed: new Set(addressed),
+  }))
+  store.subscribe((now) => {
+    const kept = Object.entries(now).map(([kind, ids]) => [kind, [...ids].slice(-mostKept)])
+    writePref(`needs_you.v1.${scope}`, JSON.stringify(Object.fromEntries(kept)))
+  })
+  stores.set(scope, store)
+  return store
+}
+
+function readKept(scope: string) {
+  try {
+    return read(Kept, JSON.parse(readPref(`needs_you.v1.${scope}`) ?? 'null'))
+  } catch {
+    return null
+  }
+}
+
+const withId = (ids: ReadonlySet<string>, id: string) => new Set([...ids, id])
+
+export const snooze = (scope: string, id: string): void =>
+  storeOf(scope).setState(({ snoozed }) => ({ snoozed: withId(snoozed, id) }))
+
+export const dismiss = (scope: string, id: string): void =>
+  storeOf(scope).setState(({ dismissed }) => ({ dismissed: withId(dismissed, id) }))
+
+export const markAddressed = (scope: string, id: string): void =>
+  storeOf(scope).setState(({ addressed, snoozed }) => ({
+    addressed: withId(addressed, id),
+    snoozed: new Set([...snoozed].filter((other) => other !== id)),
+  }))
+
+export const useDealtWith = (scope: string): DealtWith => useStore(storeOf(scope))
+
+export const useAddressed = (scope: string): ReadonlySet<string> => useDealtWith(scope).addressed

@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { one, showView, textOf } from '#renderer/composer/view/testing/view.tsx'
+import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { message } from '#renderer/foundation/state/testing/world.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import './register.ts'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const pill = () => textOf('[data-needs-you-trigger]')
+const open = () => page.elementLocator(one('[data-needs-you-trigger]')!).click()
+
+/** A conversation whose last reply leaves two decisions to the person. */
+const showDecisions = () =>
+  showView({
+    prepare(world, id) {
+      const text = 'Decisions needed:\n- Which name? I would take Tern.\n- Which day?\n\nIt waits.'
+      world.thread(id, {}, [message('ask', 'Go'), message('said', text, { kind: 'agent_message' })]).turns.push({
+        ...{ id: 'turn', thread_id: id, status: 'completed' },
+      })
+    },
+  })
+
+it('lets a command be allowed from the header, and says that it is done until one has seen it', async () => {
+  const { world, askApproval, start } = await showView()
+  expect(one('[data-needs-you-trigger]')).toBeNull()
+  start()
+  askApproval('a', 'npm test')
+  await expect.poll(pill).toBe('1 needs you')
+  await open()
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('npm test')
+  await page.elementLocator(one('[data-needs-you-approve="a"]')!).click()
+  await expect.poll(() => world.fake.asked('POST').at(-1)?.body).toMatchObject({ decision: 'allow' })
+})
+
+it('counts the decisions of a reply, sends an answer to one, and takes it as dealt with', async () => {
+  const { world, id } = await showDecisions()
+  world.answer = (line) =>
+    line.endsWith('/turns') ? ok({ turn: { id: 'next', thread_id: id, status: 'in_progress' } }) : undefined
+  await expect.poll(pill).toBe('2 need you')
+  await open()
+  const answer = page.getByRole('textbox', { name: translate('vuzez.inbox.reply_placeholder') })
+  await answer.first().fill('Tern it is')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => world.fake.asked('/turns').at(-1)?.body).toMatchObject({ prompt: 'Tern it is' })
+  await expect.poll(pill).toBe('1 needs you')
+})
+
+it('marks decisions as done above the transcript, and leaves when all are', async () => {
+  await showDecisions()
+  await expect.poll(() => textOf('[data-vuzez-decisions]')).toContain('I would take Tern.')
+  await button(translate('vuzez.inbox.mark_addressed')).first().click()
+  await expect.poll(() => textOf('[data-vuzez-decisions] s')).toBe('Which name?')
+  await expect.poll(pill).toBe('1 needs you')
+  await button(translate('vuzez.inbox.mark_addressed')).click()
+  await expect.poll(() => one('[data-vuzez-decisions]')).toBeNull()
+  expect(one('[data-needs-you-trigger]')).toBeNull()
+})

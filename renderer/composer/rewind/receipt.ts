@@ -1,0 +1,11 @@
+export const RECEIPT_EVENT = 'ridavuz:show-receipt'
+
+export interface ReceiptRequest {
+  threadId: string
+  /** Null: of the whole conversation. */
+  turnId: string | null
+}
+
+/** Opens the dialog that says what the agent did. */
+export const askReceipt = (detail: ReceiptRequest): void =>
+  void dispatchEvent(new CustomEvent(RECEIPT_EVENT, { detail }))
