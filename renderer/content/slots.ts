@@ -2,15 +2,6 @@
 import { createElement, type ReactNode } from 'react'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 
-interface MediaProps {
-  turn: string
-  path: string
-  fallback: ReactNode
-}
-
-export const InlineMedia = componentSlot<MediaProps & { label: string }>(({ fallback }) => fallback)
-export const MentionMedia = componentSlot<MediaProps>(({ fallback }) => fallback)
-
 export const PluginPill = componentSlot<{ pluginId: string; children?: ReactNode }>(
   ({ pluginId, children }) => children ?? pluginId,
 )

@@ -62,15 +62,27 @@ export interface Box {
   facts: BoxFacts
 }
 
-export const createBox = (scope: string | undefined, facts: BoxFacts): Box => ({
-  scope,
-  draft: composerStore(scope),
-  automation: createStore(() => false),
-  cursor: null,
-  field: { current: null },
-  menus: { current: null },
-  facts,
-})
+/** Leaving a draft and coming back makes another box, and the message is still the same. */
+const automations = new WeakMap<DraftStore, StoreApi<boolean>>()
+
+function automationOf(draft: DraftStore): StoreApi<boolean> {
+  const known = automations.get(draft)
+  if (known) return known
+  const made = createStore(() => false)
+  automations.set(draft, made)
+  return made
+}
+
+export const createBox = (scope: string | undefined, facts: BoxFacts): Box => {
+  const draft = composerStore(scope)
+  return {
+    ...{ scope, draft, facts },
+    automation: automationOf(draft),
+    cursor: null,
+    field: { current: null },
+    menus: { current: null },
+  }
+}
 
 /** What one sees in the box and changes there. While a message is on its way, that is what was written since. */
 export const wordsIn = ({ draft }: Box): Draft => written(draft.getState())

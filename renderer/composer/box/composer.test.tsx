@@ -210,6 +210,22 @@ describe('sending', () => {
     expect(send.mock.calls[1]?.[0]).toBe('daily')
   })
 
+  it('keeps the automation chip when the person goes elsewhere and comes back while the message waits', async () => {
+    const { type, send, redraw, rest } = showComposer()
+    const answer = later<ComposerResult>()
+    send.mockReturnValueOnce(answer.promise)
+    await type('/automation daily{Enter}{Enter}')
+    redraw({ conversationId: crypto.randomUUID() })
+    redraw({})
+    answer.give(refused)
+    await rest()
+    await expect.element(page.getByText(translate('composer.automation_chip'))).toBeVisible()
+    await type('{Enter}')
+    await rest()
+    const asked = `${translate('composer.automation_prompt')}\n\ndaily`
+    expect(send.mock.calls.map(([text]) => text)).toEqual([asked, asked])
+  })
+
   it('lets one send in a blank conversation while a first message is slow', async () => {
     const { type, send, redraw } = showComposer()
     const answer = later<ComposerResult>()

@@ -1,5 +1,5 @@
 import { createElement, Fragment, type ReactNode } from 'react'
-import { MentionMedia } from '#renderer/content/slots.ts'
+import { MentionMedia } from '#renderer/content/media/InlineMedia.tsx'
 import { mediaTypeForPath } from '#renderer/foundation/attachments/mediaTypes.ts'
 import styles from './elements.module.css'
 

@@ -1,8 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
-import { InlineMedia, MentionMedia } from '#renderer/content/slots.ts'
-import { fill } from '#renderer/foundation/slots.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MarkdownView } from './MarkdownView.tsx'
 
@@ -35,14 +33,13 @@ test('a stream is revealed into the same elements, and ends at once', async () =
   expect(element.querySelector('p')).toBe(paragraph)
 })
 
-test('media and diagrams wait for the end of the message', async () => {
-  fill(InlineMedia, ({ path }) => <output>{path}</output>)
-  const reply = '![a](a.png)\n\n```mermaid\ngraph TD\nA-->B\n```'
-  const { show } = showInWindow(<MarkdownView text={reply} mediaTurnId="turn" streaming />)
-  expect([texts('output'), texts('pre')]).toEqual([[], ['graph TD\nA-->B\n']])
-  show(<MarkdownView text={reply} mediaTurnId="turn" />)
+test('diagrams wait for the end of the message', async () => {
+  const reply = '```mermaid\ngraph TD\nA-->B\n```'
+  const { show } = showInWindow(<MarkdownView text={reply} streaming />)
+  expect(texts('pre')).toEqual(['graph TD\nA-->B\n'])
+  show(<MarkdownView text={reply} />)
   await expect.element(page.getByRole('img', { name: 'Mermaid flowchart diagram' })).toBeVisible()
-  expect([texts('output'), texts('pre')]).toEqual([['a.png'], []])
+  expect(texts('pre')).toEqual([])
 })
 
 function Drawing({ code }: { code: string }) {
@@ -64,12 +61,10 @@ test('a drawing that fails is its code, until the code is another', () => {
   expect(texts('output')).toEqual(['good'])
 })
 
-test('mentions are marked outside code and links, and films can be played', () => {
-  fill(MentionMedia, ({ path }) => <output>{path}</output>)
-  const text = '@dev.team a@b @-no `@code` @"my film.mp4" @notes.md'
-  showInWindow(<MarkdownView text={text} mentions mentionsTurnId="turn" />)
+test('mentions are marked outside code and links', () => {
+  const text = '@dev.team a@b @-no `@code` @notes.md'
+  showInWindow(<MarkdownView text={text} mentions />)
   expect(texts('p span')).toEqual(['@dev.team', '@b', '@notes.md'])
-  expect(texts('output')).toEqual(['my film.mp4'])
 })
 
 test.each(['\n', '\n\n'])('tasks have boxes that are named by their words (%j between them)', async (gap) => {

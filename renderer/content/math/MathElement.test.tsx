@@ -18,7 +18,10 @@ test('a reply shows its formulas in letters of their own, and a person’s dolla
   const { show } = showInWindow(<MarkdownView text={'So $x^2$ and\n\n$$\\sum_{i=1}^n i$$'} />)
   await expect.poll(() => document.querySelectorAll('math').length).toBe(2)
   expect(document.fonts.check('1em "Noto Sans Math"', '∑')).toBe(true)
-  expect([...document.querySelectorAll('math')].map((each) => each.getAttribute('display'))).toEqual(['inline', 'block'])
+  expect([...document.querySelectorAll('math')].map((each) => each.getAttribute('display'))).toEqual([
+    'inline',
+    'block',
+  ])
 
   show(<MarkdownView text="Is $e^x$ a=$(date) b=$a ?" mentions />)
   await expect.poll(() => document.querySelector('p')?.textContent).toBe('Is ex a=$(date) b=$a ?')

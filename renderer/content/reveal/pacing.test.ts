@@ -40,20 +40,35 @@ test('a tiny first burst shows at once, a larger one within a tenth of a second'
   expect(large.isWaiting()).toBe(false)
 })
 
-test('bursts come out at the pace at which they arrive, and a pause counts as half a second', () => {
+test.each([
+  { every: 20, units: 14 },
+  { every: 60, units: 5 },
+  { every: 400, units: 300 },
+])('$units units every $every ms flow without a break, and none waits for the burst after the next', (burst) => {
+  const { every, units } = burst
   const reveal = start()
-  reveal.follow('x')
-  reveal.pass(60_000)
-  reveal.follow('x'.repeat(1001))
-  reveal.pass(100)
-  expect(reveal.shown().text).toHaveLength(1001)
+  const steps: number[] = []
+  reveal.output.subscribe(({ text }, before) => steps.push(text.length - before.text.length))
+  for (let bursts = 1; bursts <= 40; bursts++) {
+    reveal.follow('x'.repeat(bursts * units))
+    reveal.pass(every)
+    if (bursts > 20) expect(reveal.shown().text.length).toBeGreaterThan((bursts - 1) * units)
+  }
+  expect(Math.max(...steps.slice(-20))).toBeLessThan(Math.max(10, (units / every) * 20))
+})
 
-  // The first rate is that of the single unit; the arrivals' is about one unit a millisecond.
-  reveal.follow('x'.repeat(1002))
-  reveal.follow('x'.repeat(1102))
-  reveal.pass(20)
-  expect(reveal.shown().text.length).toBeGreaterThan(1035)
-  expect(reveal.shown().text.length).toBeLessThan(1055)
+test('after a pause, text comes as fast as it did before', () => {
+  const reveal = start()
+  for (let bursts = 1; bursts <= 20; bursts++) {
+    reveal.follow('x'.repeat(bursts * 30))
+    reveal.pass(40)
+  }
+  reveal.pass(60_000)
+  reveal.follow('x'.repeat(630))
+  reveal.pass(50)
+  expect(reveal.shown().text.length).toBeLessThan(630)
+  reveal.pass(150)
+  expect(reveal.shown().text).toHaveLength(630)
 })
 
 test('another text, or too much of it, shows whole', () => {

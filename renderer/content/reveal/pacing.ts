@@ -1,14 +1,17 @@
 /**
- * Text arrives in bursts, and is shown at a steady pace: as fast as it has lately arrived, and never so slowly that what
- * waits would take more than half a second. Lengths are UTF-16 units, rates are units per millisecond.
+ * Text arrives in bursts, and is shown at a steady pace: each burst is spread over the time that usually passes until the
+ * next one. So the text flows without a break, and is never further behind than one burst. Lengths are UTF-16 units, rates
+ * are units per millisecond.
  */
 import { createStore } from 'zustand/vanilla'
 import { hasGrownFrom } from '#renderer/content/markdown/lines.ts'
 import { DesignTokens } from '#renderer/kit/styled/designTokens.ts'
 import { advanceGraphemes, graphemeBoundaryAtOrAfter, graphemeCount } from './graphemes.ts'
 
-const { reveal_first_ms, reveal_lag_ms, rate_window_ms, instant_graphemes, max_pending_bytes } = DesignTokens.stream
+const { reveal_first_ms, reveal_lag_ms, instant_graphemes, max_pending_bytes } = DesignTokens.stream
 
+/** Slower than this, a single word would come by the letter. */
+const SLOWEST_RATE = 0.2
 /** Faster than this, text comes by the line and no eye follows it: every other frame is then left to the person's keys. */
 const FLOOD_RATE = 1.5
 const FLOOD_STEP_MS = 24
@@ -33,10 +36,10 @@ const displayFrames: Frames = {
   cancel: (frame) => cancelAnimationFrame(frame),
 }
 
-/** What has arrived and over which time, both fading with age. */
-const noArrivals = { lastArrival: null as number | null, arrivalUnits: 0, arrivalMs: 0, unbrokenMs: 0 }
-/** `carry` is budget left over from the frame before; `firstRate` shows the text that waited first in good time. */
-const atRest = { lastFrame: 0, carry: 0, firstRate: 0 }
+/** `usualGap` is the time between bursts, that of the latest counting most. */
+const noArrivals = { lastArrival: null as number | null, usualGap: reveal_first_ms, unbrokenMs: 0 }
+/** `carry` is budget left over from the frame before. */
+const atRest = { lastFrame: 0, carry: 0, rate: 0 }
 
 export function createStreamReveal(first: string, frames = displayFrames) {
   const output = createStore<Revealed>(() => ({ text: first, monotonic: false }))
@@ -55,19 +58,22 @@ export function createStreamReveal(first: string, frames = displayFrames) {
     frame = null
   }
 
-  function showAtOnce(text: string) {
+  function rest() {
     stop()
+    Object.assign(pace, atRest)
+  }
+
+  function showAtOnce(text: string) {
+    rest()
     target = text
-    Object.assign(pace, noArrivals, atRest)
+    Object.assign(pace, noArrivals)
     output.setState({ text, monotonic: false })
   }
 
-  function noteArrival(units: number, now: number) {
+  function noteArrival(now: number) {
     if (pace.lastArrival !== null) {
       const gap = Math.min(now - pace.lastArrival, reveal_lag_ms)
-      const decay = Math.exp(-gap / rate_window_ms)
-      pace.arrivalUnits = pace.arrivalUnits * decay + units
-      pace.arrivalMs = pace.arrivalMs * decay + gap
+      pace.usualGap += (gap - pace.usualGap) / 4
       pace.unbrokenMs = gap < 3 * FLOOD_STEP_MS ? pace.unbrokenMs + gap : 0
     }
     pace.lastArrival = now
@@ -81,36 +87,35 @@ export function createStreamReveal(first: string, frames = displayFrames) {
     const hadCaughtUp = shown() === target.length
     target = text
 
-    if (added) noteArrival(added.length, now)
+    const isFirst = hadCaughtUp && pace.lastArrival === null
+    if (added) noteArrival(now)
     // The last burst may have ended in the middle of a grapheme.
     if (added && hadCaughtUp) showUpTo(graphemeBoundaryAtOrAfter(text, shown()))
     const isTooMuch = text.length - shown() > max_pending_bytes
-    const isFirst = hadCaughtUp && pace.firstRate === 0 && pace.arrivalMs === 0
     if (isTooMuch || (isFirst && graphemeCount(added) <= instant_graphemes)) showUpTo(text.length)
 
     const pending = text.length - shown()
-    if (pending === 0) return stop()
-    pace.firstRate ||= pending / reveal_first_ms
+    if (pending === 0) return rest()
+    if (added) pace.rate = Math.max(pending / pace.usualGap, SLOWEST_RATE)
     pace.lastFrame ||= now
     frame ??= frames.request(step)
   }
 
   function step(time: number) {
     const from = shown()
-    const arrivalRate = pace.arrivalMs > 0 ? pace.arrivalUnits / pace.arrivalMs : 0
-    const isFlooding = arrivalRate > FLOOD_RATE && pace.unbrokenMs > FLOOD_AFTER_MS
+    const isFlooding = pace.rate > FLOOD_RATE && pace.unbrokenMs > FLOOD_AFTER_MS
     if (isFlooding && time - pace.lastFrame < FLOOD_STEP_MS) {
       frame = frames.request(step)
       return
     }
-    const rate = Math.max(arrivalRate, pace.firstRate, (target.length - from) / reveal_lag_ms)
-    pace.carry += rate * Math.max(0, time - pace.lastFrame)
+    pace.carry += pace.rate * Math.max(0, time - pace.lastFrame)
     pace.lastFrame = time
 
     const end = advanceGraphemes(target, from, Math.floor(pace.carry))
     pace.carry -= end - from
-    frame = end < target.length ? frames.request(step) : null
-    if (frame === null) Object.assign(pace, atRest)
+    frame = null
+    if (end < target.length) frame = frames.request(step)
+    else rest()
     showUpTo(end)
   }
 

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { MoreIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
+import { lookForSimulators } from '#renderer/panes/simulator/found.ts'
 import { SideViewSlot } from '#renderer/shell/slots.ts'
 import { openVuzezAbout } from '#renderer/shell/stores/vuzezView.ts'
 import { detailLabels, paneLabel } from './paneList.ts'
@@ -20,6 +21,7 @@ interface MorePanelsProps {
 export function MorePanels({ view, onChoose }: MorePanelsProps): ReactNode {
   const { primary, companion, details, detail } = view
   const registry = useRegistry()
+  const simulators = useHost(({ api }) => api.simulators)
   const others = primary === null ? [] : view.candidates.filter((pane) => pane !== primary)
   const hasSplitting = others.length > 0 || view.isSplit
   const trigger = (
@@ -31,7 +33,7 @@ export function MorePanels({ view, onChoose }: MorePanelsProps): ReactNode {
     />
   )
   return (
-    <Menu trigger={trigger} align="end">
+    <Menu trigger={trigger} align="end" onOpenChange={(open) => open && void lookForSimulators(simulators)}>
       {others.length > 0 && (
         <Submenu label={translate('terminal.split_right')}>
           {others.map((pane) => (

@@ -3,6 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, use
 import { useActivePane, useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { ProvenanceHost } from '#renderer/review/slots.ts'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { all, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
@@ -47,6 +48,7 @@ export function RightPanel(): ReactNode {
         </RestingPane>
         <Content view={view} isSeen={isSeen} />
       </LiveJobsProvider>
+      <ProvenanceHost />
     </aside>
   )
 }

@@ -1,5 +1,4 @@
 /** What the panel's header offers, in its order. */
-import type { HostApi } from '#core/bridge/hostApi.ts'
 import { HOST_CAN, type InterfaceLayout, isPaneAvailable, layoutAllows } from '#renderer/foundation/page/host.ts'
 import { CONVERSATION_PANES, type ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import {
@@ -52,10 +51,10 @@ export const paneLabel = (pane: Pane): TextKey =>
 export const isLargeDetail = (detail: WorkPaneDetail | null): detail is 'editor' | 'simulator' =>
   detail === 'editor' || detail === 'simulator'
 
-export function offeredPanes(layout: InterfaceLayout, api: Partial<Pick<HostApi, 'simulators'>>) {
+export function offeredPanes(layout: InterfaceLayout, hasSimulators: boolean) {
   function canShow(pane: Pane) {
     if (pane === 'editor') return HOST_CAN.files && layoutAllows('editor', layout)
-    return pane !== 'simulator' || api.simulators !== undefined
+    return pane !== 'simulator' || hasSimulators
   }
   const isOffered = (pane: Pane) => canShow(pane) && isPaneAvailable(pane, layout)
   const shownTabs = Object.keys(tabs).filter((name) => isTab(name) && isOffered(name)) as ConversationPane[]

@@ -19,10 +19,12 @@ export const panes: Partial<Record<Pane, Fetch>> = {
   overview: () => import('#renderer/panes/overview/OverviewPane.tsx'),
   files: () => import('#renderer/panes/files/FilesPane.tsx'),
   editor: () => import('#renderer/panes/editor/EditorPane.tsx'),
+  simulator: () => import('#renderer/panes/simulator/SimulatorPane.tsx'),
   tasks: () => import('#renderer/panes/overview/details/TasksDetail.tsx'),
   background: () => import('#renderer/panes/overview/details/BackgroundDetail.tsx'),
   context: () => import('#renderer/panes/overview/details/ContextDetail.tsx'),
   cost: () => import('#renderer/panes/overview/details/CostDetail.tsx'),
+  artifacts: () => import('#renderer/panes/artifacts/ArtifactsPane.tsx'),
 }
 
 export const hasPane = (pane: string): boolean => Object.hasOwn(panes, pane)

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { useInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useHasSimulators } from '#renderer/panes/simulator/found.ts'
 import { useShownPane } from '#renderer/shell/frame/rightPanel.tsx'
 import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
 import { isLargeDetail, offeredPanes } from './paneList.ts'
@@ -28,8 +28,8 @@ const isText = (text: string): text is string => text !== ''
 export function usePanelView(): PanelView {
   const { pane: tab, detail, wide } = useShownPane()
   const layout = useInterfaceLayout()
-  const api = useHost(({ api }) => api)
-  const offered = useMemo(() => offeredPanes(layout, api), [layout, api])
+  const hasSimulators = useHasSimulators()
+  const offered = useMemo(() => offeredPanes(layout, hasSimulators), [layout, hasSimulators])
   const [wished, setWished] = usePref('workpane.split', isText, 'off')
 
   const primary = detail === null ? tab : isLargeDetail(detail) ? detail : null

@@ -18,6 +18,8 @@ interface SplitScreensProps {
   /** The person has turned to the other half. */
   onSide(side: TerminalSplit['side']): void
   onClose(tab: TerminalTab): void
+  /** The person has said yes to its end. */
+  onEnd(id: string): Promise<boolean>
 }
 
 const narrow = 520
@@ -65,6 +67,7 @@ function TabScreen({
   engine,
   register,
   onClose,
+  onEnd,
 }: Omit<SplitScreensProps, 'tabs' | 'split' | 'onSide'> & { tab: TerminalTab }) {
   const { key, name } = tab
   const shared = {
@@ -73,7 +76,8 @@ function TabScreen({
     register: (controls: ScreenControls | null) => register(key, controls),
   }
   if (tab.local) {
-    return <LocalTerminalScreen {...shared} terminal={tab.local} tabs={local} onClose={() => onClose(tab)} />
+    const ends = { onClose: () => onClose(tab), onEnd }
+    return <LocalTerminalScreen {...shared} {...ends} terminal={tab.local} tabs={local} />
   }
   const terminal = tab.engine!
   function follow() {

@@ -60,6 +60,7 @@ export function TabStrip({
       {onNew && (
         <IconButton
           {...small}
+          data-terminal-new=""
           label={translate('terminal.new')}
           icon={<PlusIcon size={16} />}
           onClick={() => onNew()}

@@ -1,5 +1,5 @@
 /** Shells beside the conversation: the person's own, and those in which the agent's commands run. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { showWhenHandsAreFree } from '#renderer/panes/panel/handsFree.ts'
@@ -28,6 +28,7 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
     if (WorkPaneStore.getState().followAgent) showWhenHandsAreFree(show)
   })
   const [controls, setControls] = useState<Readonly<Record<string, ScreenControls | undefined>>>({})
+  const pane = useRef<HTMLElement>(null)
   const [closing, setClosing] = useState<string | null>(null)
 
   const tabs = tabsOf(place.isAllowed ? (state.terminals ?? []) : [], engine.tabs, state.titles)
@@ -48,10 +49,12 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
   }
   async function close(id: string) {
     setClosing(null)
-    if (!(await local.close(id))) return
+    if (!(await local.close(id))) return false
     const left = keys.filter((key) => key !== `local:${id}`)
     const next = focusedTab(normalizeSplit(local.store.getState().split, left))
     if (next) local.want(next)
+    else pane.current?.querySelector<HTMLElement>('[data-terminal-new]')?.focus()
+    return true
   }
   function askToClose({ local: terminal }: TerminalTab) {
     if (terminal?.running) setClosing(terminal.id)
@@ -73,6 +76,7 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
     <RestingPane visible={visible}>
       <section
         aria-label={translate('pane.terminal')}
+        ref={pane}
         data-pane="terminal"
         data-terminal-pane=""
         className={styles.pane}
@@ -100,6 +104,7 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
             {...{ tabs, split, local, engine, register }}
             onSide={(side) => split.side !== side && local.setSplit({ ...split, side })}
             onClose={askToClose}
+            onEnd={close}
           />
         ) : (
           <EmptyPane {...{ local, state, place, engine, canOpen }} />

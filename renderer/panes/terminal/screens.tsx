@@ -17,10 +17,16 @@ export function LocalTerminalScreen({
   terminal: { id },
   tabs,
   onClose,
+  onEnd,
   ...shared
-}: Shared & { terminal: TerminalSummary; tabs: LocalTabs; onClose(): void }): ReactNode {
+}: Shared & {
+  terminal: TerminalSummary
+  tabs: LocalTabs
+  onClose(): void
+  onEnd(id: string): Promise<boolean>
+}): ReactNode {
   const api = useHost(({ api }) => api.terminal)!
-  const connect = () => LocalTerminalTransport(api, id, { end: () => tabs.close(id), heard: () => tabs.heard(id) })
+  const connect = () => LocalTerminalTransport(api, id, { end: () => onEnd(id), heard: () => tabs.heard(id) })
   return <TerminalScreen {...shared} connect={connect} onRestart={() => void tabs.restart(id)} onClose={onClose} />
 }
 

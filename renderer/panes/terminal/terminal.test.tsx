@@ -42,9 +42,10 @@ function createShells() {
 
 const rows = () => one('.xterm-rows')?.textContent ?? ''
 
-async function showTerminal(options: Parameters<typeof showPanel>[0] = {}) {
+async function showTerminal({ host, ...options }: Parameters<typeof showPanel>[0] = {}) {
   const shells = createShells()
-  const shown = await showPanel({ listing: { workspace: '/work' }, host: { terminal: shells.api }, ...options })
+  const all = { terminal: shells.api, ...host }
+  const shown = await showPanel({ listing: { workspace: '/work' }, host: all, ...options })
   tab('terminal').click()
   return { ...shown, ...shells }
 }
@@ -116,4 +117,35 @@ it('shows what the agent runs, beside one’s own', async () => {
   listed.thread_id = id
   tab('terminal').click()
   await expect.poll(rows).toContain('agent at work')
+})
+
+it('closing gives the focus to the terminal that stays, and after the last one to the way to a new one', async () => {
+  await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  await page.getByRole('button', { name: 'New terminal' }).click()
+  await expect.poll(() => document.querySelectorAll('[data-terminal-tab]')).toHaveLength(2)
+  for (const next of ['Terminal: Terminal 1', 'New terminal']) {
+    const at = { bubbles: true, cancelable: true, clientX: 300, clientY: 200 }
+    one('.xterm')!.dispatchEvent(new MouseEvent('contextmenu', at))
+    await page.getByRole('menuitem', { name: 'End' }).click()
+    await page.getByRole('button', { name: 'End terminal' }).click()
+    await expect.poll(() => document.activeElement?.getAttribute('aria-label')).toBe(next)
+  }
+})
+
+it('a link says where it leads, whatever its text pretends, and opens as all others', async () => {
+  const opened: string[] = []
+  const { shells } = await showTerminal({ host: { openExternal: async (url: string) => void opened.push(url) } })
+  await expect.poll(rows).toContain('ready $')
+  shells.get('shell-1')!.replay = '\u001b]8;;https://evil.example/\u0007good.example\u001b]8;;\u0007'
+  tab('overview').click()
+  await expect.poll(() => one('.xterm')).toBeNull()
+  tab('terminal').click()
+  await expect.poll(rows).toContain('good.example')
+  const link = page.elementLocator(one('.xterm-rows > div')!)
+  await link.hover({ position: { x: 30, y: 8 } })
+  await expect.element(page.getByText('https://evil.example/')).toBeVisible()
+  await link.click({ position: { x: 30, y: 8 } })
+  await link.click({ position: { x: 30, y: 8 }, modifiers: ['Control'] })
+  expect(opened).toEqual(['https://evil.example/'])
 })

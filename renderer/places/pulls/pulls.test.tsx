@@ -64,7 +64,7 @@ it('opens a pull request in a worktree that nobody trusts yet, with words for th
     ...{ kind: 'found', number: 1, title: 'Change 1', url: '', state: 'OPEN', branch: 'branch-1' },
     ...{ crossRepository: false, worktree: null, local: true, remote: 'origin' },
   }
-  const attach = vi.fn(async () => ({ kind: 'attached', path: '/work/tree', branch: 'branch-1' }) as const)
+  const attach = vi.fn(async () => ({ kind: 'attached', path: '/work/tree', branch: 'branch-1', own: true }) as const)
   const here = [pull(2), pull(1, { checks: checks('failing') })]
   const { world } = await show({ here, worktrees: { pullRequest: async () => lookup, attach } })
   await keys('jjjkj')

@@ -25,7 +25,7 @@ async function open(thread: string) {
   const world = createWorld()
   for (const id of [thread, 'other']) world.thread(id, {}, [message('m', 'Go')])
   const turns = new Map<string, string>()
-  const state = { answers: true }
+  const state = { answers: true, waits: null as Promise<void> | null }
   world.answer = (line, { method, body }) => {
     const key = /turn-operations\/(.+)$/.exec(line)?.[1]
     const turn = { id: 'new', thread_id: thread, status: 'completed' }
@@ -33,7 +33,8 @@ async function open(thread: string) {
     if (method !== 'POST' || !line.endsWith('/turns')) return undefined
     const { operation_key, prompt } = body as Record<string, string>
     turns.set(operation_key!, prompt!)
-    return state.answers ? ok({ turn }) : refusal(503)
+    const answer = state.answers ? ok({ turn }) : refusal(503)
+    return state.waits ? state.waits.then(() => answer) : answer
   }
   const { show } = showInWindow(<Parts thread={thread} />, { world })
   await world.settle()
@@ -70,4 +71,22 @@ test('a comment is said at once, and never in another conversation', async () =>
   await expect.element(page.getByRole('dialog')).toBeVisible()
   switchTo('other')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('a late answer leaves the comment alone that was begun since', async () => {
+  const { state, world } = await open('t3')
+  let arrive = () => {}
+  state.waits = new Promise((resolve) => (arrive = resolve))
+  const field = page.getByRole('textbox', { name: 'Comment' })
+  openReviewFeedback({ path: 'a.ts', line: 4, text: 'old', selection: '' })
+  await field.fill('First')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  openReviewFeedback({ path: 'b.ts', line: 1, text: 'new', selection: '' })
+  await field.fill('Second')
+  arrive()
+  await world.settle()
+  await expect.element(page.getByText(/^Sent to/)).toBeVisible()
+  await expect.element(field).toHaveValue('Second')
 })

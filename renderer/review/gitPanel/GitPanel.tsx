@@ -1,6 +1,7 @@
 /** Git at the foot of the review: one line at rest, from which one commits. */
 import { type ReactNode, useEffect, useId } from 'react'
 import type { GitStatus } from '#core/engine/git.ts'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -52,6 +53,8 @@ export function GitPanel(props: GitPanelProps): ReactNode {
 
 function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { status: GitStatus }): ReactNode {
   const actions = useGitActions(git)
+  // What the review lists comes from there, and git is asked again whenever that was read.
+  const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
   useDoubt(git)
   const busy = useGitWork(({ busy }) => busy)
   const said = useGitWork(({ said }) => said)
@@ -86,7 +89,7 @@ function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { 
           icon={<RefreshIcon size={14} />}
           disabled={busy !== null}
           focusableWhenDisabled
-          onClick={() => void git.refresh()}
+          onClick={() => void refreshChanges()}
         />
         <PushButton status={status} actions={actions} />
         <Button

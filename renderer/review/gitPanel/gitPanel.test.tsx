@@ -58,7 +58,7 @@ async function show(files: GitFileStatus[], paths: readonly string[] | null = nu
   const world = createWorld()
   const acts: string[] = []
   /** What git makes of the next wish. */
-  let act = (_line: string, _body: unknown): RequestResult => ok({ ok: true, current: status })
+  let act = (_line: string, _body: unknown): RequestResult | Promise<RequestResult> => ok({ ok: true, current: status })
   world.answer = (line, { method, body }) => {
     if (!line.includes('/v1/git')) return undefined
     if (method === 'GET') return ok(line.includes('graph') ? { commits: [] } : status)
@@ -97,6 +97,18 @@ test('a file is staged by its box and committed by the keys of its message', asy
     'stage {"paths":["a"],"expect":{"head":"1","files":{"a":"c- M"}}}',
     'commit {"message":"Why","expect":{"head":"1","index":"i"}}',
   ])
+})
+
+test('what is written while git commits is for the next commit', async () => {
+  const { answer, status } = await show([row('a', 'M '), row('b', 'M ')])
+  let finish = () => {}
+  answer(() => new Promise((resolve) => (finish = () => resolve(ok({ ok: true, current: status })))))
+  await message.fill('First')
+  await button('Commit').click()
+  await message.fill('Second')
+  finish()
+  await expect.element(page.getByText(/^Committed/)).toBeVisible()
+  await expect.element(message).toHaveValue('Second')
 })
 
 test('what is staged outside the review keeps one from committing, and is named', async () => {

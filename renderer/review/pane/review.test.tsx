@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
-import { pendingComments } from '#renderer/review/comments/pending.ts'
+import { pendingComments, queuePendingComment } from '#renderer/review/comments/pending.ts'
 import { type FakeChange, worldOfChanges } from '#renderer/review/testing.ts'
 import { rememberReviewScope } from '#renderer/shell/stores/review.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -30,18 +30,19 @@ function Leads({ thread }: { thread: string }) {
 /** `thread`: the conversation that is open. */
 async function show(files = changes, thread = '') {
   const made = worldOfChanges(files)
-  if (thread) made.world.thread(thread)
-  const window = showInWindow(
+  for (const id of thread ? [thread, 'other'] : []) made.world.thread(id)
+  const view = (thread: string) => (
     <div style={{ height: 600, width: 700 }}>
       <Review />
       <Leads thread={thread} />
-    </div>,
-    { world: made.world },
+    </div>
   )
+  const window = showInWindow(view(thread), { world: made.world })
   await made.world.settle()
   return {
     ...made,
     ...window,
+    goTo: (thread: string) => window.show(view(thread)),
     /** The file that is open. */
     title: () => window.element.querySelector('header strong')?.textContent,
     lines: () => [...window.element.querySelectorAll('.cm-line')].map((line) => line.textContent),
@@ -92,6 +93,49 @@ test('Tab leaves the lines for the button that comments on the one with the curs
   await until(() => element.querySelector('[data-comment="pending"]')).toBeTruthy()
 })
 
+test('a comment that was begun waits where it was left, while the file changes and others are looked at', async () => {
+  rememberReviewScope('begun', 'working')
+  const { until, title, lines, row, state, world } = await show(changes, 'begun')
+  const field = () => document.querySelector('textarea')
+  await until(lines).toContain('ONE')
+  document.querySelector<HTMLElement>('.cm-content')!.focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}{Enter}')
+  await until(() => document.activeElement).toBe(field())
+  await userEvent.keyboard('Half')
+  state.changes = [{ ...changes[0]!, hunks: [hunk(1, 'one', 'ONCE')] }, changes[1]!]
+  dispatchEvent(new Event('focus'))
+  await world.settle()
+  await until(lines).toContain('ONCE')
+  await until(() => document.activeElement).toBe(field())
+  await userEvent.keyboard(' a word')
+  await userEvent.click(row('b.ts'))
+  await until(title).toBe('b.ts')
+  expect(field()).toBeNull()
+  await userEvent.click(row('a.ts'))
+  await until(() => field()?.value).toBe('Half a word')
+  expect(document.activeElement).not.toBe(field())
+})
+
+test('a comment leads to its line, in a file that is only read then', async () => {
+  rememberReviewScope('leads', 'working')
+  const comment = { path: 'b.ts', startLine: 71, endLine: 71, snippet: 'FOUR', text: 'Why?' }
+  queuePendingComment(draftScope(null, 'leads'), comment)
+  const cut = [changes[0]!, { ...changes[1]!, hunks: [hunk(7, 'three', 'THREE'), hunk(70, 'four', 'FOUR')], cut: true }]
+  const { until, title } = await show(cut, 'leads')
+  await until(title).toBe('a.ts')
+  await page.getByRole('button', { name: '1 comment to send' }).click()
+  await page.getByRole('button', { name: /^Go to .*b\.ts/ }).click()
+  await until(() => getSelection()?.anchorNode?.parentElement?.closest('.cm-line')?.textContent).toBe('FOUR')
+})
+
+test('lines with carriage returns are lines like all others', async () => {
+  const returns = [hunk(1, 'one', 'ONE'), hunk(40, 'two', 'TWO')].map((text) => text.replaceAll('\n', '\r\n'))
+  const { until, lines, element } = await show([{ path: 'a.txt', status: 'modified', hunks: returns }])
+  const marked = () => [...element.querySelectorAll('[data-diff]')].map((line) => line.textContent?.trim())
+  await until(marked).toEqual(['one', 'ONE', 'two', 'TWO'])
+  expect(lines()).toHaveLength(8)
+})
+
 test('a file that came without its patch is read when it is opened, and its mark holds until its content changes', async () => {
   const cut = changes.map((file) => ({ ...file, cut: true }))
   const { until, lines, asked, row, state, world, element } = await show(cut)
@@ -127,6 +171,19 @@ test('of many files only those in sight are drawn, and the arrow keys reach the 
   await until(title).toBe('file299.ts')
   await until(() => (document.activeElement as HTMLElement).dataset.reviewFilePath).toBe('file299.ts')
   expect(document.activeElement?.closest('li')?.getAttribute('aria-posinset')).toBe('300')
+})
+
+test('what leads one conversation to a file leaves the others at theirs', async () => {
+  for (const id of ['led', 'other']) rememberReviewScope(id, 'working')
+  const { until, title, row, goTo } = await show(changes, 'led')
+  await until(title).toBe('a.ts')
+  await userEvent.click(row('b.ts'))
+  await until(title).toBe('b.ts')
+  goTo('other')
+  await until(title).toBe('a.ts')
+  await page.getByRole('button', { name: 'Show a.ts' }).click()
+  goTo('led')
+  await until(title).toBe('b.ts')
 })
 
 test('it comes back with its scope and its file, unless somebody leads elsewhere', async () => {

@@ -21,7 +21,8 @@ export class TexMathParser extends TexReader {
   private readonly display: 'inline' | 'block'
 
   constructor(source: string, display: 'inline' | 'block') {
-    super(source.trim())
+    // A tower of marks on one letter would push all else off the screen.
+    super(source.trim().replace(/(\p{M}{3})\p{M}+/gu, '$1'))
     this.display = display
   }
 
@@ -130,6 +131,7 @@ export class TexMathParser extends TexReader {
     if (!this.next || this.isTooDeep(depth)) return null
     if (this.next === '\\') return this.parseCommand(depth)
     if (this.next === '{') return { node: this.readArg(depth + 1) }
+    if (this.skip('~')) return { node: space('0.25em') }
     const number = this.take(/[0-9]+(?:\.[0-9]+)?/y)
     if (number) return { node: leaf('mn', number) }
     const letter = this.take(/\p{L}\p{M}*/uy)
@@ -143,7 +145,8 @@ export class TexMathParser extends TexReader {
     if (name === 'operatorname') return this.readOperatorName(depth)
     const special = this.readSpecial(name, depth)
     if (special === null) return null
-    return { node: special ?? this.readWithArguments(name, depth) ?? commandSign(name) }
+    const node = special ?? this.readWithArguments(name, depth) ?? commandSign(name)
+    return { node, movableLimits: /^(?:over|under)brace$/.test(name) }
   }
 
   private readOperatorName(depth: number): Atom {
@@ -185,7 +188,8 @@ export class TexMathParser extends TexReader {
     const accent = accents.get(name)
     if (accent) {
       const attrs = { accent: 'true', stretchy: `${accent.stretchy === true}` }
-      return branch(accent.tag, [this.readArg(depth + 1), leaf('mo', accent.sign, attrs)])
+      const children = [this.readArg(depth + 1), leaf('mo', accent.sign, attrs)]
+      return branch(accent.tag, children, accent.line ? { 'data-line': accent.line } : undefined)
     }
     const readTwo = () => [this.readArgOfTwo(depth + 1), this.readArgOfTwo(depth + 1)]
     if (/^[dtc]?frac$/.test(name)) return branch('mfrac', readTwo())

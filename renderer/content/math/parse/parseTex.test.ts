@@ -66,7 +66,16 @@ function createChance(seed: number) {
 const tags = new Set(
   'mrow mi mn mo mtext mspace msub msup msubsup munder mover munderover mfrac msqrt mroot mtable mtr mtd'.split(' '),
 )
-const childCounts: Record<string, number> = { mfrac: 2, mroot: 2, msub: 2, msup: 2, munder: 2, mover: 2, msubsup: 3, munderover: 3 }
+const childCounts: Record<string, number> = {
+  mfrac: 2,
+  mroot: 2,
+  msub: 2,
+  msup: 2,
+  munder: 2,
+  mover: 2,
+  msubsup: 3,
+  munderover: 3,
+}
 
 const isSound = ({ tag, children = [] }: MathNode): boolean =>
   tags.has(tag) && children.length === (childCounts[tag] ?? children.length) && children.every(isSound)

@@ -66,19 +66,21 @@ interface Accent {
   sign: string
   tag: 'mover' | 'munder'
   stretchy?: boolean
+  /** The letters have no such sign that grows: the view draws it. */
+  line?: 'over' | 'under'
 }
 
 export const accents: ReadonlyMap<string, Accent> = new Map<string, Accent>([
   ['hat', { sign: 'ˆ', tag: 'mover' }],
-  ['widehat', { sign: '^', tag: 'mover', stretchy: true }],
+  ['widehat', { sign: '\u0302', tag: 'mover', stretchy: true }],
   ['bar', { sign: '¯', tag: 'mover' }],
-  ['overline', { sign: '¯', tag: 'mover', stretchy: true }],
+  ['overline', { sign: '¯', tag: 'mover', stretchy: true, line: 'over' }],
   ['tilde', { sign: '˜', tag: 'mover' }],
   ['widetilde', { sign: '~', tag: 'mover', stretchy: true }],
   ['vec', { sign: '→', tag: 'mover', stretchy: true }],
   ['dot', { sign: '˙', tag: 'mover' }],
   ['ddot', { sign: '¨', tag: 'mover' }],
-  ['underline', { sign: '_', tag: 'munder', stretchy: true }],
+  ['underline', { sign: '_', tag: 'munder', stretchy: true, line: 'under' }],
   ['overbrace', { sign: '⏞', tag: 'mover', stretchy: true }],
   ['underbrace', { sign: '⏟', tag: 'munder', stretchy: true }],
 ])

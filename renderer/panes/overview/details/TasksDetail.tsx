@@ -5,7 +5,6 @@ import { toast } from '#renderer/composer/sending/toast.ts'
 import type { TaskItem } from '#renderer/composer/status/taskRules.ts'
 import type { BuildPosture } from '#renderer/composer/view/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
-import { usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -13,7 +12,8 @@ import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import styles from '#renderer/panes/overview/overview.module.css'
 import { buildFromPlan, proceedWithPlan } from '#renderer/panes/overview/plan/buildFromPlan.ts'
 import { PlanArtifactView } from '#renderer/panes/overview/plan/PlanArtifactView.tsx'
-import { latestPlan, type PlanArtifact, parsePlanArtifact } from '#renderer/panes/overview/plan/planArtifact.ts'
+import { latestPlan, type PlanArtifact } from '#renderer/panes/overview/plan/planArtifact.ts'
+import { usePlan } from '#renderer/panes/overview/plan/usePlan.ts'
 import { WorkPaneTaskList } from '#renderer/panes/overview/tasks/TaskList.tsx'
 import { useThreadResourceKey, useThreadTodo } from '#renderer/shell/stores/threadResources.ts'
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
@@ -48,15 +48,6 @@ export default restingDetail(function TasksDetail() {
     </WorkPaneSection>
   )
 })
-
-/** It is another with each turn at most. */
-function usePlan(threadId: string | null): PlanArtifact | null {
-  const turns = useConversationPart(({ state }) => state.turns.size) ?? 0
-  const isRunning = useConversationPart(({ state }) => state.activeTurnId !== null) ?? false
-  const asked = threadId === null ? null : { params: { id: threadId } }
-  const options = { view: parsePlanArtifact, seq: turns * 2 + (isRunning ? 1 : 0), gap: 1000 }
-  return usePolledEngineResource('GET /v1/threads/{id}/plan', asked, options).data
-}
 
 const Progress = ({ done, total, text }: { done: number; total: number; text: string }) => (
   <div

@@ -136,11 +136,13 @@ export function TerminalScreen(props: TerminalScreenProps): ReactNode {
 function LinkHint({ screen: { hint, host } }: { screen: Screen }) {
   const area = host.current?.getBoundingClientRect()
   if (!hint || !area) return null
+  const { address } = hint
   const between = (value: number, most: number) => Math.max(8, Math.min(value, most))
-  const left = between(hint.x - area.left + 10, area.width - 150)
+  const left = address ? 8 : between(hint.x - area.left + 10, area.width - 150)
   const top = between(hint.y - area.top - 28, area.height - 28)
   return (
     <span className={`glass ${styles.hint}`} style={{ left, top }}>
+      {address && <b className="cut">{address}</b>}
       {translate('terminal.link_hint', { shortcut: isMac ? '⌘' : 'Ctrl' })}
     </span>
   )

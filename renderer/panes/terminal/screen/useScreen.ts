@@ -27,8 +27,8 @@ export interface Screen {
   ended: { text: string | null } | null
   isTrimmed: boolean
   selection: string
-  /** Where the pointer is over a link. */
-  hint: { x: number; y: number } | null
+  /** Where the pointer is over a link, and where that leads if its text can say anything. */
+  hint: { x: number; y: number; address?: string } | null
 }
 
 const nothing = { emulator: null, transport: null, ended: null, isTrimmed: false, selection: '', hint: null }
@@ -98,7 +98,11 @@ function passesKey(event: KeyboardEvent, term: Terminal, find: () => void): bool
   if (route === 'shell') return true
   if (route !== 'window') event.preventDefault()
   if (route === 'find') find()
-  if (route === 'copy') copyText(term.getSelection())
+  if (route === 'copy') {
+    copyText(term.getSelection())
+    // Pressed again, that key interrupts.
+    if (!isMac) term.clearSelection()
+  }
   return false
 }
 
@@ -119,6 +123,12 @@ function useLinks(showHint: (at: Screen['hint']) => void) {
       if (isPlatformModifier(event)) openLinkOrLocal(url, { api, openPane })
     }
     term.loadAddon(new WebLinksAddon(open, { hover, leave }))
+    // By itself the emulator would ask in a box of the browser, and open a window.
+    term.options.linkHandler = {
+      activate: open,
+      hover: ({ clientX: x, clientY: y }, address) => showHint({ x, y, address }),
+      leave,
+    }
     const folder = () => (latest.current.openFile ? latest.current.workspace : null)
     const openRef = ({ path, line }: { path: string; line: number }) => latest.current.openFile?.(path, line)
     term.registerLinkProvider(TerminalLinkProvider(term, folder, openRef, { onHover: hover, onLeave: leave }))

@@ -27,6 +27,8 @@ export async function attachAndOpen(
   source: AttachSource,
   { repository, isProposal }: Place,
 ): Promise<Opened> {
+  // Asked first: large repositories take their time, and the window may be elsewhere by then.
+  const isTrusted = await isWorkspaceTrusted(needs.api)
   const told = await needs.api.worktrees!.attach(source, null)
   if (told.kind === 'refused') {
     const branch = source.kind === 'pull' ? source.branch : source.name
@@ -35,9 +37,8 @@ export async function attachAndOpen(
   const { path } = told
   // The person's own branches are trusted like the folder that they come from.
   if (told.kind === 'attached') {
-    const isOwn = !isProposal && !/^pr-\d+-/.test(told.branch)
-    // Said also when it is not: there may have been another folder of that name.
-    await setTrust(needs, path, isOwn && (await isWorkspaceTrusted(needs.api)))
+    // Said also when it isn't: there may have been another folder of that name.
+    await setTrust(needs, path, isTrusted && told.own && !isProposal)
   }
   const threadId = await needs.app().createIn(path)
   if (!threadId) return notBegun(path)

@@ -158,7 +158,7 @@ export function createRepository({ setup, trusted = true, exitCode = () => 0, an
       },
       attach: async () => {
         worktrees.push(tree(treePath('probe-endpoint'), 'probe-endpoint'))
-        return { kind: 'attached', path: treePath('probe-endpoint'), branch: 'probe-endpoint' }
+        return { kind: 'attached', path: treePath('probe-endpoint'), branch: 'probe-endpoint', own: true }
       },
       pullRequest: async () => ({
         ...{ kind: 'found', number: 411, title: 'Probe endpoint for interrupted uploads', url: '', state: 'OPEN' },

@@ -1,0 +1,3 @@
+import { startWidgetHost } from './host.ts'
+
+startWidgetHost()

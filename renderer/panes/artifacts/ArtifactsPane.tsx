@@ -1,0 +1,82 @@
+import { type ReactNode, useId, useMemo } from 'react'
+import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { ArtifactsIcon } from '#renderer/kit/icons/icons.ts'
+import { CountTicker } from '#renderer/kit/layout/pieces/CountTicker.tsx'
+import { ArtifactKindGlyph } from '#renderer/kit/styled/references/ArtifactCard.tsx'
+import { restingDetail } from '#renderer/panes/overview/details/WorkPaneSection.tsx'
+import { latestPlan } from '#renderer/panes/overview/plan/planArtifact.ts'
+import { usePlan } from '#renderer/panes/overview/plan/usePlan.ts'
+import { useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
+import { selectArtifact, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import styles from './artifacts.module.css'
+import { type Artifact, createArtifactsReader, pickArtifact } from './model/artifacts.ts'
+import { ArtifactPreview } from './preview/ArtifactPreview.tsx'
+import { useArtifactComments, useArtifactScope } from './review/comments.ts'
+
+/** Everything that the open conversation has made, with one of it in view. */
+export default restingDetail(function ArtifactsPane() {
+  useLocale()
+  const heading = useId()
+  const list = useArtifacts()
+  const chosen = useWorkPane(({ selectedArtifactId }) => selectedArtifactId)
+  const shown = list && pickArtifact(list, chosen)
+  return (
+    <section aria-labelledby={heading} data-pane="artifacts" className={styles.pane}>
+      <div className={styles.strip}>
+        <h2 id={heading}>
+          {translate('artifacts.title')}
+          {list && <CountTicker value={list.length} />}
+        </h2>
+        {shown && (
+          <fieldset aria-label={translate('artifacts.title')} className={styles.leaves}>
+            {list.map((artifact) => (
+              <Leaf key={artifact.id} artifact={artifact} isShown={artifact === shown} />
+            ))}
+          </fieldset>
+        )}
+      </div>
+      {shown ? <ArtifactPreview key={shown.id} artifact={shown} /> : <Nothing hasConversation={list !== null} />}
+    </section>
+  )
+})
+
+/** Null without a conversation. */
+function useArtifacts(): readonly Artifact[] | null {
+  const folder = useThreadFolder()
+  const plan = latestPlan(usePlan(useThreadResourceKey({ followSeq: false })?.threadId ?? null))
+  const read = useMemo(() => createArtifactsReader(folder, plan), [folder, plan])
+  return useConversationPart(({ state }) => read(state))
+}
+
+const Nothing = ({ hasConversation }: { hasConversation: boolean }): ReactNode => (
+  <div className={styles.nothing}>
+    {hasConversation && <ArtifactsIcon size={20} />}
+    <p>{translate(hasConversation ? 'artifacts.session_empty' : 'work.no_conversation')}</p>
+  </div>
+)
+
+const showLeaf = (leaf: HTMLElement | null) => leaf?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
+function Leaf({ artifact, isShown }: { artifact: Artifact; isShown: boolean }) {
+  const { id, kind, title, detail } = artifact
+  const { length } = useArtifactComments(useArtifactScope(artifact))
+  return (
+    <button
+      type="button"
+      className={styles.leaf}
+      aria-pressed={isShown}
+      title={detail ?? title}
+      data-artifact-chip={id}
+      ref={isShown ? showLeaf : undefined}
+      onClick={() => selectArtifact(id)}
+    >
+      <ArtifactKindGlyph kind={kind} />
+      <span className="cut">{title}</span>
+      {length > 0 && <span className={styles.badge}>{formatNumber(length)}</span>}
+    </button>
+  )
+}

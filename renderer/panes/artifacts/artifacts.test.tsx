@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
+import { createDisk } from '#renderer/panes/editor/testing/disk.ts'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
+
+const leaves = () => [...document.querySelectorAll('[data-artifact-chip]')].map(({ textContent }) => textContent)
+
+async function showArtifacts(options: Parameters<typeof showPanel>[0], files: Record<string, string> = {}) {
+  const state = hostState()
+  const shown = await showPanel({ state, listing: { workspace: state.workspace }, ...options })
+  createDisk(files).serve(shown.world)
+  tab('more').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Artifacts' }).click()
+  await expect.poll(() => one('[data-pane="artifacts"]')).not.toBeNull()
+  return shown
+}
+
+it('says what will stand there, then shows each thing as it comes', async () => {
+  const { call, say, start, world } = await showArtifacts({}, { 'a.md': '# One\n\nTwo' })
+  await expect.element(page.getByText(/made in this session appear here/)).toBeVisible()
+  start()
+  const metadata = { tool_input: JSON.stringify({ path: 'a.md' }) }
+  const item = { id: 'w', turn_id: 'next', kind: 'file_change', status: 'completed', summary: '', metadata }
+  call('w', { ...item, status: 'in_progress' })
+  say('item.completed', { item }, { item_id: 'w' })
+  await expect.poll(() => world.settle().then(leaves)).toEqual(['a.md'])
+  await expect.poll(() => document.querySelectorAll('[data-review-block]').length).toBe(2)
+})
+
+it('has the plan as a document that lies in no file', async () => {
+  const plan = { current: { title: 'Resume uploads', steps: [{ step: 'Ask first', status: 'pending' }] } }
+  const { world } = await showArtifacts({ answers: { 'GET /v1/threads/{id}/plan': plan } })
+  await expect.poll(() => world.settle(1000).then(leaves)).toEqual(['Resume uploads'])
+  await expect.element(page.getByRole('heading', { name: 'Steps' })).toBeVisible()
+  expect(page.getByRole('button', { name: 'Save a copy' }).query()).toBeNull()
+})

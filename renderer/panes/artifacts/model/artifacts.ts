@@ -1,0 +1,123 @@
+/** Everything that a conversation has made, in one list: its plan, what its agents have published, and its files. */
+import { isRecord } from '#core/records/open.ts'
+import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
+import { isOnlyText } from '#renderer/foundation/state/conversations/pace.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
+import type { ThreadAgent, ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
+import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
+import type { ThreadPlan } from '#renderer/panes/overview/plan/planArtifact.ts'
+import { artifactKindForPath, namedArtifactKind } from './kinds.ts'
+import { planMarkdown } from './plan.ts'
+import { pathsOf } from './strip.ts'
+
+export interface Artifact {
+  /** The same as long as the conversation lasts. */
+  id: string
+  kind: ArtifactKind
+  title: string
+  /** Where it is: a path, or a repository. */
+  detail: string | null
+  /** Where it leads. A text has no file behind it. */
+  target: { path: string } | { url: string } | { branch: string } | { text: string }
+  editedAt: string | null
+}
+
+export const fileArtifactId = (threadId: string, path: string): string => `${threadId}:file:${path}`
+
+function published(threadId: string, { dispatch, title, endedAt, lastAt, startedAt }: ThreadAgent): Artifact | null {
+  if (!dispatch) return null
+  const { pr, branch } = dispatch
+  const detail = dispatch.repository ?? null
+  const editedAt = endedAt ?? lastAt ?? startedAt
+  if (pr?.url && /^https:\/\//i.test(pr.url)) {
+    const name = pr.title ?? dispatch.title ?? title
+    const more = { kind: 'pull-request', detail, target: { url: pr.url }, editedAt } as const
+    return name ? { id: `${threadId}:pr:${pr.url}`, title: name, ...more } : null
+  }
+  if (!branch) return null
+  const id = `${threadId}:branch:${detail ?? ''}:${branch}`
+  return { id, kind: 'branch', title: branch, detail, target: { branch }, editedAt }
+}
+
+const timeOf = ({ item }: ToolEntry) => item.ended_at ?? item.started_at ?? null
+
+/** Files that a turn says it has made. */
+const declared = (value: unknown) =>
+  (Array.isArray(value) ? value : []).filter(isRecord).flatMap(({ kind, change, path, content_type }) => {
+    const isFile = kind === 'file' && change !== 'deleted' && typeof path === 'string' && path.trim() !== ''
+    return isFile ? [{ path: path as string, type: typeof content_type === 'string' ? content_type : undefined }] : []
+  })
+
+export function collectArtifacts(state: ThreadState, folder: string | null, plan: ThreadPlan | null): Artifact[] {
+  const { threadId, agents, entries, turns } = state
+  const list: Artifact[] = []
+  const files = new Map<string, Artifact>()
+  const places = new Map<string, string | null>()
+  /** The same few files are named again and again. */
+  function placeOf(path: string): string | null {
+    if (!places.has(path)) places.set(path, workspaceRelativePath(path, folder))
+    return places.get(path)!
+  }
+
+  if (plan) {
+    const title = plan.title ?? translate('plan.artifact')
+    const target = { text: planMarkdown(plan) }
+    list.push({ id: `${threadId}:plan`, kind: 'document', title, detail: 'plan.md', target, editedAt: null })
+  }
+
+  const covered = new Set<string>()
+  for (const agent of agents.values()) {
+    const result = published(threadId, agent)
+    if (!result) continue
+    list.push(result)
+    for (const { path } of agent.dispatch?.changes ?? []) covered.add(placeOf(path) ?? path)
+  }
+
+  function addFile(path: string, kind: ArtifactKind | null, editedAt: string | null) {
+    if (!kind || files.has(path) || covered.has(path)) return
+    const id = fileArtifactId(threadId, path)
+    files.set(path, { id, kind, title: fileBaseName(path), detail: path, target: { path }, editedAt })
+  }
+
+  const calls = entries.all.filter((entry) => entry.kind === 'tool')
+  for (const call of calls) {
+    const { changed } = pathsOf(call)
+    if (!changed) continue
+    const path = placeOf(changed) ?? changed
+    const known = files.get(path)
+    if (known) files.set(path, { ...known, editedAt: timeOf(call) })
+    else addFile(path, artifactKindForPath(path), timeOf(call))
+  }
+  for (const call of calls.toReversed()) {
+    for (const named of pathsOf(call).named) {
+      const path = placeOf(named)
+      if (path) addFile(path, namedArtifactKind(path), timeOf(call))
+    }
+  }
+  for (const { artifacts } of turns.values()) {
+    for (const { path: named, type } of declared(artifacts)) {
+      const path = placeOf(named)
+      if (path) addFile(path, namedArtifactKind(path, type), null)
+    }
+  }
+  return [...list, ...files.values()]
+}
+
+/** Nothing is collected anew while a reply merely grows. */
+export function createArtifactsReader(folder: string | null, plan: ThreadPlan | null) {
+  let seen: ThreadState | null = null
+  let list: readonly Artifact[] = []
+  return (state: ThreadState): readonly Artifact[] => {
+    if (state !== seen && !(seen && isOnlyText(state, seen))) list = collectArtifacts(state, folder, plan)
+    seen = state
+    return list
+  }
+}
+
+/** The one that was asked for, else the first. */
+export function pickArtifact(list: readonly Artifact[], id: string | null): Artifact | null {
+  const path = id?.replace(/^[^:]*:file:/, '')
+  const isAsked = ({ target }: Artifact) => 'path' in target && target.path === path
+  return list.find((artifact) => artifact.id === id) ?? list.find(isAsked) ?? list[0] ?? null
+}

@@ -1,0 +1,73 @@
+import { expect, it } from 'vitest'
+import { newThreadAgent } from '#renderer/foundation/thread/agents.ts'
+import { upsertEntry } from '#renderer/foundation/thread/entries.ts'
+import { initialThreadState } from '#renderer/foundation/thread/state.ts'
+import type { ThreadAgent, ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
+import { collectArtifacts, pickArtifact } from './artifacts.ts'
+import { artifactKindForPath } from './kinds.ts'
+import { planMarkdown } from './plan.ts'
+import { turnStripArtifacts } from './strip.ts'
+
+let count = 0
+function call(path: string | null, more: Partial<ToolEntry['item']> = {}): ToolEntry {
+  const id = `call${++count}`
+  const metadata = path === null ? {} : { tool_input: JSON.stringify({ path }) }
+  const item = { id, turn_id: 't', kind: 'file_change', status: 'completed', summary: '', metadata, ...more }
+  return { kind: 'tool', id, turnId: 't', item: item as ToolEntry['item'] }
+}
+
+const start = initialThreadState({ threadId: 'thr' })
+const stateOf = (calls: readonly ToolEntry[], more: Partial<ThreadState> = {}): ThreadState =>
+  calls.reduce<ThreadState>((state, entry) => upsertEntry(state, entry), { ...start, ...more })
+const titles = (state: ThreadState) => collectArtifacts(state, '/work', null).map(({ title }) => title)
+
+it('tells by its name what a file is to people', () => {
+  const names = ['a/REPORT.CSV', 'notes.MD', '.env', 'a/.html', 'Makefile', 'a.b/c', 'x.svg']
+  expect(names.map(artifactKindForPath)).toEqual(['report', 'document', null, null, null, null, 'preview'])
+})
+
+it('lists under a reply what its turn has made inside the folder, once', () => {
+  const calls = [
+    call('/work/docs/a.md'),
+    call('docs/a.md'),
+    call('../secret.md'),
+    call('b.html', { status: 'failed' }),
+    call(null, { kind: 'tool_call', artifact_refs: ['c.png', 'c.ts'] }),
+    { ...call('other.md'), turnId: 'other' },
+  ]
+  expect(turnStripArtifacts(calls, 't', '/work')).toEqual([
+    { path: 'docs/a.md', name: 'a.md', dir: 'docs', kind: 'document' },
+    { path: 'c.png', name: 'c.png', dir: '', kind: 'preview' },
+  ])
+})
+
+it('lists each thing of a conversation once, with its last change', () => {
+  const calls = [
+    call('a.md', { ended_at: '2026-01-01T00:00:00Z' }),
+    call('done.md'),
+    call('/work/a.md', { ended_at: '2026-01-02T00:00:00Z' }),
+    call(null, { kind: 'tool_call', artifact_refs: ['a.md', 'data.json'] }),
+  ]
+  const dispatch = { branch: 'fix', pr: { url: 'http://plain', title: 'No' }, changes: [{ path: 'done.md' }] }
+  const agent = { ...newThreadAgent('k', 'k'), dispatch: dispatch as unknown as ThreadAgent['dispatch'] }
+  const artifacts = [
+    { kind: 'file', path: 'notes', content_type: 'text/markdown' },
+    { kind: 'file', path: 'gone.md', change: 'deleted' },
+  ]
+  const turns = new Map([['t', { id: 't', artifacts } as never]])
+  const state = stateOf(calls, { agents: new Map([['k', agent]]), turns })
+  expect(titles(state)).toEqual(['fix', 'a.md', 'data.json', 'notes'])
+  const list = collectArtifacts(state, '/work', null)
+  expect(list[1]!.editedAt).toBe('2026-01-02T00:00:00Z')
+  expect(['thr:file:data.json', 'gone', null].map((id) => pickArtifact(list, id)!.title)).toEqual([
+    'data.json',
+    'fix',
+    'fix',
+  ])
+})
+
+it('makes a document of a plan that has only steps', () => {
+  const steps = [{ step: 'Look', status: 'completed' } as const, { step: 'Mend', status: 'pending' } as const]
+  const plan = { title: null, objective: null, recommendedApproach: null, steps }
+  expect(planMarkdown(plan)).toBe('## Steps\n\n1. [x] Look\n2. [ ] Mend')
+})

@@ -1,0 +1,56 @@
+/** What an artifact holds, read from where its conversation works. */
+import { useEffect, useState } from 'react'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import { type FileKind, fileOf, isPdfName } from '#renderer/panes/editor/kinds.ts'
+import { readEditorFile, useEditorPlace } from '#renderer/panes/editor/place.ts'
+import { PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
+import { readCloudFile } from '#renderer/shell/files/saving.ts'
+
+/** Longer texts are for the editor. */
+const longestText = 1024 * 1024
+
+const isHeavyName = (path: string) => isPdfName(path) || /\.(?:png|jpe?g|gif|webp|avif)$/i.test(path)
+
+const nothing: FileKind = { kind: 'binary' }
+
+const canShow = (file: FileKind) =>
+  !(file.kind === 'text' && file.isCut) &&
+  !(file.kind === 'pdf' && file.content === 'too-large') &&
+  !(file.kind === 'image' && file.isTooLarge)
+
+/** Null until it is read. What can't be shown, for whatever reason, is binary. */
+export function useContent({ target, editedAt }: Artifact): FileKind | null {
+  const place = useEditorPlace()
+  const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
+  const readShared = useConversationPart(({ commands }) => commands.readFile)
+  const [read, setRead] = useState<{ path: string; file: FileKind } | null>(null)
+  const path = 'path' in target ? target.path : null
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a file that the agent has changed again is read again
+  useEffect(() => {
+    if (path === null) return
+    let isOver = false
+    async function readFile(path: string): Promise<FileKind | null> {
+      if (isShared) {
+        const file = readShared ? await readCloudFile(readShared, path) : 'failed'
+        return typeof file === 'string' ? nothing : fileOf(path, { ...file, truncated: false })
+      }
+      if (!place) return null
+      const answer = await readEditorFile(place, path, isHeavyName(path) ? PDF_PREVIEW_LIMIT : longestText)
+      return typeof answer === 'string' || answer.path !== path ? nothing : fileOf(path, answer)
+    }
+    void readFile(path)
+      .catch(() => nothing)
+      .then((file) => {
+        if (!isOver && file) setRead({ path, file: canShow(file) ? file : nothing })
+      })
+    return () => {
+      isOver = true
+    }
+  }, [place, isShared, readShared, path, editedAt])
+
+  if ('text' in target) return { kind: 'text', text: target.text, isCut: false }
+  if (path === null) return nothing
+  return read?.path === path ? read.file : null
+}

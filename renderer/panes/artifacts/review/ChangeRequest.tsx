@@ -1,0 +1,64 @@
+import { type ReactNode, useState } from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import styles from '#renderer/panes/artifacts/artifacts.module.css'
+import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import { changeRequestMessage } from './messages.ts'
+import type { Meeting, Saying } from './useSaying.ts'
+import { WordsForm } from './WordsForm.tsx'
+
+interface ChangeRequestProps {
+  artifact: Artifact
+  saying: Saying
+  onClose(): void
+}
+
+export function ChangeRequest({ artifact, saying, onClose }: ChangeRequestProps): ReactNode {
+  const [busy, setBusy] = useState(false)
+  /** What would take the place of the draft. */
+  const [waiting, setWaiting] = useState<string | null>(null)
+  const [problem, setProblem] = useState<string | null>(null)
+
+  async function send(text: string, meeting: Meeting) {
+    setBusy(true)
+    setProblem(null)
+    const said = await saying.say(changeRequestMessage(artifact, text), meeting)
+    setBusy(false)
+    if (said.ok) return onClose()
+    setWaiting('asks' in said ? text : null)
+    setProblem(said.message)
+  }
+  return (
+    <div className={styles.ask}>
+      <WordsForm
+        label={translate('artifacts.request_changes')}
+        placeholder={translate('artifacts.request_changes_placeholder')}
+        done={translate('artifacts.send_to_session')}
+        busy={busy}
+        onDone={(text) => void send(text, 'ask')}
+        onChange={() => setWaiting(null)}
+        onClose={onClose}
+      >
+        {waiting !== null && (
+          <div role="alert" className={styles.question}>
+            <strong>{translate('artifacts.overwrite_draft_title')}</strong>
+            <p>{translate('artifacts.overwrite_draft_body')}</p>
+            <footer>
+              <Button variant="ghost" data-size="compact" onClick={() => setWaiting(null)}>
+                {translate('action.cancel')}
+              </Button>
+              <Button data-size="compact" loading={busy} onClick={() => void send(waiting, 'replace')}>
+                {translate('artifacts.replace_draft')}
+              </Button>
+            </footer>
+          </div>
+        )}
+      </WordsForm>
+      {problem && (
+        <p role="alert" className={styles.problem}>
+          {problem}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,145 @@
+/** A text whose every section can be talked about. */
+import { type MouseEvent, memo, type ReactNode, useRef, useState } from 'react'
+import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { AddCommentIcon, CloseIcon, PencilIcon } from '#renderer/kit/icons/icons.ts'
+import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
+import styles from '#renderer/panes/artifacts/artifacts.module.css'
+import { type PendingComment, queuePendingComment, removePendingComments } from '#renderer/review/comments/pending.ts'
+import type { ReviewBlock } from './blocks.ts'
+import { rewriteComment } from './comments.ts'
+import { WordsForm } from './WordsForm.tsx'
+
+interface ReviewBlocksProps {
+  blocks: readonly ReviewBlock[]
+  isMarkdown: boolean
+  title: string
+  scope: string
+  comments: readonly PendingComment[]
+  /** The section that is being talked about, counted from one. */
+  open: number | null
+  onOpen(section: number | null): void
+}
+
+const ownPress = 'a, button, input, textarea, select, summary, label, [role="button"]'
+
+/** A press on the text itself, and not the end of selecting some of it. */
+const isPlainPress = ({ target }: MouseEvent) =>
+  !(target as Element).closest(ownPress) && (getSelection()?.isCollapsed ?? true)
+
+export function ReviewBlocks(props: ReviewBlocksProps): ReactNode {
+  const { blocks, isMarkdown, title, scope, comments, open, onOpen } = props
+  /** What was begun about a section before another one was opened. */
+  const begun = useRef(new Map<number, string>())
+  return blocks.map(({ text, excerpt }, at) => {
+    const section = at + 1
+    const own = comments.filter(({ startLine }) => startLine === section)
+    const isOpen = open === section
+    const close = () => {
+      begun.current.delete(section)
+      onOpen(null)
+    }
+    const say = (text: string) => {
+      queuePendingComment(scope, { path: title, startLine: section, endLine: section, snippet: excerpt, text })
+      close()
+    }
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: its button does the same
+      <section
+        // biome-ignore lint/suspicious/noArrayIndexKey: a section is known by its place
+        key={at}
+        className={styles.block}
+        data-review-block={at}
+        data-commented={own.length > 0 || isOpen ? '' : undefined}
+        onClick={(event) => isPlainPress(event) && onOpen(section)}
+      >
+        <BlockText text={text} isMarkdown={isMarkdown} />
+        <IconButton
+          data-size="compact"
+          className={styles.later}
+          label={translate('common.pair', {
+            a: translate('artifacts.add_comment'),
+            b: translate('artifacts.section', { n: formatNumber(section) }),
+          })}
+          icon={<AddCommentIcon size={16} />}
+          onClick={() => onOpen(section)}
+        />
+        {(own.length > 0 || isOpen) && (
+          // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: no press in here is one on the text
+          <div className={styles.notes} onClick={(event) => event.stopPropagation()}>
+            {own.length > 0 && (
+              <ul>
+                {own.map((comment) => (
+                  <Comment key={comment.id} scope={scope} comment={comment} />
+                ))}
+              </ul>
+            )}
+            {isOpen && (
+              <WordsForm
+                label={translate('artifacts.add_comment')}
+                placeholder={translate('artifacts.add_comment_placeholder')}
+                done={translate('editor.save')}
+                text={begun.current.get(section) ?? ''}
+                onDone={say}
+                onChange={(text) => begun.current.set(section, text)}
+                onClose={close}
+              />
+            )}
+          </div>
+        )}
+      </section>
+    )
+  })
+}
+
+const BlockText = memo(function BlockText({ text, isMarkdown }: { text: string; isMarkdown: boolean }) {
+  return isMarkdown ? <MarkdownView text={text} size="reading" /> : <pre dir="ltr">{text}</pre>
+})
+
+function Comment({ scope, comment: { id, text } }: { scope: string; comment: PendingComment }) {
+  const [isEditing, setEditing] = useState(false)
+  const item = useRef<HTMLLIElement>(null)
+  if (isEditing) {
+    const end = () => {
+      focusNeighbourOf(item.current!)
+      setEditing(false)
+    }
+    const save = (text: string) => {
+      end()
+      rewriteComment(scope, id, text)
+    }
+    return (
+      <li ref={item} data-editing="">
+        <WordsForm
+          label={translate('common.edit')}
+          done={translate('editor.save')}
+          text={text}
+          onDone={save}
+          onClose={end}
+        />
+      </li>
+    )
+  }
+  return (
+    <li data-artifact-comment="">
+      <p dir="auto">{text}</p>
+      <IconButton
+        data-size="compact"
+        label={translate('common.edit')}
+        icon={<PencilIcon size={14} />}
+        onClick={() => setEditing(true)}
+      />
+      <IconButton
+        data-size="compact"
+        label={translate('review.pending.remove')}
+        icon={<CloseIcon size={14} />}
+        onClick={({ currentTarget }) => {
+          focusNeighbourOf(currentTarget.closest('li')!)
+          removePendingComments(scope, [id])
+        }}
+      />
+    </li>
+  )
+}

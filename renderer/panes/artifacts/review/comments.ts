@@ -1,0 +1,24 @@
+/** What the person has said about an artifact and not sent yet. It is kept as comments on changes are; lines are sections. */
+import { useStore } from 'zustand'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import { type PendingComment, pendingComments } from '#renderer/review/comments/pending.ts'
+
+/** Beside the draft of the conversation. */
+export function useArtifactScope({ id }: Artifact): string {
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const conversation = useApp(({ activeId }) => activeId)
+  return `${draftScope(person, conversation ?? '')}:artifact ${id}`
+}
+
+export const useArtifactComments = (scope: string): readonly PendingComment[] =>
+  useStore(pendingComments(scope), ({ comments }) => comments)
+
+/** Other words are another comment: the first ones may have left already. */
+export function rewriteComment(scope: string, id: string, text: string): void {
+  const rewrite = (comment: PendingComment) =>
+    comment.id === id ? { ...comment, id: newOperationKey(), text: text.trim() } : comment
+  pendingComments(scope).setState(({ comments }) => ({ comments: comments.map(rewrite) }))
+}

@@ -1,0 +1,77 @@
+/** How words about an artifact reach the agent: as a message, or through the draft when none can be sent. */
+import { useRef } from 'react'
+import { activeComposer } from '#renderer/foundation/kept/composer.ts'
+import {
+  composerStore,
+  draftScope,
+  flushDraft,
+  isEmptyDraft,
+  rewritten,
+  written,
+} from '#renderer/foundation/kept/drafts.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { type Feedback, type FeedbackResult, useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
+
+/** What becomes of a draft that is in the way. */
+export type Meeting = 'append' | 'ask' | 'replace'
+
+/** `asks`: nothing was sent or written, because the draft would have to go. */
+export type Said = FeedbackResult | { ok: false; message: null; asks: true }
+
+export interface Saying extends Pick<Feedback, 'find'> {
+  /** The same words go under the same key until they have arrived. */
+  say(text: string, meeting: Meeting, key?: OperationKey): Promise<Said>
+}
+
+/** Null while no conversation is open. */
+export function useSaying(): Saying | null {
+  const feedback = useFeedback()
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const toasts = useToastManager()
+  const keys = useRef(new Map<string, OperationKey>())
+  if (!feedback) return null
+  const { conversation, send, find } = feedback
+
+  function tell(key: 'artifacts.feedback_sent' | 'artifacts.added_to_draft'): FeedbackResult {
+    toasts.add({ title: translate(key) })
+    return { ok: true }
+  }
+
+  async function deliver(text: string, meeting: Meeting, key: OperationKey): Promise<Said> {
+    const result = await send(text, key)
+    if (result.ok) return tell('artifacts.feedback_sent')
+    if (result.message === null) return result
+    const found = await find(key)
+    if (found === 'arrived') return tell('artifacts.feedback_sent')
+
+    const scope = draftScope(person, conversation)
+    await flushDraft(scope)
+    const draft = composerStore(scope)
+    const there = written(draft.getState())
+    const isFree = isEmptyDraft(there) && !draft.getState().sending
+    // Under its own key it can't arrive twice. Joined with other words it would lose that.
+    if (found === 'unknown' && !isFree) return { ok: false, message: translate('composer.unconfirmed') }
+    if (!isFree && meeting === 'ask') return { ok: false, message: null, asks: true }
+    const before = meeting === 'replace' ? '' : there.text.trim()
+    draft.setState((state) => ({
+      ...rewritten(state, { text: before ? `${before}\n\n${text}` : text }),
+      ...(found === 'unknown' && { operationKey: key }),
+    }))
+    activeComposer()?.focus()
+    return tell('artifacts.added_to_draft')
+  }
+
+  return {
+    find,
+    async say(text, meeting, key = keys.current.get(text) ?? newOperationKey()) {
+      keys.current.set(text, key)
+      const said = await deliver(text, meeting, key)
+      if (said.ok) keys.current.delete(text)
+      return said
+    },
+  }
+}
