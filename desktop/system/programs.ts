@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { posix, win32 } from 'node:path'
 import type { Clock } from '#core/clock.ts'
+import { withoutTerminals } from './handedDown.ts'
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
@@ -47,7 +48,7 @@ export function createProgramStarter(environment: Environment, system: string, c
       const file = findProgram(name, environment, system)
       if (!file) return done('missing')
       const child = spawn(file, given, {
-        stdio: 'ignore',
+        stdio: withoutTerminals(['ignore', 'ignore', 'ignore']),
         detached: true,
         env: environmentForOthers(environment),
         cwd: system === 'win32' ? undefined : '/',

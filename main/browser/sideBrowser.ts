@@ -254,8 +254,10 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     openForAgent(url: string): Tab {
       const front = activeTab(state)
       const own = agentTab()
-      const isFree = own ? !own.typed && !isTheirs(own, clock) : front === null
-      const id = isFree ? (own?.id ?? state.activeId) : addTab(null).id
+      const isFree = own && !own.typed && !isTheirs(own, clock)
+      // The person's pane knows its own empty tab, but not the one that stands for none.
+      const isEmpty = front === null && state.activeId !== firstTab
+      const id = isFree ? own.id : isEmpty ? state.activeId : addTab(null).id
       state.agentId = id
       if (!front || !isTheirs(front, clock)) select(id)
       go(id, url, false)

@@ -6,6 +6,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { isAbsolute } from 'node:path'
 import { type Clock, systemClock } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
+import { withoutTerminals } from '#desktop/system/handedDown.ts'
 
 export type Environment = Record<string, string | undefined>
 
@@ -52,7 +53,7 @@ export function startProgram(path: string, args: readonly string[], options: Sta
     child = spawn(path, args, {
       cwd: options.folder,
       env: options.environment,
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: withoutTerminals(['ignore', 'pipe', 'pipe']),
       detached: options.group === true && process.platform !== 'win32',
       windowsHide: true,
     })

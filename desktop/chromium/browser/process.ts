@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { type Clock, pause } from '#core/clock.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
+import { withoutTerminals } from '#desktop/system/handedDown.ts'
 import { holding } from './hold.ts'
 
 export interface Exit {
@@ -33,7 +34,7 @@ export function startProcess(
   clock: Clock,
 ): BrowserProcess {
   const child: ChildProcess = spawn(browser, flags, {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    stdio: withoutTerminals(['ignore', 'ignore', 'pipe', 'pipe', 'pipe']),
     env: environment,
     // A group of its own: Ctrl+C in the terminal reaches the host, which first lets the pages save.
     detached: process.platform !== 'win32',

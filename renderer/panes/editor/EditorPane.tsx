@@ -6,6 +6,7 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { canWriteWorkspaceFiles } from '#renderer/foundation/workspace/files.ts'
+import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import type { PaneProps } from '#renderer/panes/panel/panes.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
 import { useEditorScope } from '#renderer/panes/panel/useEditorScope.ts'
@@ -56,6 +57,8 @@ function FilesOf({ scope, place }: { scope: string; place: EditorPlace }) {
   const pane = useRef<HTMLElement>(null)
   useFollowedDisk(file)
   useAskedFocus()
+  // After the last tab the keyboard stays in the pane.
+  usePaneFocus('editor', file === null, () => pane.current?.focus())
   usePaneKeys(pane, {
     save: () => void file?.save(),
     close: () => file && tabs.close(file.path),

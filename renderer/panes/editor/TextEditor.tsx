@@ -29,7 +29,7 @@ export function TextEditor({ file, readOnly }: TextEditorProps): ReactNode {
     }
   }, [file])
   useEffect(() => view?.change({ wraps, readOnly }), [view, wraps, readOnly])
-  useSoughtLine(view)
+  useSoughtLine(view, file)
   usePaneFocus('editor', view !== null, () => view?.focus())
   return <div ref={frame} data-editor={file.path} className={styles.text} />
 }
@@ -37,12 +37,22 @@ export function TextEditor({ file, readOnly }: TextEditorProps): ReactNode {
 /** Each call for a line counts once: who comes back finds the file as they left it. */
 let shown = 0
 
-function useSoughtLine(view: TextView | null) {
+function useSoughtLine(view: TextView | null, file: OpenFile) {
   const line = useWorkPane(({ editorLine }) => editorLine)
   const call = useWorkPane(({ editorJumpSeq }) => editorJumpSeq)
   useEffect(() => {
     if (!view || call === shown) return
     shown = call
-    if (line !== null) view.showLine(line)
-  }, [view, line, call])
+    if (line === null) return
+    view.showLine(line)
+    // It is a line of the file as it stands on disk, and the agent may just have changed that.
+    const before = file.text()
+    let isOver = false
+    void file.check().then(() => {
+      if (!isOver && !file.isDirty() && file.text() !== before) view.showLine(line)
+    })
+    return () => {
+      isOver = true
+    }
+  }, [view, file, line, call])
 }

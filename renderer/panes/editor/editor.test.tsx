@@ -88,6 +88,27 @@ it('replaces no version that the person hasn’t seen, and no tab goes with text
   await keyboard('{Control>}w{/Control}')
   await expect.poll(() => WorkPaneStore.getState().editorTabs).toEqual(['next.ts'])
   await expect.poll(isInText).toBe(true)
+  await keyboard('{Control>}w{/Control}')
+  await expect.poll(() => document.activeElement).toBe(one('[data-pane="editor"]'))
+})
+
+it('what the person takes back gives way to what others have written meanwhile', async () => {
+  const { files } = await showEditor({ 'gg.ts': 'one' }, ['gg.ts'])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('x')
+  files.set('gg.ts', 'theirs')
+  lookAgain()
+  await isSaid(/^This file changed on disk while you were editing/)
+  await keyboard('{Control>}z{/Control}')
+  await expect.poll(text).toBe('theirs')
+})
+
+it('finds a line where it stands by now, though the file was open before the agent changed it', async () => {
+  const { files } = await showEditor({ 'hh.ts': 'one\ntwo' }, ['hh.ts'])
+  await expect.poll(isInText).toBe(true)
+  files.set('hh.ts', 'zero\n'.repeat(50) + 'here')
+  openFileInEditor(() => {}, 'hh.ts', WorkPaneStore.getState().editorTarget!, 51)
+  await isSaid('Line 51, column 1')
 })
 
 it('what is typed while a file is being saved stays, unsaved', async () => {

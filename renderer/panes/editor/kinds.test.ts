@@ -31,7 +31,7 @@ it('shows a notebook’s pictures before its words, and errors by their name', (
     { output_type: 'display_data', data },
     { output_type: 'display_data', data: { 'image/png': 'no!' } },
     { output_type: 'error', ename: 'KeyError', evalue: 'low', traceback: [] },
-    { output_type: 'stream', text: ['a\n', 'b'] },
+    { output_type: 'stream', text: ['a\n', '\x1b[31mb\x1b[0m'] },
   ]
   const content = notebook({ cells: [{ cell_type: 'code', source: ['x', '=1'], outputs }] })
   const cell = {

@@ -39,8 +39,6 @@ export type DiskFile = FileKind & {
   size: number | null
 }
 
-export const isPdfName = (path: string): boolean => /\.pdf$/i.test(path)
-
 export function fileOf(path: string, answer: WorkspaceFileRead): DiskFile {
   const { revision = null, size = null } = answer
   return { ...kindOf(path, answer), revision, size }

@@ -59,12 +59,15 @@ export interface OpenFile {
   readRival(): Promise<void>
   /** The person's version stays, as a change of the one on disk. */
   keepOwn(): void
-  /** The one on disk stays. False when it can't be read. */
+  /** The one on disk stays. False when it can't be read as a text. */
   takeDisk(): Promise<boolean>
 }
 
 export const isVersion = (file: FileState['disk']): file is Version =>
   file !== null && file !== 'failed' && file.kind === 'text' && !file.isCut && file.revision !== null
+
+const isUndecided = ({ status, rival, external }: FileState) =>
+  rival !== null || external !== null || status === 'conflict' || status === 'unconfirmed'
 
 export function createOpenFile(place: EditorPlace, path: string, onSaved: () => void): OpenFile {
   const kept = editorDraftStore(place.person, place.folder, path)
@@ -100,10 +103,11 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     return draft()?.text ?? disk.text
   }
 
-  /** The disk first: the editor must never see it without the draft that lies over it. */
+  /** The editor must never see the disk without the draft that lies over it, be that an old or a new one. */
   function settle(disk: Version, own: EditorDraft | null, status: SaveStatus | null) {
+    if (own) setDraft(own)
     set({ ...settled, disk, status })
-    setDraft(own)
+    if (!own) setDraft(null)
   }
 
   async function load() {
@@ -133,6 +137,8 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     const { disk, status } = now()
     if (disk === 'failed') return load()
     if (disk === null || status === 'saving') return
+    // Whatever the person had to decide went with their text.
+    if (!isDirty() && isUndecided(now())) set({ ...settled, status: null })
     const isLatest = isStill()
     // As long as its name is the same, the rest needn't be read.
     const head = await readEditorFile(place, path, 1)
@@ -233,11 +239,10 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     },
     async takeDisk() {
       const isLatest = begin()
-      const answer = await readEditorFile(place, path)
-      if (typeof answer === 'string') return false
+      const disk = versionOf(await readEditorFile(place, path))
+      if (!disk) return false
       if (!isLatest()) return true
-      set({ ...settled, disk: fileOf(path, answer), status: null })
-      setDraft(null)
+      settle(disk, null, null)
       void flushRecord(kept.key)
       return true
     },

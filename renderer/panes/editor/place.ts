@@ -9,8 +9,7 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { type FilesPlace, threadScopedWritesCapability } from '#renderer/foundation/workspace/files.ts'
 import { samePath } from '#renderer/foundation/page/paths.ts'
-import { isPdfName } from './kinds.ts'
-import { PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
+import { isPdfName, PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
 
 export interface EditorPlace extends FilesPlace {
   api: EngineHost

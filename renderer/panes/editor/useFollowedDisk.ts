@@ -8,7 +8,7 @@ const lookAgainMs = 4000
 export function useFollowedDisk(file: OpenFile | null): void {
   useEffect(() => {
     if (!file) return
-    const { state, load, check } = file
+    const { state, draft, load, check } = file
     let cancel = () => {}
     let isOver = false
     let isBusy = false
@@ -21,10 +21,15 @@ export function useFollowedDisk(file: OpenFile | null): void {
       if (!isOver) cancel = systemClock.after(onTheBeat(systemClock, lookAgainMs), () => void follow())
     }
     void follow()
+    // What was written is undone, or was saved in another window: only the disk knows what stands there now.
+    const stop = draft.subscribe(({ value }, before) => {
+      if (!value && before.value) void follow()
+    })
     document.addEventListener('visibilitychange', follow)
     return () => {
       isOver = true
       cancel()
+      stop()
       document.removeEventListener('visibilitychange', follow)
     }
   }, [file])

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { discardEditorDraft, isEditorDraftDirty } from '#renderer/panes/drafts/drafts.ts'
 import { forgetEditorTab, reconcileEditorTabs, useEditorPreviewTab } from '#renderer/panes/drafts/editorTabs.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
-import { closeEditorTab, selectEditorTab, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import { closeEditorTab, selectEditorTab, useWorkPane, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import type { OpenFiles } from './openFiles.ts'
 import type { EditorPlace } from './place.ts'
 
@@ -23,12 +23,16 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
     if (evictPath !== null && evictPath !== path) closeEditorTab(evictPath)
   }, [scope, paths, path, following, person, folder])
 
+  /** Saving takes its time, and by now the tabs may be those of another conversation. */
+  const isHere = () => WorkPaneStore.getState().editorTarget === scope
+
   function end(path: string) {
     setClosing(null)
     forgetEditorTab(scope, path)
     files.forget(path)
+    if (!isHere()) return
     // Whoever closed it goes on in the next one.
-    if (paths.length > 1) requestPaneFocus('editor')
+    requestPaneFocus('editor')
     closeEditorTab(path)
   }
 
@@ -49,7 +53,7 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
       if (!file.isDirty()) return end(path)
       // The person sees there why it isn't saved.
       setClosing(null)
-      selectEditorTab(path)
+      if (isHere()) selectEditorTab(path)
     },
   }
 }

@@ -69,7 +69,9 @@ describe('the overview', () => {
 
   it('stops a command, and says when nobody can confirm that', async () => {
     const killed = { job: job('a', 'Running') }
-    const listed = { jobs: [killed.job] }
+    // With this a page has only looked something up.
+    const lookUp = job('b', 'Running', { background: false, owner: 'client' })
+    const listed = { jobs: [killed.job, lookUp] }
     await showPanel({
       answers: { 'GET /v1/threads/{id}/jobs': listed, 'POST /v1/threads/{id}/jobs/a/kill': killed },
     })
@@ -79,9 +81,10 @@ describe('the overview', () => {
     await stop.click()
     await expect.element(page.getByText(/Couldn’t confirm that it stopped/).first()).toBeVisible()
     killed.job = job('a', 'Killed')
-    listed.jobs = [killed.job]
+    listed.jobs = [killed.job, lookUp]
     await stop.click()
     await expect.poll(() => section('background')).toBeNull()
+    expect(one('[data-pane-live]')).toBeNull()
   })
 
   it('asks nothing while nobody sees it', async () => {

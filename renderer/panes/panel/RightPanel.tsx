@@ -5,7 +5,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ProvenanceHost } from '#renderer/review/slots.ts'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
-import { all, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
+import { all, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
 import { dismissWorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
 import { useFollowing } from './following.ts'
@@ -134,22 +134,22 @@ function useOverviewAtHome() {
   }, [isHome, setPane])
 }
 
-/** Who has closed what had the focus goes on at the tab that is pressed now. */
+/** Whose pane gives way to another one goes on at the tab that is pressed now. */
 function useKeptFocus(panel: RefObject<HTMLElement | null>, { tab, detail, pressed }: PanelView) {
-  const isPlain = tab === 'overview' && detail === null
-  const last = useRef(isPlain)
+  const shown = detail ?? tab
+  const last = useRef(shown)
   // Once this is drawn, it may be gone with what had it.
   const hadFocus = panel.current?.contains(document.activeElement) ?? false
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is about the moment in which that changes
   useLayoutEffect(() => {
-    if (last.current === isPlain) return
-    last.current = isPlain
+    if (last.current === shown) return
+    last.current = shown
     if (!hadFocus) return
     const frame = requestAnimationFrame(() => {
-      // What was opened may have taken it.
-      if (focusedElement()) return
+      // What was opened may have taken it; what is put away can't keep it.
+      if (hasLayoutBox(focusedElement())) return
       giveFocus(all('[data-pane-tab]', panel.current!).find(({ dataset }) => dataset.paneTab === pressed))
     })
     return () => cancelAnimationFrame(frame)
-  }, [isPlain])
+  }, [shown])
 }

@@ -107,17 +107,36 @@ describe('the panel', () => {
 it('every unsaved file has its tab, in each conversation', async () => {
   const { key, store } = editorDraftStore(null, '/work', 'a.ts')
   store.setState({ value: { baseRevision: 'a'.repeat(64), baseText: '', text: 'new' } })
-  const { world, id } = await showPanel({ panes: { ...panes, editor: fake('editor') } })
+  const listing = { workspace: '/work' }
+  const { world, id } = await showPanel({ panes: { ...panes, editor: fake('editor') }, listing })
   const unsaved = () => one('[data-pane-count="editor"]')?.textContent
   await expect.poll(unsaved).toBe('1')
   expect([shown(), WorkPaneStore.getState().editorTabs]).toEqual(['overview', ['a.ts']])
-  world.thread('other')
+  world.thread('other', listing)
   writeHash('#/c/other')
   await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"other"')
   expect([unsaved(), WorkPaneStore.getState().editorTabs]).toEqual(['1', ['a.ts']])
   expect(WorkPaneStore.getState().editorTarget).not.toContain(id)
   store.setState({ value: null })
   await flushRecord(key)
+})
+
+it('unsaved files of the window’s folder have no tab where a conversation works in a copy', async () => {
+  const { key, store } = editorDraftStore(null, '/work', 'a.ts')
+  store.setState({ value: { baseRevision: 'a'.repeat(64), baseText: '', text: 'new' } })
+  await flushRecord(key)
+  const { world } = await showPanel({ panes: { ...panes, editor: fake('editor') }, listing: { workspace: '/copy' } })
+  const other = editorDraftStore(null, '/copy', 'b.ts')
+  other.store.setState({ value: { baseRevision: 'b'.repeat(64), baseText: '', text: 'new' } })
+  await flushRecord(other.key)
+  world.thread('next', { workspace: '/copy' })
+  writeHash('#/c/next')
+  await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"next"')
+  expect(WorkPaneStore.getState().editorTabs).toEqual(['b.ts'])
+  for (const kept of [{ key, store }, other]) {
+    kept.store.setState({ value: null })
+    await flushRecord(kept.key)
+  }
 })
 
 describe('the panel’s width', () => {
@@ -195,6 +214,17 @@ describe('following', () => {
     await userEvent.click(one('[data-composer] textarea')!)
     await expect.poll(shown).toBe('review')
     expect(begun).toEqual(['files', 'review'])
+  })
+
+  it('takes the keyboard along when the pane that had it gives way', async () => {
+    const { start, call } = await showPanel({ panes: { ...panes, browser: () => <button type="button">a.ts</button> } })
+    start()
+    tab('browser').click()
+    await userEvent.click(page.getByRole('button', { name: 'a.ts' }))
+    setFollowAgent(true)
+    call('a', run)
+    await expect.poll(shown).toBe('terminal')
+    await expect.poll(() => document.activeElement).toBe(tab('terminal'))
   })
 
   it('leaves the panel shut for a turn in which it was closed', async () => {

@@ -52,11 +52,15 @@ export function parseNotebook(text: string): ParsedNotebook {
   return { kind: 'ready', cells }
 }
 
+/** Programs write for a terminal, which would make colours of these. */
+const colours = /\x1b\[[\d;]*m/g
+const printed = (text: string): NotebookOutput => ({ kind: 'text', text: text.replace(colours, '') })
+
 function outputOf(output: z.output<typeof Output>): NotebookOutput {
-  if (output.output_type === 'stream') return { kind: 'text', text: output.text }
+  if (output.output_type === 'stream') return printed(output.text)
   if (output.output_type === 'error') {
     const { traceback, ename, evalue } = output
-    return { kind: 'text', text: traceback.length > 0 ? traceback.join('\n') : `${ename}: ${evalue}` }
+    return printed(traceback.length > 0 ? traceback.join('\n') : `${ename}: ${evalue}`)
   }
   const shown = (type: string) => read(Lines, output.data[type])
   const mime = ATTACHMENT_LIMITS.mimes.find((type) => shown(type) !== null)

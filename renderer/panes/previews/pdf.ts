@@ -8,6 +8,8 @@ export interface PdfContent {
   encoded: boolean
 }
 
+export const isPdfName = (path: string): boolean => /\.pdf$/i.test(path)
+
 const base64 = /^[A-Za-z0-9+/]*={0,2}$/
 const signature = '%PDF-'
 

@@ -42,12 +42,12 @@ test('whoever has a phone running is offered its screen, and can press on it', a
   await item.click()
   const screen = page.getByRole('button', { name: 'Pixel 8', exact: true })
   await expect.poll(() => screen.query()?.querySelector('img')?.naturalWidth).toBe(90)
-  const box = screen.element().querySelector('img')!.getBoundingClientRect()
-  const scale = Math.min(box.width / 90, box.height / 160)
-  await screen.click({ position: { x: box.width / 2 - 20 * scale, y: box.height / 2 } })
+  const image = screen.element().querySelector('img')!
+  const scale = Math.min(image.width / 90, image.height / 160)
+  await userEvent.click(image, { position: { x: image.width / 2 - 20 * scale, y: image.height / 2 } })
   ;(screen.element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
-  expect(taps[0]).toEqual(['emulator-5554', expect.closeTo(25, -0.5), expect.closeTo(80, -0.5)])
+  expect(taps[0]).toEqual(['emulator-5554', expect.closeTo(25, -0.4), expect.closeTo(80, -0.4)])
   expect(taps[1]).toEqual(['emulator-5554', 45, 80])
 
   phones.fails = true

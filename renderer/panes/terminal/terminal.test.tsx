@@ -61,6 +61,20 @@ it('opens a shell where the agent works, and what is typed goes there', async ()
   expect(one('[data-palette]')).toBeNull()
 })
 
+it('a new terminal takes the focus once it hears what is typed', async () => {
+  const { api, typed } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  const { attach } = api
+  api.attach = async (id) => {
+    await new Promise((done) => setTimeout(done, 300))
+    return attach(id)
+  }
+  await page.getByRole('button', { name: 'New terminal' }).click()
+  await expect.poll(() => document.activeElement?.closest('.xterm')).not.toBeNull()
+  await userEvent.keyboard('ls')
+  await expect.poll(() => typed.join('')).toBe('ls')
+})
+
 it('questions in an old replay aren’t answered anew', async () => {
   const { typed, shells } = await showTerminal()
   await expect.poll(rows).toContain('ready $')
@@ -142,7 +156,7 @@ it('a link says where it leads, whatever its text pretends, and opens as all oth
   await expect.poll(() => one('.xterm')).toBeNull()
   tab('terminal').click()
   await expect.poll(rows).toContain('good.example')
-  const link = page.elementLocator(one('.xterm-rows > div')!)
+  const link = page.elementLocator(one('.xterm-screen')!)
   await link.hover({ position: { x: 30, y: 8 } })
   await expect.element(page.getByText('https://evil.example/')).toBeVisible()
   await link.click({ position: { x: 30, y: 8 } })

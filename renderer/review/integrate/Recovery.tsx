@@ -8,6 +8,7 @@ import { BackgroundJobRow } from '#renderer/shell/pieces/jobs/BackgroundJobRow.t
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import { JobOperationsList } from '#renderer/sidebar/workspace/JobOperationsList.tsx'
 import styles from './integrate.module.css'
+import { Outcome } from './Outcome.tsx'
 import type { Home } from './useHome.ts'
 import type { Steps } from './useSteps.ts'
 
@@ -18,6 +19,7 @@ export function Recovery({ home, steps }: { home: Home; steps: Steps }): ReactNo
   return (
     <section className={`card ${styles.finish}`} aria-label={translate('integrate.title')} data-integrate-recovery="">
       {traffic.isLost && <RecoveryAlert home={home} steps={steps} />}
+      {steps.outcome?.text && <Outcome steps={steps} outcome={steps.outcome} />}
       {folder && <p className={`cut ${styles.folder}`}>{folder}</p>}
       {traffic.related.length > 0 && <JobOperationsList operations={traffic.related} />}
       <BackgroundWork home={home} script={null} />
@@ -27,13 +29,15 @@ export function Recovery({ home, steps }: { home: Home; steps: Steps }): ReactNo
 
 export function RecoveryAlert({ home, steps }: { home: Home; steps: Steps }): ReactNode {
   const openPane = useOpenPane()
+  const { marks, traffic, storeId } = home
+  const canFinish = storeId !== null && (marks.claim !== null || traffic.leftFolder !== null)
   return (
     <div role="alert" className={styles.told} data-tone="problem">
       <WarningIcon size={16} />
       <div>
         <p>{translate('integrate.recovery_required')}</p>
         <span className={styles.choices}>
-          {home.marks.claim !== null && home.storeId !== null && (
+          {canFinish && (
             <Button data-size="compact" loading={steps.isBusy} onClick={() => void steps.recover()}>
               {translate('action.archive')}
             </Button>

@@ -89,6 +89,8 @@ export interface Traffic {
   canRemove: boolean
   /** Earlier work may not be over. */
   isLost: boolean
+  /** The conversation's folder, whose script for putting it away has run; null when there is none. */
+  leftFolder: string | null
 }
 
 const isLostArchive = ({ purpose, status, job_status, exit_code }: JobOperation) =>
@@ -115,6 +117,7 @@ export function trafficOf({ threadId, folder, marks, operations, jobs }: Place):
     isBlocked: !isFree || isUnknown,
     canRun: isFree && areJobsKnown && inside.length === 0 && !related.some(isTaken),
     canRemove: isFree && areJobsKnown && around.length === 0 && !related.some(isJobOperationActive),
+    leftFolder: related.find(isLostArchive)?.workspace ?? null,
     isLost: marks.isBeingPutAway || marks.claim !== null || marks.isStuck || isUnknown || related.some(isLostArchive),
   }
 }

@@ -7,7 +7,7 @@ import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import { finishArchive } from '#renderer/review/integrateActions/archive.ts'
 import { conflictPrompt } from '#renderer/review/integrateActions/conflictPrompt.ts'
-import { done, type IntegrateOutcome, inTheWay, problem, type Site } from '#renderer/review/integrateActions/site.ts'
+import { done, type IntegrateOutcome, problem, type Site } from '#renderer/review/integrateActions/site.ts'
 import type { IntegrateData } from './data.ts'
 import type { Home } from './useHome.ts'
 
@@ -27,7 +27,10 @@ export interface Busy {
 
 export type Steps = ReturnType<typeof useSteps>
 
-export function useSteps({ threadId, storeId, data, refresh, onJobsChanged }: Home, { isBusy, setBusy }: Busy) {
+export function useSteps(
+  { threadId, storeId, data, traffic, refresh, onJobsChanged }: Home,
+  { isBusy, setBusy }: Busy,
+) {
   const api = useHost(({ api }) => api)
   const workspace = useHost(({ state }) => state.workspace) ?? ''
   const app = useContext(AppContext)!
@@ -90,9 +93,9 @@ export function useSteps({ threadId, storeId, data, refresh, onJobsChanged }: Ho
     leave,
     recover: () =>
       run(async () => {
-        if (!(await finishArchive({ api, threadId, storeId, isHere }))) return inTheWay()
-        await leave()
-        return null
+        const left = await finishArchive({ api, threadId, storeId, isHere }, traffic.leftFolder)
+        if (!left) await leave()
+        return left
       }),
     async askAgent() {
       const conflict = outcome?.conflict

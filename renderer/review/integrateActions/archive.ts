@@ -39,39 +39,47 @@ export async function archiveWorktree(site: Site, script: string | null): Promis
   if (left === 'left') return null
   if (left) return left
   if (!isHere()) return problem(translate('integrate.uncertain'))
-  const told = await withWorkspaceCommandLock(tree.path, () => remove(site, storeId, script !== null))
+  const told = await withWorkspaceCommandLock(tree.path, async () => {
+    const isSameStore = (await readJobOperationStoreId(api)) === storeId
+    if (!isSameStore || !isHere() || !(await claimWorkspaceCommand(threadId, tree.path, storeId))) return inTheWay()
+    return (await remove(site, tree.path, storeId)) ?? archived(site)
+  })
   return told.held ? told.value : inTheWay()
 }
 
-async function remove(site: Site, storeId: string, hasRunScript: boolean): Promise<IntegrateOutcome> {
-  const { api, threadId, tree, isHere } = site
-  const isSameStore = (await readJobOperationStoreId(api)) === storeId
-  if (!isSameStore || !isHere() || !(await claimWorkspaceCommand(threadId, tree.path, storeId))) return inTheWay()
+type Keeper = Pick<Site, 'api' | 'threadId' | 'storeId' | 'isHere'>
 
-  const removal = await removeWorktree(api, tree.path, threadId)
+/** Under the lock, with the mark set. Null when folder and conversation are put away, else why not. */
+async function remove(
+  { api, threadId, isHere }: Keeper,
+  workspace: string,
+  token: string,
+): Promise<IntegrateOutcome | null> {
+  const removal = await removeWorktree(api, workspace, threadId)
   if (!removal.ok && !isRetryableJobFailure(removal)) {
-    // After its script the folder is no longer what it was, and only putting it away is left.
-    if (!hasRunScript) await releaseWorkspaceCommand(threadId, tree.path, storeId)
+    await releaseWorkspaceCommand(threadId, workspace, token)
     const isDirty = removal.code === 'worktree_dirty'
     const text = isDirty ? translate('integrate.archive_dirty') : integrateErrorText(removal)
     return problem(text, removal.files.join('\n') || null)
   }
-  const removed = removal.ok && samePath(removal.value.path, tree.path)
-  const isComplete = await completeWorktreeCleanup(api, {
-    ...{ threadId, workspace: tree.path, token: storeId, removed },
-    isCurrent: isHere,
-  })
-  return isComplete ? archived(site) : inTheWay()
+  const removed = removal.ok && samePath(removal.value.path, workspace)
+  const isComplete = await completeWorktreeCleanup(api, { threadId, workspace, token, removed, isCurrent: isHere })
+  return isComplete ? null : inTheWay()
 }
 
-/** Ends what a page that was lost has begun. Answers whether there is nothing left to do. */
-export async function finishArchive(site: Pick<Site, 'api' | 'threadId' | 'storeId' | 'isHere'>): Promise<boolean> {
+/**
+ * Ends what a page that was lost has begun, however far it had come. `folder`: where the script for it has run, if there is
+ * no mark yet. Answers null when there is nothing left to do.
+ */
+export async function finishArchive(site: Keeper, folder: string | null): Promise<IntegrateOutcome | null> {
   const { api, threadId, storeId, isHere } = site
-  const claim = await claimOfThread(threadId)
-  if (!claim || !storeId) return false
-  const { workspace } = claim
-  const told = await withWorkspaceCommandLock(workspace, () =>
-    completeWorktreeCleanup(api, { threadId, workspace, token: storeId, isCurrent: isHere }),
-  )
-  return told.held && told.value
+  const workspace = (await claimOfThread(threadId))?.workspace ?? folder
+  if (workspace === null || !storeId) return inTheWay()
+  const told = await withWorkspaceCommandLock(workspace, async () => {
+    const isMarked = (await claimOfThread(threadId)) ?? (await claimWorkspaceCommand(threadId, workspace, storeId))
+    if (!isMarked) return inTheWay()
+    const isGone = await completeWorktreeCleanup(api, { threadId, workspace, token: storeId, isCurrent: isHere })
+    return isGone || !isHere() ? null : remove(site, workspace, storeId)
+  })
+  return told.held ? told.value : inTheWay()
 }

@@ -1,5 +1,6 @@
 /** What has changed, file by file: to read, to judge, and to answer. */
 import {
+  type FocusEvent,
   type ReactNode,
   type RefObject,
   useCallback,
@@ -47,6 +48,7 @@ export function Review(): ReactNode {
   const pane = useRef<HTMLElement>(null)
   const control = useRef<HunkControl>(null)
   useSteps(pane, () => ({ files, file, control: control.current }), select)
+  const keepsFocus = useKeptFocus(pane)
 
   const place = useMemo(
     () => ({ threadId, folder, base: scope === 'branch' ? (base?.base ?? null) : null, ignoresSpace }),
@@ -56,6 +58,7 @@ export function Review(): ReactNode {
   const path = file?.path ?? null
   return (
     <section
+      {...keepsFocus}
       ref={pane}
       tabIndex={-1}
       className={styles.pane}
@@ -148,6 +151,28 @@ interface Place {
 }
 
 const openRow = '[data-review-file][aria-current="true"]'
+
+/** A file that is discarded, or a form once all is committed, takes the focus with it: the open file gets it then. */
+function useKeptFocus(pane: RefObject<HTMLElement | null>) {
+  const isHere = useRef(false)
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      if (!isHere.current || document.activeElement !== document.body) return
+      const next = pane.current?.querySelector<HTMLElement>(openRow) ?? pane.current
+      next?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  })
+  return {
+    onFocus() {
+      isHere.current = true
+    },
+    /** Not heard of what is taken out of the page. */
+    onBlur({ relatedTarget }: FocusEvent) {
+      isHere.current = pane.current?.contains(relatedTarget) === true
+    },
+  }
+}
 
 /** The keys "[" and "]", wherever in the review one is. */
 function useSteps(

@@ -173,6 +173,17 @@ test('of many files only those in sight are drawn, and the arrow keys reach the 
   expect(document.activeElement?.closest('li')?.getAttribute('aria-posinset')).toBe('300')
 })
 
+test('when the open file is changed no more, the focus goes on to the next', async () => {
+  const { until, title, row, state, world } = await show()
+  await userEvent.click(row('a.ts'))
+  await until(title).toBe('a.ts')
+  state.changes = changes.slice(1)
+  dispatchEvent(new Event('focus'))
+  await world.settle()
+  await until(title).toBe('b.ts')
+  await until(() => document.activeElement).toBe(row('b.ts'))
+})
+
 test('what leads one conversation to a file leaves the others at theirs', async () => {
   for (const id of ['led', 'other']) rememberReviewScope(id, 'working')
   const { until, title, row, goTo } = await show(changes, 'led')

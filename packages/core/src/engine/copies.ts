@@ -1,5 +1,16 @@
 /** New conversations that are made of an old one, which stays as it is; and making room in one. */
-import { anything, orAbsent, orNull, record, someWords, words, wordsOrNone, wordsOrNull } from '#core/records/open.ts'
+import {
+  anything,
+  lenient,
+  orAbsent,
+  orNull,
+  record,
+  someWords,
+  words,
+  wordsOrNone,
+  wordsOrNull,
+} from '#core/records/open.ts'
+import { MessageImage } from '#core/records/images.ts'
 import { z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
@@ -12,6 +23,8 @@ export const NewThread = record(() => ({
   ),
   /** What the person had written in the turn that was taken back. */
   original_user_text: wordsOrNull,
+  /** The pictures that went with it. */
+  original_user_images: orNull(lenient(MessageImage)),
   /** The one that has begun in it. */
   turn: anything,
   /** What became of the files that were taken back with it. */

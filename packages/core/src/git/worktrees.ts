@@ -28,6 +28,23 @@ export function parseWorktreePorcelain(text: string): WorktreeEntry[] {
   })
 }
 
+/** What git is told that a branch follows, by its settings `branch.….remote` and `branch.….merge`. */
+export interface Followed {
+  remote: string
+  merge: string
+}
+
+/**
+ * Whether what lies on a branch is the person's own, or comes from whoever may write to their repository. What a stranger
+ * proposes is neither: it would bring its own scripts along. `ref` is a whole name, like "refs/heads/main".
+ */
+export function isOwnBranch(ref: string, { remote, merge }: Followed): boolean {
+  if (/^refs\/remotes\/origin\/(?!vl-pr-)/.test(ref)) return true
+  if (!/^refs\/heads\/(?!pr-\d+-)/.test(ref)) return false
+  // Other programs check out a proposal as a branch that follows it, or the address of the stranger's repository.
+  return !merge.startsWith('refs/pull/') && !/[:/\\]/.test(remote)
+}
+
 /** What the folder of a branch is called. Empty when the name has no letter that a folder could have. */
 export const worktreeFolderName = (branch: string) =>
   branch.replace(/[^A-Za-z0-9._-]/g, '-').replace(/^[-.]+|[-.]+$/g, '')

@@ -12,7 +12,7 @@ export const MENU_COMMANDS = {
   'app.customize': false,
   'customize.plugins': false,
   'app.shortcuts': true,
-  'app.report_bug': false,
+  'app.report_bug': true,
 }
 
 export type MenuCommand = keyof typeof MENU_COMMANDS

@@ -63,7 +63,8 @@ export const AttachSource = z.discriminatedUnion('kind', [
 export type AttachSource = z.infer<typeof AttachSource>
 
 export type AttachOutcome =
-  | { kind: 'attached'; path: string; branch: string }
+  /** `own`: its files are as trustworthy as the repository's. A stranger's are not. */
+  | { kind: 'attached'; path: string; branch: string; own: boolean }
   /** A worktree has the branch already. */
   | { kind: 'checked_out'; path: string }
   | {

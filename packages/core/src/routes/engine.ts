@@ -24,15 +24,11 @@ export const engineRoutes = {
   '/v1/sessions/{id}/resume-thread': 'POST',
 
   // Providers, external agents, features and settings
-  '/v1/agents/external/quota': 'GET',
   '/v1/features': 'GET',
   '/v1/features/{id}': 'POST',
-  '/v1/providers/{id}/connect': 'POST',
-  '/v1/providers/{id}/connect/{id}': 'GET DELETE',
   '/v1/providers/{id}/worker-model-pool': 'GET PUT',
 
   // Usage, commands and voice
-  '/v1/usage': 'GET',
   '/v1/voice': 'GET',
   '/v1/voice/control': 'POST',
   '/v1/voice/dictate': 'POST',

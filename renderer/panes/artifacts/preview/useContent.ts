@@ -2,9 +2,9 @@
 import { useEffect, useState } from 'react'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
-import { type FileKind, fileOf, isPdfName } from '#renderer/panes/editor/kinds.ts'
+import { type FileKind, fileOf } from '#renderer/panes/editor/kinds.ts'
 import { readEditorFile, useEditorPlace } from '#renderer/panes/editor/place.ts'
-import { PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
+import { isPdfName, PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
 import { readCloudFile } from '#renderer/shell/files/saving.ts'
 
 /** Longer texts are for the editor. */

@@ -43,9 +43,11 @@ export function NewEntryForm({ tree, place, scope, making: { kind, folder } }: N
     const created = await createWorkspaceEntry(place, wanted.path, kind)
     setBusy(false)
     if (created !== 'created') return setError(created === 'exists' ? 'files.create_exists' : 'files.create_failed')
+    // Who looks at something else by now stays there.
+    const isSeen = field.current !== null
     tree.made(wanted.path)
     void refreshChanges()
-    if (kind === 'file') openFileInEditor(openPane, wanted.path, scope)
+    if (kind === 'file' && isSeen) openFileInEditor(openPane, wanted.path, scope)
   }
 
   return (

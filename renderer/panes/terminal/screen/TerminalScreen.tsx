@@ -52,11 +52,12 @@ export function TerminalScreen(props: TerminalScreenProps): ReactNode {
   }
   const register = useEffectEvent(props.register)
   const controls = useEffectEvent((): ScreenControls => ({ focus, clear, find: openFind }))
+  const isReady = emulator !== null && (screen.isDrawn || isOver)
   useEffect(() => {
-    if (!emulator) return
+    if (!isReady) return
     register(controls())
     return () => register(null)
-  }, [emulator])
+  }, [isReady])
 
   function closeFind() {
     setFind(({ asked }) => ({ isOpen: false, asked }))

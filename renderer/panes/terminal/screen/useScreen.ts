@@ -23,6 +23,8 @@ export interface Screen {
   host: RefObject<HTMLDivElement | null>
   emulator: Emulator | null
   transport: TerminalTransport | null
+  /** What was there before is drawn. Until then nothing that is typed would arrive. */
+  isDrawn: boolean
   /** Null while it runs. */
   ended: { text: string | null } | null
   isTrimmed: boolean
@@ -31,7 +33,15 @@ export interface Screen {
   hint: { x: number; y: number; address?: string } | null
 }
 
-const nothing = { emulator: null, transport: null, ended: null, isTrimmed: false, selection: '', hint: null }
+const nothing = {
+  emulator: null,
+  transport: null,
+  isDrawn: false,
+  ended: null,
+  isTrimmed: false,
+  selection: '',
+  hint: null,
+}
 
 export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
   const host = useRef<HTMLDivElement>(null)
@@ -49,13 +59,17 @@ export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
     term.onResize(transport.resize)
     term.onSelectionChange(() => change({ selection: term.getSelection() }))
     term.attachCustomKeyEventHandler((event) => passesKey(event, term, onFind))
+    const drawn = (shown?: () => void) => () => {
+      shown?.()
+      setState((before) => (before.isDrawn ? before : { ...before, isDrawn: true }))
+    }
     const close = transport.open(
       {
-        write: (output, shown) => term.write(output, shown),
+        write: (output, shown) => term.write(output, drawn(shown)),
         replay(output, { cols, rows }, shown) {
           term.resize(cols, rows)
           term.write(output, () => {
-            shown()
+            drawn(shown)()
             emulator.adjust()
           })
         },
