@@ -157,6 +157,24 @@ it('runs nothing of a module that an agent has prepared', async () => {
   expect(existsSync(marker)).toBe(false)
 })
 
+it('has a file in conflict staged only once the person says that it is solved', async () => {
+  await trust()
+  const commit = async (text: string) => {
+    at.write('a.txt', text)
+    await at.git('commit', '--quiet', '-am', text)
+  }
+  await at.git('switch', '--quiet', '--create', 'other')
+  await commit('theirs\n')
+  await at.git('switch', '--quiet', '-')
+  await commit('ours\n')
+  await at.git('merge', 'other').catch(() => {})
+  const seen = await look()
+  expect(seen.files).toMatchObject([{ path: 'a.txt', status: 'conflicted', staged: false }])
+  at.write('a.txt', 'both\n')
+  const { current } = (await call('POST /stage', { paths: ['a.txt'] })).body
+  expect(current).toMatchObject({ files: [{ path: 'a.txt', status: 'modified', staged: true }] })
+})
+
 it('keeps no file as a filter would not have it', async () => {
   at.write('.gitattributes', '*.bin filter=large\n')
   at.write('x.bin', 'x')

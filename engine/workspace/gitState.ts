@@ -1,7 +1,8 @@
 /** How a checkout stands, with marks by which a change can be bound to just that. */
 import { createHash } from 'node:crypto'
-import { lstat } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { GitExpectation, gitLines } from '#core/engine/git.ts'
 import type { Answered } from '#core/engine/line.ts'
 import type { Git, GitAnswer } from './git.ts'
@@ -15,8 +16,8 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
     const [found, { branches, remotes, defaultBranch }] = await Promise.all([status(folder), refs.of(folder)])
     if (found.kind !== 'known') return found
     const { branch, head, upstream, staged, unstaged, untracked } = found
-    const index = markOf(head, ...found.index)
-    const revs = await Promise.all(found.files.map((file) => revOf(folder, file)))
+    const index = markOf([head, ...found.index])
+    const revs = await revsOf(folder, found.files)
     const state: GitState = {
       git_repo: true,
       workspace: folder,
@@ -28,14 +29,15 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
       ahead: upstream?.ahead ?? null,
       behind: upstream?.behind ?? null,
       index_token: index,
-      revision: markOf(index, ...revs),
+      revision: markOf([index, ...revs]),
       ...{ staged, unstaged, untracked, branches, remotes },
       default_branch: defaultBranch,
       branch_preconditions: true,
       named_push: true,
       files: found.files.map(({ path, oldPath, status, letters }, at) => ({
         ...{ path, status, ...letters, rev: revs[at]! },
-        staged: letters.index !== ' ' && letters.index !== '?',
+        // The index has a conflicted file in several versions, and none for the next commit.
+        staged: status !== 'conflicted' && letters.index !== ' ' && letters.index !== '?',
         ...(oldPath !== undefined && { old_path: oldPath }),
       })),
     }
@@ -52,12 +54,31 @@ export function isAsExpected(state: GitState, { head, index, revision, files }: 
   return Object.entries(files ?? {}).every(([path, rev]) => revs.get(path) === rev)
 }
 
-/** From what git knows of the file and what the system says of it: nobody reads it for that. */
-async function revOf(folder: string, { path, line }: ChangedFile): Promise<string> {
-  const found = await lstat(join(folder, path), { bigint: true }).catch(() => null)
-  const stats = found ? [found.mode, found.size, found.mtimeNs, found.ctimeNs, found.ino] : []
-  return `c-${markOf(path, line, ...stats.map(String))}`
+/** So many files at a time, and then it is the turn of others. */
+const atOnce = 200
+
+/**
+ * From what git knows of each file and what the system says of it: nobody reads it for that. Git has just looked at all of
+ * them, so the system knows at once. Asked for all together, thousands of files would keep everybody else from theirs.
+ */
+async function revsOf(folder: string, files: readonly ChangedFile[]): Promise<string[]> {
+  const revs: string[] = []
+  for (const { path, line } of files) {
+    if (revs.length % atOnce === atOnce - 1) await setImmediate()
+    revs.push(`c-${markOf([path, line, ...lookAt(join(folder, path))])}`)
+  }
+  return revs
 }
 
-const markOf = (...parts: (string | null)[]) =>
+function lookAt(path: string): string[] {
+  try {
+    const found = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+    return found ? [found.mode, found.size, found.mtimeNs, found.ctimeNs, found.ino].map(String) : []
+  } catch {
+    // A folder on the way to it is a file by now, or closed.
+    return []
+  }
+}
+
+const markOf = (parts: readonly (string | null)[]) =>
   createHash('sha256').update(JSON.stringify(parts)).digest('hex').slice(0, 32)

@@ -29,7 +29,8 @@ test('by keyboard one goes through what the agent has written, and all windows k
   }
 
   await openReview(here)
-  const file = (name: string) => review(here.page).getByRole('button', { name })
+  /** In the list. What git can do with it has the name too. */
+  const file = (name: string) => review(here.page).getByRole('button', { name }).first()
   await keyboard.press(file('notes.md'))
   await here.page.keyboard.press(']')
   await focusComes(file('plan.md'))

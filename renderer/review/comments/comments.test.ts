@@ -1,6 +1,13 @@
 import { beforeEach, describe, expect, it } from 'vitest'
-import { changeRecords, deleteRecords, readRecord } from '#renderer/foundation/kept/records.ts'
+import {
+  changeRecords,
+  deleteRecords,
+  flushRecord,
+  readRecord,
+  writeRecord,
+} from '#renderer/foundation/kept/records.ts'
 import type { FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
+import { keepBegunComment } from './begun.ts'
 import { batchedReviewMessage } from './message.ts'
 import { pendingComments, queuePendingComment, removePendingComments, savePendingComments } from './pending.ts'
 import { sendComments } from './sendComments.ts'
@@ -19,6 +26,19 @@ const texts = () =>
     .getState()
     .comments.map(({ text }) => text)
 const record = () => `draft:${scope}:comments`
+
+it('still has a comment that was begun before a restart, beside the one that is begun now', async () => {
+  const begun = `draft:${scope}:begun-comments`
+  const old = { ...about(1), text: 'Half a' }
+  const now = { ...about(3), path: 'src/b.ts', text: '' }
+  await writeRecord(begun, [old])
+  keepBegunComment(scope, now.path, now)
+  await flushRecord(begun)
+  expect(await readRecord(begun)).toEqual(expect.arrayContaining([old, now]))
+  keepBegunComment(scope, old.path, null)
+  await flushRecord(begun)
+  expect(await readRecord(begun)).toEqual([now])
+})
 
 it('writes what an agent can follow: where, which lines, what', () => {
   queuePendingComment(scope, { ...about(6, 4), snippet: 'a\n  b  \n', text: '  Why?\n' })

@@ -2,6 +2,7 @@
 import { useContext, useEffect, useRef, useState } from 'react'
 import { AppContext, useHost } from '#renderer/foundation/state/contexts.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import { leaveWorktree } from '#renderer/foundation/threadActions/worktrees.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
@@ -28,7 +29,7 @@ export interface Busy {
 export type Steps = ReturnType<typeof useSteps>
 
 export function useSteps(
-  { threadId, storeId, data, traffic, refresh, onJobsChanged }: Home,
+  { threadId, storeId, data, folder, traffic, refresh, onJobsChanged }: Home,
   { isBusy, setBusy }: Busy,
 ) {
   const api = useHost(({ api }) => api)
@@ -63,9 +64,10 @@ export function useSteps(
     void app.getState().refreshChanges()
   }
 
-  /** The conversation is in the archive. */
-  async function leave() {
+  /** The conversation is in the archive. `gone`: its folder, if that went too. */
+  async function leave(gone: string | null) {
     if (isHere()) app.getState().startNew()
+    if (gone !== null) await leaveWorktree(api, gone)
     await Promise.all([app.getState().refresh(), threadSummaries(api).reload()])
   }
 
@@ -94,7 +96,7 @@ export function useSteps(
     recover: () =>
       run(async () => {
         const left = await finishArchive({ api, threadId, storeId, isHere }, traffic.leftFolder)
-        if (!left) await leave()
+        if (!left) await leave(folder)
         return left
       }),
     async askAgent() {

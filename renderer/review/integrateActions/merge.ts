@@ -6,6 +6,7 @@ import { bringBackBranch, parseBringBackOutput } from '#renderer/foundation/work
 import { readGitSummary } from '#renderer/foundation/workspace/gitSummary.ts'
 import { isRetryableJobFailure } from '#renderer/foundation/workspace/jobs/operations.ts'
 import { clearSettledJobIntent } from '#renderer/foundation/workspace/marks/jobIntents.ts'
+import { listWorktrees } from '#renderer/foundation/workspace/worktrees.ts'
 import { mergePullRequest } from './codeHost.ts'
 import { runMarked } from './markedJob.ts'
 import { done, type IntegrateOutcome, integrateErrorText, inTheWay, problem, type Site, saidBy } from './site.ts'
@@ -20,10 +21,12 @@ export async function mergePull(site: Site, number: number, method: MergeMethod)
 
 export async function bringBack(site: Site, mode: BringBackMode): Promise<IntegrateOutcome | null> {
   const { api, threadId, branch, repository, parentBranch, status } = site
-  // The agent may have gone on since, and what nobody has seen doesn't go anywhere.
-  const now = await readGitSummary(api, threadId)
+  // The agent may have gone on since, and what nobody has seen doesn't go anywhere. Nor does it go where nobody wanted it.
+  const [now, trees] = await Promise.all([readGitSummary(api, threadId), listWorktrees(api, threadId)])
   if (!now.ok) return problem(integrateErrorText(now))
-  if (now.value.branch !== branch || now.value.head_oid !== status.head_oid) {
+  if (!trees.ok) return problem(integrateErrorText(trees))
+  const isSameHome = trees.value.worktrees.find(({ main }) => main)?.branch === parentBranch
+  if (!isSameHome || now.value.branch !== branch || now.value.head_oid !== status.head_oid) {
     return problem(translate('integrate.changed'))
   }
   const outcome = api.worktrees ? await api.worktrees.bringBack(branch, repository, mode) : await byJob(site, mode)

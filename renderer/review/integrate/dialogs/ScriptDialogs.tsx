@@ -43,7 +43,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
 
   async function archive(site: Parameters<typeof archiveWorktree>[0]) {
     const outcome = staysThere ? await archiveConversation(site) : await archiveWorktree(site, script)
-    if (outcome?.tone === 'done') await steps.leave()
+    if (outcome?.tone === 'done') await steps.leave(staysThere ? null : seen.tree.path)
     return outcome
   }
   return (
