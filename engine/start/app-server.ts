@@ -62,6 +62,8 @@ export interface AppServerNeeds {
   abilities: InfoNeeds['abilities']
   /** How a folder stands when a turn has ended in it; lists show that. */
   lookAtFolder(folder: string): Promise<FolderState>
+  /** A conversation was deleted. */
+  threadGone?(id: string): void
   /** Writes down in a folder, for people, what is always allowed there. */
   showRules(folder: string, rules: readonly StandingRule[]): Promise<void>
   /** What others offer beside conversations. */
@@ -153,7 +155,10 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
         settings,
         workspace: needs.workspace,
         closing: closing.signal,
-        threadGone: (id) => void changes?.forget(id),
+        threadGone(id) {
+          void changes?.forget(id)
+          needs.threadGone?.(id)
+        },
         rulesChanged(folder) {
           if (folder === null) return
           showRules(folder).catch((error) => log(`The rules of ${folder} aren’t written down there: ${String(error)}`))

@@ -64,6 +64,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       if (status.kind !== 'known') return { dirty: false }
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
+    threadGone: workspaces.terminals.forget,
     showRules: createRuleFile(workspaces),
     routes: ({ threadFolder, threadPosture, occupant, folderGone }) => [
       ...workspaceRoutes({ workspaces, folder: workspace, threadFolder }),

@@ -21,9 +21,9 @@ export interface TestEngine extends EngineClient {
 
 /**
  * Real Engines on one store of their own, with a provider that does what a test tells it (echo.ts). `end` stops what
- * still runs and removes everything.
+ * still runs and removes everything. Another `source` makes other Engines.
  */
-export async function createEngines() {
+export async function createEngines(source = 'engine/testing/engine.ts') {
   const root = fileURLToPath(new URL('../..', import.meta.url))
   // Inside the project, where the bundle finds the packages that it leaves outside.
   const bundle = join(root, '.build', `engine-${process.pid}-${Math.random().toString(36).slice(2)}`)
@@ -32,7 +32,7 @@ export async function createEngines() {
   const settings = join(folder, 'config.toml')
   writeFileSync(settings, 'provider = "echo"\n')
   await build({
-    entryPoints: [join(root, 'engine/testing/engine.ts')],
+    entryPoints: [join(root, source)],
     outfile: program,
     bundle: true,
     platform: 'node',

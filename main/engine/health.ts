@@ -41,12 +41,10 @@ export async function watchHealth(
     const before = over()
     if (before) return before
     if (rest.paused) continue
-    const failure = await probes
-      .checkEngineHandshake(endpoint, token, { limitMs: 2000 })
-      .then(({ settings }) => {
-        if (!over()) hearSettings(settings)
-        return null
-      }, describeFailure)
+    const failure = await probes.checkEngineHandshake(endpoint, token, { limitMs: 2000 }).then(({ settings }) => {
+      if (!over()) hearSettings(settings)
+      return null
+    }, describeFailure)
     const after = over()
     if (after) return after
     if (failure === null) {

@@ -34,7 +34,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['markdown', measureMarkdown],
   ['buttons', measureButtons],
   ['lists', measureLists],
-  ['models', measureModels],
+  ['models', () => measureModels(display.name)],
   ['changes', measureChanges],
   ['menu', measureMenu],
   ['side-browser', measureSideBrowser],

@@ -27,16 +27,16 @@ async function measure(place: Place, display: string): Promise<Figure[]> {
   // What the driver makes the browser keep of each page isn't the application's.
   await application.context.browser()!.close()
   const address = /^Debugging: (http:\S+)$/m.exec(application.output())![1]!
-  const withOne = await settledMemory(place)
+  const withOne = await settledMemory(place, address)
   for (let more = 1; more <= moreWindows; more++) {
     const before = await listPages(address)
-    await ask(before[0]!, 'void ridavuz.newWindow()')
+    await evaluate(before[0]!, 'void ridavuz.newWindow()')
     const isNew = ({ id }: ListedPage) => before.every((page) => page.id !== id)
     const page = await until('the new window', async () => (await listPages(address)).find(isNew))
     // One that the next covers before it has drawn would cost too little.
-    await until('the whole page', () => ask(page, isWhole))
+    await until('the whole page', () => evaluate(page, isWhole))
   }
-  const withAll = await settledMemory(place)
+  const withAll = await settledMemory(place, address)
   await application.quit()
   engine.end()
   return [
@@ -61,24 +61,37 @@ async function listPages(address: string) {
   return listed.filter(({ url }) => url.startsWith('https://ridavuz.invalid/'))
 }
 
-/** Lets a page work something out, and leaves it alone again. */
-function ask({ webSocketDebuggerUrl }: ListedPage, expression: string) {
+const patienceMs = 20_000
+
+/** Asks the browser something about a page, and leaves that alone again. */
+function ask({ url, webSocketDebuggerUrl }: ListedPage, method: string, params = {}) {
   const socket = new WebSocket(webSocketDebuggerUrl)
-  return new Promise<unknown>((done, failed) => {
-    socket.onopen = () => socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } }))
-    socket.onmessage = ({ data }) => done(JSON.parse(data).result?.result.value)
-    socket.onerror = () => failed(new Error('The page can’t be asked'))
+  return new Promise<{ result?: { value?: unknown } }>((done, failed) => {
+    const fail = () => failed(new Error(`No answer to ${method} from ${url}`))
+    const timer = setTimeout(fail, patienceMs)
+    socket.onopen = () => socket.send(JSON.stringify({ id: 1, method, params }))
+    socket.onmessage = ({ data }) => done(JSON.parse(data).result ?? {})
+    socket.onerror = fail
+    socket.onclose = () => {
+      clearTimeout(timer)
+      fail()
+    }
   }).finally(() => socket.close())
 }
+
+const evaluate = async (page: ListedPage, expression: string) =>
+  (await ask(page, 'Runtime.evaluate', { expression })).result?.value
 
 async function measureEvents(page: Page, engine: StandIn) {
   const events = 300
   const measured = page.evaluate(
     (events) =>
-      new Promise<number[]>((done) => {
+      new Promise<number[]>((done, failed) => {
         const delays: number[] = []
         const host = (globalThis as unknown as PageGlobals).ridavuz
-        void host.subscribe({ stream: 'engine-thread', id: 'thr_bench', cursor: null }, ({ frame }) => {
+        void host.subscribe({ stream: 'engine-thread', id: 'thr_bench', cursor: null }, ({ kind, frame }) => {
+          // Nobody opens it again here, so the rest would never come.
+          if (kind === 'end' || kind === 'error') failed(new Error('The stream of events has ended'))
           if (!frame) return
           const { sentAt } = (frame.data as { payload: { sentAt: number } }).payload
           if (delays.push(performance.timeOrigin + performance.now() - sentAt) === events) done(delays)
@@ -98,9 +111,14 @@ async function measureEvents(page: Page, engine: StandIn) {
   return measured
 }
 
-/** Megabytes that these processes take, memory that several share divided among them, once it has stopped changing. */
-async function settledMemory(place: Place) {
+/**
+ * Megabytes that these processes take, memory that several share divided among them, once it has stopped changing. On a busy
+ * computer pages keep their garbage for minutes: what the first gave back only later would count for the others.
+ */
+async function settledMemory(place: Place, address: string) {
   await new Promise((settled) => setTimeout(settled, settleMs))
+  for (const page of await listPages(address)) await ask(page, 'HeapProfiler.collectGarbage')
+  await new Promise((settled) => setTimeout(settled, 2_000))
   return place
     .processes()
     .map((pid) => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]) / 1_024)

@@ -1,18 +1,24 @@
-/** What it takes the Engine to hand on what a model says, and what an hour of work leaves behind. */
+/** What it takes to hand on what a model says, to readers and to the page, and what an hour of work leaves behind. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { EngineEvent } from '#engine/records.ts'
+import { startApplication } from '#tests/helpers/application.ts'
 import { type Engine, startEngine } from '#tests/helpers/engine.ts'
 import { makePlace } from '#tests/helpers/place.ts'
 import { startModelService } from '#tests/modelService/service.ts'
 import { nameInSettings } from '#tests/modelService/settings.ts'
+import { windowOf } from '#tests/helpers/window.ts'
 import { type Figure, median } from './figure.ts'
 import { busyMs } from './idle.ts'
 
 const isEnd = ({ event }: EngineEvent) => event === 'turn.completed'
 
-export async function measureModels(): Promise<Figure[]> {
+/** The service says the time every 20 ms. What each reader finds is so old. */
+const clock = 'play\npace 20\nclock 300'
+
+export async function measureModels(display: string): Promise<Figure[]> {
+  const onPage = await measurePage(display)
   const place = makePlace()
   const service = await startModelService({ window: 60_000, tellsWindow: true })
   try {
@@ -22,7 +28,7 @@ export async function measureModels(): Promise<Figure[]> {
     const thread = await begin()
     await say(engine, thread, 'play\nsay The first turn loads what speaks to models.')
 
-    const late = median(await delays(engine, thread, 'play\npace 20\nclock 300'))
+    const late = median(await delays(engine, thread, clock))
     const stops: number[] = []
     for (let time = 0; time < 10; time++) stops.push(await stop(engine, thread))
 
@@ -36,6 +42,7 @@ export async function measureModels(): Promise<Figure[]> {
     await hourOfWork(engine, place.folder, await begin())
     await wait(60_000)
     return [
+      { what: 'model: word from the service to the page', value: onPage, most: 100, unit: 'ms' },
       { what: 'model: word from the service to readers', value: late, most: 100, unit: 'ms' },
       { what: 'model: stop in the middle of a word', value: median(stops), most: 200, unit: 'ms' },
       { what: 'model: 2,000 pieces a second, of a core', value: share, most: 50, unit: '%' },
@@ -52,7 +59,38 @@ async function say(engine: Engine, thread: string, prompt: string) {
   return engine.events(thread, (event) => isEnd(event) && event.turn_id === turn)
 }
 
-/** The service says the time, again and again; what each reader hears is so old. */
+/** How old a word is when it shows in the window. */
+async function measurePage(display: string): Promise<number> {
+  const place = makePlace()
+  const service = await startModelService()
+  try {
+    nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+    const application = await startApplication(place, { display })
+    const window = windowOf(application.page)
+    await window.trust()
+    await window.send('play\nsay The first turn loads what speaks to models.')
+    await window.answered()
+    const found = await window.transcript.evaluateHandle((transcript) => {
+      const ages = new Map<string, number>()
+      new MutationObserver(() => {
+        const now = Date.now()
+        const shown = [...transcript.querySelectorAll('[data-growing]')].at(-1)?.textContent ?? ''
+        for (const [time] of shown.matchAll(/\d{13}/g)) if (!ages.has(time)) ages.set(time, now - Number(time))
+      }).observe(transcript, { subtree: true, childList: true, characterData: true })
+      return ages
+    })
+    await window.send(clock)
+    await window.working()
+    await window.idle()
+    const ages = await found.evaluate((ages) => [...ages.values()])
+    await application.quit()
+    return median(ages)
+  } finally {
+    await place.clear()
+    await service.end()
+  }
+}
+
 async function delays(engine: Engine, thread: string, prompt: string): Promise<number[]> {
   const turn = await engine.say(thread, prompt)
   const found: number[] = []

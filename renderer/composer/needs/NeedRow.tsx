@@ -57,7 +57,7 @@ export function NeedRow({ item, props, replies, onJump }: NeedRowProps): ReactNo
       {kind === 'approval' && resolutionText !== detail && <p>{resolutionText}</p>}
       {!addressed && <Ways {...{ item, props, replies, isOthers, onJump }} />}
       {!addressed && kind === 'question' && <ReplyForm item={item} replies={replies} />}
-      {problem && <Notice tone="error">{problem}</Notice>}
+      {problem && <Notice tone="error">{problem.message}</Notice>}
     </li>
   )
 }

@@ -25,10 +25,13 @@ const failures = {
 export function RewindDialogBody({ rewind, mode, preview }: BodyProps): ReactNode {
   const { busy, done, failure, choose } = rewind
   if (done) {
+    const restored = mode === 'files' && preview?.kind === 'ready' ? preview.preview.paths : []
     return (
-      <p className={styles.words} role="status" data-file-rewind="done">
-        {done.summary ?? translate('rewind.conversation_done')}
-      </p>
+      <div className={styles.files} role="status" data-file-rewind="done">
+        {done.summary && <p className={styles.words}>{done.summary}</p>}
+        {restored.length > 0 && <Paths paths={restored} />}
+        {!done.summary && restored.length === 0 && <p>{translate('rewind.conversation_done')}</p>}
+      </div>
     )
   }
   if (busy) {
@@ -74,17 +77,7 @@ function Files({ paths, summary }: FileRewindPreview) {
             {translate('rewind.files')}
             <CountTicker value={paths.length} max={999} />
           </h4>
-          <ul>
-            {paths.map((path) => {
-              const name = path.lastIndexOf('/') + 1
-              return (
-                <li key={path} className="path" title={path}>
-                  <span>{path.slice(0, name)}</span>
-                  <span>{path.slice(name)}</span>
-                </li>
-              )
-            })}
-          </ul>
+          <Paths paths={paths} />
         </>
       ) : (
         !summary && <p>{translate('rewind.no_files')}</p>
@@ -92,3 +85,17 @@ function Files({ paths, summary }: FileRewindPreview) {
     </section>
   )
 }
+
+const Paths = ({ paths }: { paths: readonly string[] }) => (
+  <ul>
+    {paths.map((path) => {
+      const name = path.lastIndexOf('/') + 1
+      return (
+        <li key={path} className="path" title={path}>
+          <span>{path.slice(0, name)}</span>
+          <span>{path.slice(name)}</span>
+        </li>
+      )
+    })}
+  </ul>
+)

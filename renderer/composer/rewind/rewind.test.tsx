@@ -5,6 +5,7 @@ import { askRewind } from '#renderer/composer/view/rewind.ts'
 import { RewindPicker } from '#renderer/composer/view/slots.ts'
 import { field, one, showView, textOf } from '#renderer/composer/view/testing/view.tsx'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { loadSlot } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { askReceipt } from './receipt.ts'
@@ -80,6 +81,7 @@ describe('the dialog', () => {
     await expect.poll(() => textOf('[data-file-rewind="ready"]')).toMatch(/^b\.ts stays as it is\..*src\/a\.ts$/)
     await button(translate('rewind.confirm')).click()
     await expect.poll(state).toBe('done')
+    expect(textOf('[data-file-rewind="done"]')).toBe('src/a.ts')
     expect(world.fake.asked('POST').at(-1)?.body).toEqual({
       turn_id: 'turn',
       expected_turn_ids: ['turn'],
@@ -94,6 +96,8 @@ describe('the dialog', () => {
     await button(translate('rewind.conversation_title')).click()
     await button(translate('rewind.conversation_confirm')).click()
     await expect.poll(state).toBe('done')
+    // It waits there, whoever opens the copy and when.
+    await expect.poll(() => readRecord('draft:[null,"copy"]')).toMatchObject({ text: 'Why so slow?' })
   })
 
   it('doesn’t do twice what may have been done', async () => {

@@ -2,8 +2,9 @@
 import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { REWIND_EVENT, type RewindRequest } from '#renderer/composer/view/rewind.ts'
 import { z } from '#core/schema.ts'
+import { focusComposerAfterAction } from '#renderer/foundation/kept/composer.ts'
 import { AppContext, useHost } from '#renderer/foundation/state/contexts.ts'
-import { fillComposerWhenOpen } from '#renderer/foundation/threadActions/fillComposer.ts'
+import { leaveAsDraft } from '#renderer/foundation/threadActions/fillComposer.ts'
 import { editFrom } from '#renderer/foundation/threadActions/newThreads.ts'
 import { type FileRewindOutcome, previewFileRewind, rewindFiles } from '#renderer/foundation/threadActions/rewind.ts'
 
@@ -44,7 +45,8 @@ export function useRewind({ threadId, running }: { threadId: string; running: bo
   const owner = useHost(({ state: { account, workspace, engine } }) =>
     JSON.stringify([threadId, account.person?.id ?? null, workspace, engine.source, engine.commit]),
   )
-  const app = useContext(AppContext)!
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  const { refresh, open } = useContext(AppContext)!.getState()
   const [asked, setAsked] = useState<Rewinding | null>(null)
   const [busy, setBusy] = useState(false)
   const isOpen = asked?.owner === owner && !asked.isClosed
@@ -116,6 +118,11 @@ export function useRewind({ threadId, running }: { threadId: string; running: bo
       void alone(async () => {
         change(request, ({ tried }) => ({ tried: [...tried, mode] }))
         const result = await goBack(request, () => current.current === request)
+        if (result.kind === 'done') {
+          leaveAsDraft(person, result.forked)
+          // Whoever doesn't open it now finds it in the list.
+          refresh().catch(() => {})
+        }
         change(request, () => ({ result }))
       })
     },
@@ -123,11 +130,10 @@ export function useRewind({ threadId, running }: { threadId: string; running: bo
     openCopy() {
       if (!request || !done || busy) return
       void alone(async () => {
-        const { refresh, open } = app.getState()
         await refresh().catch(() => {})
         if (current.current !== request) return
         open(done.forked.id)
-        fillComposerWhenOpen(done.forked.id, done.forked.text)
+        focusComposerAfterAction()
       })
     },
 

@@ -14,6 +14,7 @@ import {
   onRecordsChanged,
   readRecord,
   readRecordsWithPrefix,
+  stashRecordsOf,
   writeRecord,
 } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
@@ -49,7 +50,7 @@ export interface Stash {
 const stashes = new Map<string, Stash>()
 
 export function stashOf(person: string | null, folder: string | null): Stash {
-  const scope = `prompt-stash:${encodeURIComponent(person ?? 'local')}:${encodeURIComponent(folder ?? 'global')}:`
+  const scope = `${stashRecordsOf(person)}${encodeURIComponent(folder ?? 'global')}:`
   const stash = stashes.get(scope) ?? createStash(scope)
   stashes.set(scope, stash)
   return stash
@@ -77,12 +78,14 @@ function createStash(scope: string): Stash {
   })
   void load()
 
+  /** One for each that comes: somebody who signs in may bring more than there is room for. */
   async function dropOldest() {
     await load()
     const isWordless = ({ text }: StashEntry) => !text.trim()
     const all = entries.getState()
     const [wordless, written] = [all.filter(isWordless), all.filter((entry) => !isWordless(entry))]
-    for (const { key } of [...wordless.slice(MOST), ...written.slice(MOST)]) await writeRecord(key, null)
+    const oldest = [wordless, written].flatMap((those) => those.slice(MOST).slice(-1))
+    for (const { key } of oldest) await writeRecord(key, null)
   }
 
   return {

@@ -1,7 +1,10 @@
 /** Gathers all that waits for the person, here and elsewhere, for the drawer in the header. */
 import type { ReactNode } from 'react'
 import { refusal } from '#renderer/composer/sending/delivery.ts'
+import { toast } from '#renderer/composer/sending/toast.ts'
+import { needRowKey } from '#renderer/foundation/persona/look.ts'
 import { useApp, useVuzezStatus, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { PullRequestView } from '#renderer/foundation/thread/types.ts'
 import { isDecisionId, replyToDecision, replyToQuestion } from './drawerReply.ts'
 import { useConversationFacts, type ViewProps } from './facts.ts'
@@ -40,6 +43,14 @@ export function NeedsDrawerFeed(props: ViewProps & { title: string; focus: NeedF
     document.querySelector(`[data-decision-bullet="${CSS.escape(question)}"]`)?.scrollIntoView({ block: 'nearest' })
   }
 
+  /** Each need by its own name: who puts one off still hears of the next one in that conversation. */
+  const elsewhere = needs.filter((need) => need.id !== id).map((need) => ({ ...need, id: needRowKey(need) }))
+
+  async function decide(approval: string, decision: 'allow' | 'deny') {
+    const { kind, message } = await commands.decideApproval(approval, decision, { remember: false })
+    if (kind !== 'sent' && kind !== 'already') toast(message ?? translate('outcome.not_sent'))
+  }
+
   async function reply(text: string, question: string) {
     if (isDecisionId(question)) return replyToDecision(facts, outbox, text)
     const state = registry.get(id)?.conv.store.getState()
@@ -54,14 +65,14 @@ export function NeedsDrawerFeed(props: ViewProps & { title: string; focus: NeedF
         answered: addressed,
         detail: recommendation,
       }))}
-      crossSessionNeeds={needs.filter((need) => need.id !== id)}
+      crossSessionNeeds={elsewhere}
       scopeKey={id}
       canAnswer={canAnswer}
       onSelectApproval={focus.approval}
       onSelectQuestion={showQuestion}
       onOpenPullRequest={(url) => void api.openExternal(url).catch(() => {})}
-      onOpenNeedJob={openJob}
-      onDecideApproval={(approval, decision) => void commands.decideApproval(approval, decision, { remember: false })}
+      onOpenNeedJob={(need) => openJob(need.split('\0', 1)[0]!)}
+      onDecideApproval={(approval, decision) => void decide(approval, decision)}
       onReplyDecision={reply}
     />
   )

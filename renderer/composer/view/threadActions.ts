@@ -69,7 +69,7 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
     }
     await app.refresh()
     if (place() === before) app.open(made.id)
-    fillComposerWhenOpen(made.id, made.text)
+    fillComposerWhenOpen(made)
     return true
   }
 

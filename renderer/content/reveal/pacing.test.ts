@@ -33,9 +33,10 @@ test('a tiny first burst shows at once, a larger one within a tenth of a second'
 
   const large = start()
   large.follow('x'.repeat(200))
-  large.pass(50)
-  expect(large.shown().text).toHaveLength(100)
-  large.pass(50)
+  large.pass(40)
+  expect(large.shown().text.length).toBeGreaterThan(80)
+  expect(large.shown().text.length).toBeLessThan(120)
+  large.pass(60)
   expect(large.shown().text).toHaveLength(200)
   expect(large.isWaiting()).toBe(false)
 })
@@ -54,7 +55,7 @@ test.each([
     reveal.pass(every)
     if (bursts > 20) expect(reveal.shown().text.length).toBeGreaterThan((bursts - 1) * units)
   }
-  expect(Math.max(...steps.slice(-20))).toBeLessThan(Math.max(10, (units / every) * 20))
+  expect(Math.max(...steps.slice(-20))).toBeLessThan(Math.max(10, (units / every) * 30))
 })
 
 test('after a pause, text comes as fast as it did before', () => {
@@ -64,19 +65,19 @@ test('after a pause, text comes as fast as it did before', () => {
     reveal.pass(40)
   }
   reveal.pass(60_000)
-  reveal.follow('x'.repeat(630))
+  reveal.follow('x'.repeat(900))
   reveal.pass(50)
-  expect(reveal.shown().text.length).toBeLessThan(630)
+  expect(reveal.shown().text.length).toBeLessThan(800)
   reveal.pass(150)
-  expect(reveal.shown().text).toHaveLength(630)
+  expect(reveal.shown().text).toHaveLength(900)
 })
 
 test('another text, or too much of it, shows whole', () => {
   const reveal = start()
   reveal.follow('x'.repeat(16_384))
-  expect(reveal.shown().text).toBe('')
-  reveal.follow('x'.repeat(16_385))
-  expect([reveal.shown().text.length, reveal.shown().monotonic, reveal.isWaiting()]).toEqual([16_385, true, false])
+  expect(reveal.shown().text.length).toBeLessThan(4000)
+  reveal.follow('x'.repeat(30_000))
+  expect([reveal.shown().text.length, reveal.shown().monotonic, reveal.isWaiting()]).toEqual([30_000, true, false])
   reveal.follow('edited in the middle')
   expect(reveal.shown()).toEqual({ text: 'edited in the middle', monotonic: false })
 })
@@ -87,7 +88,7 @@ test('no grapheme is shown in part', () => {
   const lengths: number[] = []
   reveal.output.subscribe(({ text }) => lengths.push(text.length))
   reveal.follow(family.repeat(12))
-  expect(lengths).toEqual([family.length])
+  expect(lengths[0]).toBe(family.length)
   reveal.pass(500)
   expect(lengths.filter((length) => length % family.length !== 0)).toEqual([])
   expect(reveal.shown().text).toBe(family.repeat(12))

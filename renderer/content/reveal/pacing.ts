@@ -11,7 +11,9 @@ import { advanceGraphemes, graphemeBoundaryAtOrAfter, graphemeCount } from './gr
 const { reveal_first_ms, reveal_lag_ms, instant_graphemes, max_pending_bytes } = DesignTokens.stream
 
 /** Slower than this, a single word would come by the letter. */
-const SLOWEST_RATE = 0.2
+const SLOWEST_RATE = 0.5
+/** What arrives is drawn at once, as far as one frame takes it. */
+const FRAME_MS = 16
 /** Faster than this, text comes by the line and no eye follows it: every other frame is then left to the person's keys. */
 const FLOOD_RATE = 1.5
 const FLOOD_STEP_MS = 24
@@ -48,6 +50,7 @@ export function createStreamReveal(first: string, frames = displayFrames) {
   let frame: number | null = null
 
   const shown = () => output.getState().text.length
+  const isFlooding = () => pace.rate > FLOOD_RATE && pace.unbrokenMs > FLOOD_AFTER_MS
 
   function showUpTo(end: number) {
     if (end > shown()) output.setState({ text: target.slice(0, end), monotonic: true })
@@ -97,14 +100,16 @@ export function createStreamReveal(first: string, frames = displayFrames) {
     const pending = text.length - shown()
     if (pending === 0) return rest()
     if (added) pace.rate = Math.max(pending / pace.usualGap, SLOWEST_RATE)
-    pace.lastFrame ||= now
-    frame ??= frames.request(step)
+    if (frame !== null) return
+    const isFlood = isFlooding()
+    pace.lastFrame ||= isFlood ? now : now - FRAME_MS
+    if (isFlood) frame = frames.request(step)
+    else step(now)
   }
 
   function step(time: number) {
     const from = shown()
-    const isFlooding = pace.rate > FLOOD_RATE && pace.unbrokenMs > FLOOD_AFTER_MS
-    if (isFlooding && time - pace.lastFrame < FLOOD_STEP_MS) {
+    if (isFlooding() && time - pace.lastFrame < FLOOD_STEP_MS) {
       frame = frames.request(step)
       return
     }

@@ -27,7 +27,8 @@ export const BrowserCommand = z.discriminatedUnion('op', [
 ])
 export type BrowserCommand = z.infer<typeof BrowserCommand>
 
-const OwnTab = z.strictObject({ id: TabId, url: text(0, 2048).nullable(), title: text(0, 200) })
+const BrowserTabLabel = z.strictObject({ id: TabId, url: text(0, 2048).nullable(), title: text(0, 200) })
+export type BrowserTabLabel = z.infer<typeof BrowserTabLabel>
 
 export const BrowserState = z.strictObject({
   url: z.string().nullable(),
@@ -40,7 +41,9 @@ export const BrowserState = z.strictObject({
   generation: z.int().min(0),
   tabId: TabId.nullable().optional(),
   /** Tabs that the agent or a page has opened. The pane lists them among its own for as long as they stand here. */
-  opened: z.array(OwnTab).optional(),
+  opened: z.array(BrowserTabLabel).optional(),
+  /** What has come of the pages in the person's other tabs, as far as they are there. */
+  behind: z.array(BrowserTabLabel).optional(),
   errorCode: z.int().nullable().optional(),
   errorDescription: text(0, 500).nullable().optional(),
   devtoolsOpen: z.boolean().optional(),
