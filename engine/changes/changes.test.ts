@@ -1,6 +1,9 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
+import { createChanges } from './changes.ts'
+import { createCopies } from './copies.ts'
 import { loadCall, makeRoom } from './records.ts'
 import { createTestStage, type Stage } from './stage.ts'
 
@@ -61,6 +64,12 @@ describe.each(['a repository', 'a folder of a repository', 'a plain folder'])('i
   })
 })
 
+it.each(['a folder', 'a repository'])('knows what the first command makes in %s without any file', async (kind) => {
+  if (kind === 'a repository') await at.git('init', '--quiet')
+  const { changes } = await at.run('echo x > a.txt')
+  expect(changes).toMatchObject({ state: 'captured', files: [{ path: 'a.txt', change: 'added', added: 1 }] })
+})
+
 it('keeps the bytes and the rights of what is no text', async () => {
   await committed()
   const bytes = Buffer.from([0, 255, 13, 10, 0])
@@ -79,7 +88,9 @@ it('lists a large file, and no more of it', async () => {
   const quiet = await at.run('true')
   expect(quiet.changes).toMatchObject({ state: 'captured', files: [] })
   const { changes } = await at.run('echo more >> large.txt')
-  expect(changes.files).toMatchObject([{ path: 'large.txt', diff: null, revision: null, restore_snapshot_id: null }])
+  const large = { path: 'large.txt', diff: null, revision: null, restore_snapshot_id: null }
+  expect(changes.files).toMatchObject([large])
+  expect((await at.run('rm large.txt')).changes.files).toMatchObject([{ ...large, change: 'deleted' }])
 })
 
 it('runs nothing that the agent has planted while it looks', async () => {
@@ -100,6 +111,32 @@ it('knows what a command has changed until it was stopped', async () => {
   while (!existsSync(join(at.folder, 'made'))) await new Promise((done) => setTimeout(done, 20))
   at.stop()
   expect((await running).changes).toMatchObject({ state: 'captured', files: [{ path: 'a.txt' }] })
+})
+
+it('lets nobody wait for ever until it is known what the last command did', async () => {
+  const clock = createTestClock()
+  let find = () => {}
+  const found = new Promise<void>((done) => (find = done))
+  const snapshot = async () => ({
+    compare: () => found.then(() => ({ files: [], truncated: false })),
+    forget: async () => {},
+  })
+  const changes = createChanges({
+    ...{ store: at.store, clock, workspaces: at.workspaces, snapshot, copies: createCopies(at.home), drafts: at.home },
+    ...{ prepare: async () => {}, log: () => {} },
+  })
+  const call = (name: string) => ({ thread: at.thread, turn: at.turn, call: name, folder: at.folder })
+  await changes.begin(call('first'))
+  changes.end('first')
+  const second = changes.begin(call('second'))
+  await clock.advance(10_000)
+  await second
+  find()
+  await changes.settled(at.folder)
+  changes.end('second')
+  await changes.settled(at.folder)
+  const filesOf = (name: string) => at.store.read((sql) => loadCall(sql, name))?.files
+  expect([filesOf('first'), filesOf('second')]).toEqual([null, []])
 })
 
 describe('while others work there', () => {
@@ -167,6 +204,20 @@ describe('a rewind', () => {
     expect((await at.ask('POST /patch-undo', wanted)).body.thread).toMatchObject({
       id: (done.body.thread as { id: string }).id,
     })
+  })
+
+  it.each([
+    ['delete from changes', 'What one command changed isn’t known, and stays as it is.'],
+    [
+      "update changes set json = json_set(json, '$.truncated', json('true'))",
+      'Too many files were changed at once to know them all. The rest stays as it is.',
+    ],
+  ])('says when it can’t take back everything: %s', async (damage, summary) => {
+    await committed()
+    await at.run('echo x > a.txt')
+    await at.endTurn()
+    await at.store.write((sql) => sql.run(damage))
+    expect((await at.ask(`GET /patch-undo?turn_id=${at.turn}`)).body).toMatchObject({ summary })
   })
 })
 

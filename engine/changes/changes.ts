@@ -3,7 +3,7 @@
  * files. Only commands need their folder compared; a tool that writes a file says what it has written.
  */
 import { createHash } from 'node:crypto'
-import { readFile, rm } from 'node:fs/promises'
+import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Written } from '#engine/agent/provider.ts'
@@ -41,9 +41,22 @@ export type Changes = ReturnType<typeof createChanges>
 const mostKept = 1024 ** 3
 const mostOfPatch = 256 * 1024
 const mostOfPatches = 2 * 1024 * 1024
+/** So many files are looked at together. */
+const atOnce = 16
+/** Whoever wants to write in a folder waits no longer for what was done there before. */
+const patience = 10_000
+
+interface Running {
+  record: CallRecord
+  snapshot: Snapshot | null
+  /** It has ended, and is being looked at. */
+  isOver: boolean
+  /** Others write there already, so nobody can tell any more what it has changed. */
+  isTooLate: boolean
+}
 
 export function createChanges({ store, clock, workspaces, copies, snapshot, prepare, drafts, log }: ChangesNeeds) {
-  const running = new Map<string, { record: CallRecord; snapshot: Snapshot | null }>()
+  const running = new Map<string, Running>()
   /** Whoever writes in a folder waits until it is known what the last one has done there. */
   const ending = new Map<string, Promise<void>>()
 
@@ -55,11 +68,20 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     for (const { thread, call } of gone) await copies.forget(thread, call)
   }
 
+  /** To be called before anything is written in a folder. */
+  async function makeWay(folder: string) {
+    const last = ending.get(folder)
+    if (!last) return
+    const inTime = last.then(() => true)
+    if (await Promise.race([inTime, pause(clock, patience).then(() => false)])) return
+    for (const one of running.values()) if (one.isOver && one.record.folder === folder) one.isTooLate = true
+  }
+
   /** Before a command runs. */
   async function begin(call: Call) {
-    await ending.get(call.folder)
+    await makeWay(call.folder)
     const record = { ...call, began: clock.now(), ended: null, size: 0, files: null, truncated: false }
-    running.set(call.call, { record, snapshot: await snapshot(call.folder) })
+    running.set(call.call, { record, snapshot: await snapshot(call.folder), isOver: false, isTooLate: false })
     await save(record).catch(unkept(call))
   }
 
@@ -73,10 +95,11 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
   function end(call: string, delay = 0) {
     const known = running.get(call)
     if (!known) return
-    const { record, snapshot } = known
+    known.isOver = true
+    const { record } = known
     const { folder } = record
     const work = Promise.all([ending.get(folder), delay ? pause(clock, delay) : null])
-      .then(() => compare(record, snapshot))
+      .then(() => compare(known))
       .catch((error) => {
         unkept(record)(error)
         return save({ ...record, ended: clock.now() }).catch(() => {})
@@ -88,14 +111,15 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     ending.set(folder, work)
   }
 
-  async function compare(record: CallRecord, snapshot: Snapshot | null) {
+  async function compare(known: Running) {
+    const { record, snapshot } = known
     const draft = join(drafts, record.call)
     try {
       const found = await snapshot?.compare(draft)
       // No moment at all is a mark of other tools.
       const ended = Math.max(clock.now(), record.began + 1)
       const own = found && (await ownOf(record, found.files))
-      if (!found || !own) return await save({ ...record, ended })
+      if (!found || !own || known.isTooLate) return await save({ ...record, ended })
       const files: ChangedFile[] = []
       // Each takes up some room, however small it is.
       let size = own.length
@@ -132,16 +156,26 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     const known = new Set(
       near.flatMap(({ folder, files }) => (files ?? []).map(({ path, after }) => `${join(folder, path)} ${after}`)),
     )
-    const own: { difference: Difference; after: After | null }[] = []
-    for (const difference of differences) {
-      const after = difference.change === 'deleted' ? null : await lookAt(inside, difference)
-      if (known.has(`${join(record.folder, difference.path)} ${after?.revision ?? null}`)) continue
-      own.push({ difference, after })
+    const isKnown = ({ difference, after }: Own) =>
+      known.has(`${join(record.folder, difference.path)} ${after?.revision ?? null}`)
+    const own: Own[] = []
+    // The next command waits for this.
+    for (let at = 0; at < differences.length; at += atOnce) {
+      const looking = differences.slice(at, at + atOnce).map(async (difference) => {
+        const after = difference.change === 'deleted' ? null : await lookAt(inside, difference)
+        return { difference, after }
+      })
+      own.push(...(await Promise.all(looking)).filter((one) => !isKnown(one)))
     }
     if (!own.length) return own
     const isShared =
       others.jobs.some(isNear) || near.some(({ thread, began, ended }) => thread !== record.thread && ended !== began)
     return isShared ? null : own
+  }
+
+  interface Own {
+    difference: Difference
+    after: After | null
   }
 
   interface After {
@@ -157,8 +191,7 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
   ): Promise<After> {
     const nothing = { revision: null, diff: null, added: null }
     try {
-      const head = await workspaces.files.look(inside, path, 0)
-      if (head.size > largestFile) return nothing
+      if ((await stat(join(inside.root, path))).size > largestFile) return nothing
       const file = await workspaces.files.read(inside, path)
       if (change !== 'added' || file.encoding !== 'utf-8') return { ...nothing, revision: file.revision }
       const { diff, added } = newFile(path, file.content)
@@ -171,6 +204,7 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
 
   return {
     prepare,
+    makeWay,
     begin,
     end,
     /** Until it is known what was done in a folder so far. */

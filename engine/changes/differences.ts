@@ -27,13 +27,20 @@ interface Comparing {
   copies: string
   /** Whether a file that the index doesn't hold has changed. */
   isNew(name: string): Promise<boolean>
+  /** Files that it doesn't hold as they were. */
+  leftOut: Iterable<string>
   largestFile: number
 }
 
 const mostChanged = 1000
 const mostPatches = 8 * 1024 * 1024
+/** A branch full of pictures would take as much room again, and the time to write them. */
+const mostCopied = 200 * 1024 * 1024
 
-export async function readDifferences({ git, index, copies, isNew, largestFile }: Comparing) {
+/** Of a file that nobody has an old version of. */
+const bare = { added: null, removed: null, diff: null, copy: null, executable: false, isMode: false }
+
+export async function readDifferences({ git, index, copies, isNew, leftOut, largestFile }: Comparing) {
   const shape = ['--raw', '--numstat', '--patch', '-z', '--no-renames', '--ignore-submodules=all', '--relative']
   const [compared, others] = await Promise.all([
     git.ask(['diff-files', ...gitDiffOptions, ...shape, '--', '.'], { index, outputLimit: mostPatches }),
@@ -61,23 +68,25 @@ export async function readDifferences({ git, index, copies, isNew, largestFile }
     })
   }
   for (const path of namesIn(others.output)) {
-    if (!(await isNew(path))) continue
-    files.push({
-      path,
-      change: 'added',
-      added: null,
-      removed: null,
-      diff: null,
-      copy: null,
-      executable: false,
-      isMode: false,
-    })
+    if (await isNew(path)) files.push({ path, change: 'added', ...bare })
+  }
+  const listed = new Set(files.map(({ path }) => path))
+  for (const path of leftOut) {
+    const isGone = !listed.has(path) && !(await lstat(join(git.folder, path)).catch(() => null))
+    if (isGone) files.push({ path, change: 'deleted', ...bare })
   }
   const kept = files.slice(0, mostChanged)
 
   // Links and modules have no old text to go back to.
   const plain = new Set(entries.filter(({ mode }) => mode.startsWith('100')).map(({ path }) => path))
-  const wanted = kept.filter(({ path }) => plain.has(path) && (sizes.get(path) ?? Infinity) <= largestFile)
+  const wanted: Difference[] = []
+  let room = mostCopied
+  for (const file of kept) {
+    const size = sizes.get(file.path)
+    if (!plain.has(file.path) || size === undefined || size > Math.min(largestFile, room)) continue
+    room -= size
+    wanted.push(file)
+  }
   await mkdir(copies, { recursive: true, mode: 0o700 })
   for (const some of portionsOf(wanted.map(({ path }) => path))) {
     await git.ask(['checkout-index', '--quiet', `--prefix=${copies}/`, '--', ...some], { index })

@@ -38,8 +38,10 @@ export function createKeeper({ store, clock, workspaces, log }: KeeperNeeds): Ke
 
   async function tidy() {
     await changes.tidy()
+    // Whoever has something there was in the store before.
+    const names = await readdir(work).catch(() => [])
     const living = store.read((sql) => sql.all<{ id: string }>('select id from engines')).map(({ id }) => id)
-    for (const name of await readdir(work).catch(() => [])) {
+    for (const name of names) {
       if (name !== store.alive.id && !living.includes(name))
         await rm(join(work, name), { recursive: true, force: true })
     }

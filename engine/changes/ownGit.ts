@@ -4,7 +4,7 @@
  * belong to no repository.
  */
 import { createHash } from 'node:crypto'
-import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import {
   gitEnvironment,
@@ -96,6 +96,8 @@ export async function openOwnGit({ run, place, largestFile }: OwnGitNeeds, folde
     ignored.unshift(await readFile(join(shared, 'info/exclude'), 'utf8').catch(() => ''))
   }
   await write('info/exclude', `${ignored.join('\n')}\n`)
+  // Where there is no file yet git writes none, and a missing index must never pass for an empty one.
+  if (!(await stat(index).catch(() => null))) await ask(['read-tree', '--empty'])
   const prefix = top ? relative(top, folder) : ''
   return { folder, prefix, index, ask }
 }

@@ -10,6 +10,8 @@ export interface Plan {
   staying: { path: string; why: keyof typeof reasons }[]
   /** Commands of which nobody can tell what they have changed. */
   unknown: number
+  /** Some have changed more files than are listed. */
+  isCut: boolean
 }
 
 const reasons = {
@@ -42,7 +44,8 @@ export async function planRewind(
       }
     }
   }
-  const plan: Plan = { steps: [], staying: [], unknown: calls.filter(({ files }) => !files).length }
+  const unknown = calls.filter(({ files }) => !files).length
+  const plan: Plan = { steps: [], staying: [], unknown, isCut: calls.some(({ truncated }) => truncated) }
   for (const [path, { first, last, isBroken }] of ways) {
     const before = wayBack(first.owner, first.file)
     const now = await revisionNow(files, inside, path)
@@ -58,11 +61,12 @@ export async function planRewind(
 }
 
 /** For the person, a line for each. */
-export function summaryOf({ staying, unknown }: Plan): string | null {
+export function summaryOf({ staying, unknown, isCut }: Plan): string | null {
   const lines = staying.map(({ path, why }) => `${path} stays as it is: ${reasons[why]}.`)
   if (unknown) {
     const many = unknown === 1 ? 'one command' : `${unknown} commands`
     lines.push(`What ${many} changed isn’t known, and stays as it is.`)
   }
+  if (isCut) lines.push('Too many files were changed at once to know them all. The rest stays as it is.')
   return lines.join('\n') || null
 }

@@ -4,7 +4,7 @@ import type { Clock } from '#core/clock.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
-import { copyThread, messageOf, turnIdsOf } from '#engine/threads/copy.ts'
+import { copyThread, messageOf, turnIdsOf, withPictures } from '#engine/threads/copy.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { noThread, noTurn, now } from '#engine/threads/routes/needs.ts'
@@ -44,11 +44,15 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
         if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
         if (!thread.workspace) return problem(409, 'restore_point_unavailable', 'This conversation has no folder.')
         const since = turns.slice(turns.indexOf(turn))
-        const calls = since
+        const all = since
           .flatMap((one) => callsOf(sql, id, one))
-          .flatMap((call) => loadCall(sql, call.id) ?? [])
+          .map((item) => ({ item, call: loadCall(sql, item.id) }))
+        const calls = all
+          .flatMap(({ call }) => call ?? [])
           .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
-        return { folder: thread.workspace, since, calls }
+        // Agent programs needn't ask before they change something, and older conversations kept nothing of it.
+        const unseen = all.filter(({ item, call }) => !call && item.kind !== 'tool_call' && item.status === 'completed')
+        return { folder: thread.workspace, since, calls, unseen: unseen.length }
       })
     const first = find()
     if ('status' in first) return first
@@ -58,7 +62,8 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
     if ('status' in found) return found
     // A conversation that has moved elsewhere since leaves the old folder alone.
     const calls = found.calls.filter(({ folder }) => folder === inside.root)
-    return { inside, since: found.since, plan: await planRewind(workspaces.files, inside, calls) }
+    const plan = await planRewind(workspaces.files, inside, calls)
+    return { inside, since: found.since, plan: { ...plan, unknown: plan.unknown + found.unseen } }
   }
 
   /** Whoever asks may offer to leave the files alone instead. */
@@ -85,12 +90,13 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
     'POST /v1/threads/{id}/patch-undo': ({ params: { id }, body, headers }) =>
       orRefusal(async (): Promise<Answer<NewThread>> => {
         const key = keyOf({ headers, body })
+        const turn = String(body.turn_id)
         const known = key && store.read((sql) => findOperation(sql, 'copy', key))
-        if (known) return known.answer as Answer<NewThread>
+        const withMessage = (made: Answer<NewThread>) => store.read((sql) => withPictures(sql, made, id, turn))
+        if (known) return withMessage(known.answer as Answer<NewThread>)
         if (busy.has(id)) return problem(409, 'thread_running', 'This conversation is being taken back already.')
         busy.add(id)
         try {
-          const turn = String(body.turn_id)
           const found = await look(id, turn)
           if ('status' in found) return found
           const { inside, since, plan } = found
@@ -118,7 +124,7 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
               throw error
             })
           if (made.status !== 200) await goBack()
-          return made
+          return withMessage(made)
         } finally {
           busy.delete(id)
         }

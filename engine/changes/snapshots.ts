@@ -33,7 +33,7 @@ interface Place {
   /** It has taken longer than anybody waits, and isn't done. */
   isLate: boolean
   written: number
-  /** Snapshots that somebody still has. */
+  /** Snapshots that somebody still has, or waits for. */
   open: number
   restsUntil: number
 }
@@ -74,23 +74,26 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     return left
   }
 
-  async function take(folder: string, place: Place): Promise<Snapshot | null> {
+  async function take(place: Place): Promise<Snapshot | null> {
     const git = await place.git
     const left = git ? await note(git, place) : 'failed'
     if (left === 'too much') place.restsUntil = clock.now() + restAfter
-    // The next one begins anew.
-    if (left === 'failed') places.delete(folder)
+    // It is begun anew, once nobody needs what is there.
+    if (left === 'failed') place.written = Infinity
     if (!git || typeof left === 'string') return null
     const index = `${git.index}-${randomUUID()}`
     await copyFile(git.index, index)
-    place.open++
     const isNew = async (name: string) => {
       const before = left.get(name)
       const stats = before && (await lstat(join(git.folder, name)).catch(() => null))
       return !stats || markOf(stats) !== before
     }
     return {
-      compare: (copies) => readDifferences({ git, index, copies, isNew, largestFile }),
+      async compare(copies) {
+        // Without it git takes every file for a new one.
+        await access(index)
+        return readDifferences({ git, index, copies, isNew, leftOut: left.keys(), largestFile })
+      },
       async forget() {
         place.open--
         await rm(index, { force: true })
@@ -100,7 +103,7 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
 
   function placeOf(folder: string): Place {
     let place = places.get(folder)
-    if (!place || (place.written > mostWritten && !place.open && !place.isLate)) {
+    if (!place || (place.written > mostWritten && !place.open)) {
       const git = openOwnGit({ ...needs, largestFile }, folder).catch(() => null)
       place = { git, turn: Promise.resolve(), isLate: false, restsUntil: 0, written: 0, open: 0 }
       places.set(folder, place)
@@ -112,7 +115,8 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
   async function snapshot(folder: string): Promise<Snapshot | null> {
     const place = placeOf(folder)
     if (place.isLate || clock.now() < place.restsUntil) return null
-    const taking = place.turn.then(() => take(folder, place)).catch(() => null)
+    place.open++
+    const taking = place.turn.then(() => take(place)).catch(() => null)
     place.turn = taking
     const late = new AbortController()
     const tooLate = pause(clock, patience).then(() => {
@@ -121,7 +125,8 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     })
     void taking.then((taken) => {
       place.isLate = false
-      if (late.signal.aborted) void taken?.forget()
+      if (!taken) place.open--
+      else if (late.signal.aborted) void taken.forget()
     })
     const taken = await Promise.race([taking.then((taken) => ({ taken })), tooLate])
     // The work goes on: the next one finds most of it done.

@@ -13,7 +13,7 @@ beforeEach(() => {
   posture = 'ask'
 })
 afterEach(() => {
-  for (const one of at.workspaces.terminals.of('thr_1')) one.end()
+  at.workspaces.terminals.forget('thr_1')
   at.remove()
 })
 
@@ -55,10 +55,14 @@ it('runs the commands of a conversation in one terminal, and takes another only 
   expect(server.isNew).toBe(false)
   expect((await begin('echo beside')).isNew).toBe(true)
   expect((await list()).map(({ name }) => name)).toEqual(['Agent', 'Agent 2'])
+  await expect.poll(server.command.output).toBe('up\n')
   server.command.stop()
   await server.command.ended
   expect((await begin('true')).isNew).toBe(false)
   expect(await seen()).toMatch(/^\$ test .*\nred\n10%100%\n\$ echo up; sleep 600\nup\n\$ true\n/)
+  const last = await begin('sleep 600')
+  at.workspaces.terminals.forget('thr_1')
+  expect(await last.command.ended).toMatchObject({ how: 'stopped' })
 })
 
 it.each(['sandboxed', 'plain'])('ends the program in front with Ctrl+C, which still tidies up (%s)', async (how) => {

@@ -24,10 +24,13 @@ export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell'> }) 
   function forgetOldest() {
     for (const [thread, all] of threads) {
       if (threads.size <= mostThreads) return
-      if (all.some(({ isBusy, isOver }) => isBusy && !isOver)) continue
-      for (const one of all) one.end()
-      threads.delete(thread)
+      if (!all.some(({ isBusy, isOver }) => isBusy && !isOver)) forget(thread)
     }
+  }
+
+  function forget(thread: string) {
+    for (const one of threads.get(thread) ?? []) one.end()
+    threads.delete(thread)
   }
 
   return {
@@ -44,6 +47,9 @@ export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell'> }) 
     },
 
     of: (thread: string): readonly Terminal[] => threads.get(thread) ?? [],
+
+    /** With a conversation ends what still runs in its terminals: nobody could reach it any more. */
+    forget,
   }
 }
 

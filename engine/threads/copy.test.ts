@@ -62,6 +62,13 @@ describe('a conversation made of another', () => {
     await post(thread, 'turns', { prompt: 'say two', images: [{ mime: 'image/png', dataBase64: 'AAAA' }] })
     await engine.eventsUntil(thread, isEnd, latest_seq)
 
+    // Whoever takes it back instead gets them too, however often they ask.
+    const taken = { turn_id: (await engine.snapshot(thread)).turns[1]!.id, operation_key: 'back' }
+    for (const _ of ['first', 'again']) {
+      const { body } = await post(thread, 'undo', taken)
+      expect(body).toMatchObject({ original_user_images: [{ mime: 'image/png', dataBase64: 'AAAA' }] })
+    }
+
     const retry = async () => (await post(thread, 'retry', { depth: 0, operation_key: 'again' })).body.thread.id
     const copy = await retry()
     expect(await retry()).toBe(copy)

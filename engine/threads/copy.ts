@@ -1,4 +1,7 @@
+import type { NewThread } from '#core/engine/copies.ts'
+import type { MessageImage } from '#core/records/images.ts'
 import { copyPictures } from '#engine/artifacts/artifacts.ts'
+import type { Answer } from '#engine/http/route.ts'
 import type { ItemRecord, ThreadSummary, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Message } from './begin.ts'
@@ -75,4 +78,13 @@ export function messageOf(sql: Sql, thread: string, turnId: string): Message | n
     return { mime, dataBase64 }
   })
   return { prompt: item.detail ?? '', images }
+}
+
+/**
+ * What the pages put back into the composer. The pictures come with each answer anew: kept with the first one for whoever
+ * asks again, they would lie in the store twice.
+ */
+export function withPictures(sql: Sql, made: Answer<NewThread>, thread: string, turnId: string): Answer<NewThread> {
+  const images = made.status === 200 ? messageOf(sql, thread, turnId)?.images : null
+  return images?.length ? { ...made, body: { ...made.body, original_user_images: images as MessageImage[] } } : made
 }

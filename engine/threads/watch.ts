@@ -9,20 +9,28 @@ export function watchCall({ watched, threadId, turnId, signal }: Work, { tellsFi
   const call = watched && { thread: threadId, turn: turnId, call: id, folder: watched.folder }
   let isOpen = false
 
+  /** Once: whoever was stopped may tell its end all the same. */
+  function end(delay?: number) {
+    if (isOpen) watched?.changes.end(id, delay)
+    isOpen = false
+  }
+
   return {
     /** It may run now, and does so after this. */
     async before(kind: Parameters<ToolItem['allowed']>[0]['kind']) {
       if (!call || kind === 'read' || kind === 'network') return
-      if (tellsFiles) return watched.changes.settled(call.folder)
+      if (tellsFiles) return watched.changes.makeWay(call.folder)
+      // An agent program can ask more than once.
+      if (isOpen) return
       isOpen = true
       await watched.changes.begin(call)
-      // Nobody tells the end of what is stopped.
-      signal.addEventListener('abort', () => isOpen && watched.changes.end(id, grace), { once: true })
+      if (signal.aborted) return end()
+      // Nobody need tell the end of what is stopped.
+      signal.addEventListener('abort', () => end(grace), { once: true })
     },
     async after(wrote: Written | undefined) {
       if (call && wrote) await watched.changes.wrote(call, wrote)
-      if (isOpen) watched?.changes.end(id)
-      isOpen = false
+      end()
     },
   }
 }

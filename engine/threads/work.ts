@@ -37,7 +37,7 @@ export interface Work {
 export interface Watched {
   /** As a real path. */
   folder: string
-  changes: Pick<Changes, 'prepare' | 'begin' | 'end' | 'settled' | 'wrote'>
+  changes: Pick<Changes, 'prepare' | 'makeWay' | 'begin' | 'end' | 'wrote'>
 }
 
 /** Why the waits of a turn reject. */

@@ -21,10 +21,16 @@ it('answers from the list that there is, and knows what is new the next time', a
   answers[1]!(['a', 'b'])
   await vi.waitFor(async () => expect((await listings.of(inside)).paths).toEqual(['a', 'b']))
 
-  listings.forget('/work')
-  const fresh = listings.of(inside)
-  answers[2]!(['c'])
-  expect((await fresh).paths).toEqual(['c'])
+  now = 10_000
+  await listings.of(inside)
+  listings.add('/work', 'c')
+  expect((await listings.of(inside)).paths).toEqual(['a', 'b', 'c'])
+  // This one had been asked for before.
+  answers[2]!(['a', 'b'])
+  await Promise.resolve()
+  expect((await listings.of(inside)).paths).toEqual(['a', 'b', 'c'])
+  answers[3]!(['c'])
+  await vi.waitFor(async () => expect((await listings.of(inside)).paths).toEqual(['c']))
 })
 
 it('finds the best of many as if all had been put in order', () => {

@@ -45,7 +45,14 @@ export function createListings(git: Pick<Git, 'files'>, clock = () => performanc
       if (now - known.renewedAt > freshMs) renew(known, inside).catch(() => {})
       return known.listing
     },
-    /** Something new lies there for sure. */
-    forget: (root: string) => void folders.delete(root),
+    /** A file lies there for sure. It is found at once, and nobody has to wait for another list. */
+    add(root: string, path: string) {
+      const known = folders.get(root)
+      if (!known || known.listing?.paths.includes(path)) return
+      // The list that is on its way may lack it.
+      if (!known.listing) return void folders.delete(root)
+      const listing = { ...known.listing, paths: [...known.listing.paths, path] }
+      folders.set(root, { ...known, listing, renewing: null, renewedAt: Number.NEGATIVE_INFINITY })
+    },
   }
 }

@@ -95,7 +95,7 @@ export function workspaceRoutes(needs: ScopeNeeds): Route[] {
         return problem(400, 'invalid_revision', 'That is not a revision.')
       }
       const written = await files.write(inside, path, content, expected as string | null)
-      listings.forget(inside.root)
+      listings.add(inside.root, written.path)
       return ok(written)
     }),
 

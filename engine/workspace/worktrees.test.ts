@@ -115,10 +115,18 @@ it('trusts a new worktree like the folder that it comes from, but none with the 
   await at.git('branch', 'pr-7-fix')
   await at.git('branch', 'theirs')
   await at.git('config', 'branch.theirs.merge', 'refs/pull/8/head')
+  await at.git('branch', 'fork')
+  await at.git('config', 'branch.fork.remote', 'https://example.com/grace/engine.git')
   const mark = join(at.home, 'ran')
   await at.git('config', 'filter.mark.smudge', `touch ${mark}; cat`)
   at.write('.git/info/attributes', '* filter=mark\n')
-  for (const [branch, base] of [['a', 'origin/vl-pr-7'], ['b', 'pr-7-fix'], ['c', 'theirs'], ['theirs']] as const) {
+  for (const [branch, base] of [
+    ['a', 'origin/vl-pr-7'],
+    ['b', 'pr-7-fix'],
+    ['c', 'theirs'],
+    ['theirs'],
+    ['fork'],
+  ] as const) {
     expect(await make(branch, base)).toMatchObject({ status: 200 })
     expect([branch, await isTrusted(branch), existsSync(mark)]).toEqual([branch, false, false])
     expect(readFileSync(join(placeOf(branch), 'a.txt'), 'utf8')).toBe('one')

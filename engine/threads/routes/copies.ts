@@ -5,7 +5,7 @@ import type { ThreadSummary } from '#engine/records.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn } from '#engine/threads/begin.ts'
 import { compact } from '#engine/threads/compaction.ts'
-import { copyThread, messageOf, turnIdsOf } from '#engine/threads/copy.ts'
+import { copyThread, messageOf, turnIdsOf, withPictures } from '#engine/threads/copy.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
@@ -47,12 +47,14 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         const place = turns.indexOf(text(asked.body.turn_id) ?? '')
         return place < 0 ? noTurn() : ok({ thread: copy(place + 1) })
       }),
-    'POST /v1/threads/{id}/undo': (asked) =>
-      copying(asked, ({ sql, source, turns, copy }) => {
-        const turn = text(asked.body.turn_id) ?? ''
+    async 'POST /v1/threads/{id}/undo'(asked) {
+      const turn = text(asked.body.turn_id) ?? ''
+      const made = await copying(asked, ({ sql, source, turns, copy }) => {
         if (!turns.includes(turn)) return noTurn()
         return ok({ thread: copy(turns.indexOf(turn)), original_user_text: messageOf(sql, source.id, turn)?.prompt })
-      }),
+      })
+      return store.read((sql) => withPictures(sql, made, asked.params.id, turn))
+    },
     async 'POST /v1/threads/{id}/retry'(asked) {
       const { model, model_provider, model_provider_id, reasoning_effort } = asked.body
       const given = readSettings({ model, model_provider, model_provider_id, reasoning_effort })
