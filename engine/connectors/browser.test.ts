@@ -69,6 +69,17 @@ test('what is done in a page is asked for its site, and done nowhere else', asyn
   expect(asked.slice(3)).toEqual(['read visit@browser bank.com', 'network visit@browser news.org'])
 })
 
+test.each([
+  ['news.org/today', 'news.org'],
+  ['localhost:3000/a', 'localhost:3000'],
+  ['//bank.com', 'bank.com'],
+  ['HTTP://Shop.com/', 'shop.com'],
+])('opening %s is asked for %s', async (url, site) => {
+  const { asked, call } = createWorld(site)
+  await call('browser_open', { url })
+  expect(asked).toEqual([`network visit@browser ${site}`])
+})
+
 test('without a browser there are no tools for it', () => {
   expect(createBrowserTools({ server: () => null })()).toEqual([])
 })

@@ -89,7 +89,11 @@ const descriptions: Readonly<Record<Kind, string>> = {
   command: 'It can do there what you can, with your sign-ins.',
 }
 
-const siteOf = (url: unknown) => (typeof url === 'string' ? (URL.parse(url)?.host ?? null) : null)
+/** An address may come without its scheme, as people write it. What is allowed for one site must not open another. */
+function siteOf(address: unknown): string | null {
+  const text = typeof address === 'string' ? address.trim() : ''
+  return URL.parse(/^https?:/i.test(text) ? text : `https://${text.replace(/^\/+/, '')}`)?.host || null
+}
 
 function summaryOf(name: string, input: Record<string, unknown>): string {
   const what = String(input.text ?? input.label ?? input.selector ?? '').slice(0, 80)

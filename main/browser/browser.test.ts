@@ -117,6 +117,28 @@ describe('pages', () => {
     expect(await command({ op: 'state' })).toMatchObject({ tabId: 'tab-1', opened: [] })
     expect(await view().opens('file:///etc/passwd')).toBeNull()
   })
+
+  test('that had to make room stay in the list, and come back', async () => {
+    const { command, view } = await createWorld()
+    await command({ op: 'navigate', input: 'example.com' })
+    await view().opens('https://example.com/long')
+    const { tabId } = await command({ op: 'state' })
+    for (let at = 2; at <= 6; at++) await command({ op: 'navigate', input: `site${at}.com`, tabId: `tab-${at}` })
+    const own = { id: tabId, url: 'https://example.com/long', title: '' }
+    expect((await command({ op: 'state' })).opened).toEqual([own])
+    expect(await command({ op: 'selectTab', tabId: tabId!, url: own.url })).toMatchObject({ tabId, url: own.url })
+    expect((await command({ op: 'closeTab', tabId: tabId! })).opened).toEqual([])
+  })
+
+  test('have their names in the list once they have come, whichever is in front', async () => {
+    const { command, view } = await createWorld()
+    await command({ op: 'navigate', input: 'example.com' })
+    const first = view()
+    await command({ op: 'navigate', input: 'example.org', tabId: 'tab-2' })
+    await first.goTo('https://example.com/home', 'Home')
+    const { behind } = await command({ op: 'state' })
+    expect(behind).toEqual([{ id: 'tab-1', url: 'https://example.com/home', title: 'Home' }])
+  })
 })
 
 describe('the agent’s rules', () => {
@@ -159,7 +181,10 @@ test('a download lands beside its namesake, and its progress is told', async () 
   await command({ op: 'navigate', input: 'example.com' })
   writeFileSync(join(folder('downloads'), 'a.txt'), '')
   const download = view().gives('a.txt')
+  const next = view().gives('a.txt')
+  await expect.poll(() => next.path).not.toBeNull()
   await expect.poll(() => download.path).toBe(join(folder('downloads'), 'a (1).txt'))
+  expect(next.path).toBe(join(folder('downloads'), 'a (2).txt'))
   download.progress(50, 200)
   expect((await command({ op: 'state' })).download).toMatchObject({ name: 'a (1).txt', state: 'progress', percent: 25 })
   download.ends('done')

@@ -31,12 +31,13 @@ const isFree = (folder: string, path: string) =>
       )
     : Promise.resolve(false)
 
-export async function uniqueDownloadPath(folder: string, name: string, uuid: () => string): Promise<string> {
+/** `saving`: paths that are given away already, with nothing there yet. */
+async function uniqueDownloadPath(folder: string, name: string, uuid: () => string, saving: Set<string>) {
   const extension = extname(name)
   const stem = name.slice(0, name.length - extension.length)
   for (let k = 0; k <= 1000; k++) {
     const path = join(folder, k === 0 ? name : `${stem} (${k})${extension}`)
-    if (await isFree(folder, path)) return path
+    if ((await isFree(folder, path)) && !saving.has(path)) return path
   }
   return join(folder, `${stem}-${uuid().slice(0, 8)}${extension}`)
 }
@@ -45,12 +46,14 @@ export interface DownloadNeeds {
   folder(): Promise<string>
   uuid(): string
   remember(id: string, path: string): void
+  /** Where those under way will lie. */
+  saving: Set<string>
 }
 
 /** `refused`: not now. `tell` hears each step. */
 export async function handleDownload(
   download: WebDownload,
-  { folder, uuid, remember }: DownloadNeeds,
+  { folder, uuid, remember, saving }: DownloadNeeds,
   refused: boolean,
   tell: (status: DownloadStatus) => void,
 ): Promise<void> {
@@ -68,7 +71,8 @@ export async function handleDownload(
   try {
     const into = await folder()
     await mkdir(into, { recursive: true })
-    path = await uniqueDownloadPath(into, name, uuid)
+    path = await uniqueDownloadPath(into, name, uuid, saving)
+    saving.add(path)
   } catch {
     download.cancel()
     return say('failed', null)
@@ -85,6 +89,7 @@ export async function handleDownload(
   })
   const outcome = await ended
   off()
+  saving.delete(path)
   if (outcome === 'done') remember(id, path)
   say(outcome, outcome === 'done' ? 100 : null, shown)
 }

@@ -40,7 +40,7 @@ export function createRules({ state, prefs, showBlocked, closeTab, add }: RulesN
     opened(view, opener) {
       const from = tabOf(opener)
       const ofPages = [...state.tabs.values()].filter(({ opened }) => opened?.from)
-      if (!from || ofPages.length >= mostOpened) return false
+      if (!from || ofPages.length + state.away.size >= mostOpened) return false
       add(view, from)
       return true
     },

@@ -14,6 +14,7 @@ import {
   hasRoom,
   isDriven,
   isHere,
+  labelTab,
   pageSize,
   type Refusal,
 } from './state.ts'
@@ -99,7 +100,9 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
       const others = all.filter((tab) => tab.id !== id && tab.id !== state.activeId)
       // What somebody has begun to write stays, and where the agent is, as long as anything else can go.
       const spare = others.filter((tab) => tab.id !== state.agentId)
-      drop(spare.find(({ typed }) => !typed) ?? spare[0] ?? others[0] ?? all[0]!)
+      const gone = spare.find(({ typed }) => !typed) ?? spare[0] ?? others[0] ?? all[0]!
+      if (gone.opened) state.away.set(gone.id, labelTab(gone))
+      drop(gone)
     }
   }
 
@@ -121,7 +124,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
   function ensureTab(id: string): Tab {
     const known = tabs.get(id)
     if (!known) makeRoom(id)
-    const tab = known ?? createTab(id)
+    const tab = known ?? createTab(id, state.away.delete(id) ? { from: null } : null)
     use(tab)
     if (!tab.view) tab.opening ??= open(tab)
     return tab
@@ -172,6 +175,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
 
   function closeTab(tab: Tab, next?: string) {
     drop(tab)
+    state.away.delete(tab.id)
     // The agent goes back to the page from which it came.
     if (tab.id === state.agentId && tab.opened?.from) state.agentId = tab.opened.from
     if (tab.id !== state.activeId) return

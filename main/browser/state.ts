@@ -1,5 +1,5 @@
 /** What a side browser knows, and how its window's page hears of it. */
-import type { BrowserState } from '#core/records/browser.ts'
+import type { BrowserState, BrowserTabLabel } from '#core/records/browser.ts'
 import type { Size } from '#desktop/shell.ts'
 import type { UrlVerdict } from '#main/browserPrefs/browserPrefs.ts'
 import { cleanText, readWebUrl } from './addresses.ts'
@@ -13,6 +13,8 @@ export interface Refusal extends Omit<UrlVerdict, 'allowed'> {
 export interface SideState {
   /** The least recently used first. */
   readonly tabs: Map<string, Tab>
+  /** Tabs that the agent or a page has opened, and whose page had to make room. They stay in the list. */
+  readonly away: Map<string, BrowserTabLabel>
   /** The folder whose sign-ins its pages have. */
   scope: string | null
   /** Another one for each folder. */
@@ -29,6 +31,8 @@ export interface SideState {
   /** While the tab in front has no record. */
   problem: TabProblem | null
   download: DownloadStatus | null
+  /** Where files will lie that are still on their way. */
+  readonly saving: Set<string>
   /** How many actions of the agent are under way. */
   agentDriving: number
   /** The last address that the agent's rules refused it. */
@@ -41,6 +45,7 @@ const usualSize = { width: 1280, height: 800 }
 
 export const createState = (scope: string | null): SideState => ({
   tabs: new Map(),
+  away: new Map(),
   scope,
   generation: 0,
   activeId: firstTab,
@@ -50,6 +55,7 @@ export const createState = (scope: string | null): SideState => ({
   wanted: false,
   problem: null,
   download: null,
+  saving: new Set(),
   agentDriving: 0,
   refusal: null,
   lastUrl: null,
@@ -70,6 +76,13 @@ export function pageSize(state: SideState): Size {
 
 const shortUrl = (url: string | null | undefined) => cleanText(url ?? '', 2048) || null
 
+/** A tab as lists have it. */
+export const labelTab = ({ id, view, pendingUrl, lastUrl }: Tab): BrowserTabLabel => ({
+  id,
+  url: shortUrl(pendingUrl ?? lastUrl),
+  title: cleanText(view?.title ?? '', 200),
+})
+
 /** What a tab shows. */
 export function describePage(tab: Tab) {
   const { view } = tab
@@ -86,7 +99,7 @@ export function describe(state: SideState): BrowserState {
   const tab = activeTab(state)
   const view = tab?.view
   const page = tab ? describePage(tab) : { url: null, title: '', loading: false, problem: state.problem }
-  const own = [...state.tabs.values()].filter(({ opened }) => opened)
+  const all = [...state.tabs.values()]
   return {
     ...page,
     url: page.url ?? shortUrl(state.lastUrl),
@@ -94,11 +107,8 @@ export function describe(state: SideState): BrowserState {
     canGoForward: view?.canGoForward ?? false,
     generation: state.generation,
     tabId: state.activeId,
-    opened: own.map(({ id, view, pendingUrl, lastUrl }) => ({
-      id,
-      url: shortUrl(pendingUrl ?? lastUrl),
-      title: cleanText(view?.title ?? '', 200),
-    })),
+    opened: [...all.filter(({ opened }) => opened).map(labelTab), ...state.away.values()],
+    behind: all.filter(({ id, opened, view }) => view && !opened && id !== state.activeId).map(labelTab),
     errorCode: tab?.errorCode ?? null,
     errorDescription: tab?.errorDescription ?? null,
     devtoolsOpen: false,

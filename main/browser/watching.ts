@@ -57,7 +57,8 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     noteTouch(tab, input, needs.clock)
     return false
   })
-  view.onChange(publishIfInFront)
+  // The list has the names of all.
+  view.onChange(() => isHere(state, tab) && publish())
   view.onNavigationStart((url) => {
     if (!isHere(state, tab) || !readWebUrl(url)) return
     forgetProblem(tab)
@@ -66,9 +67,11 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     watcher.forgetNotice()
     publish()
   })
-  view.onNavigated((url) => {
+  view.onNavigated((url, sameDocument) => {
     tab.pendingUrl = null
-    tab.personal = tab.typed = false
+    tab.personal = false
+    // Many pages change their address while one fills them in.
+    if (!sameDocument) tab.typed = false
     visit(url)
     publishIfInFront()
   })
@@ -107,14 +110,14 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   })
   view.onDownload((download) => {
     const { downloadFolder: folder, rememberDownload: remember } = needs.prefs
-    const { generation } = state
+    const { generation, saving } = state
     const tell = (status: DownloadStatus) => {
       if (generation !== state.generation) return
       state.download = status
       publish()
     }
-    handleDownload(download, { folder, remember, uuid: needs.uuid }, isDriven(state, tab), tell).catch((error) =>
-      needs.logError('browser download', error),
+    handleDownload(download, { folder, remember, saving, uuid: needs.uuid }, isDriven(state, tab), tell).catch(
+      (error) => needs.logError('browser download', error),
     )
   })
   publishIfInFront()

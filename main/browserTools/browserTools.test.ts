@@ -115,8 +115,9 @@ test('what the person has written stays, and the next page comes beside it', asy
   await within(1_000, 'browser_open', { url: 'example.org' })
   expect(shell.seen.views).toHaveLength(1)
   view().hears({ kind: 'text', text: 'Dear' })
+  await view().goTo('https://example.org/#draft')
   await within(1_000, 'browser_open', { url: 'example.net' })
-  expect(shell.seen.views.map(({ view }) => view.url)).toEqual(['https://example.org/', 'https://example.net/'])
+  expect(shell.seen.views.map(({ view }) => view.url)).toEqual(['https://example.org/#draft', 'https://example.net/'])
 })
 
 test('the agent goes on in its own tab, whichever the person looks at', async () => {

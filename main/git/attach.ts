@@ -1,6 +1,6 @@
 /** Gives a branch a worktree of its own, below the repository. */
 import { join } from 'node:path'
-import { managedPlace, worktreeFolderName } from '#core/git/worktrees.ts'
+import { isOwnBranch, managedPlace, worktreeFolderName } from '#core/git/worktrees.ts'
 import type { AttachOutcome, AttachSource } from '#core/records/worktrees.ts'
 import type { ToolRun } from '#main/run/tool.ts'
 import type { WindowContext } from '#main/windows/context.ts'
@@ -68,7 +68,8 @@ export function createAttach({ askGit, repositories, logError }: AttachNeeds) {
     const [options, from] = args
     const added = await askGit.plain(main, ['worktree', 'add', '--no-checkout', ...options, '--', target, from], longMs)
     if (!added.ok) return failed(added)
-    const filled = await fill(main, target, branch)
+    const own = await isOwn(main, source)
+    const filled = await fill(main, target, own)
     if (!filled.ok) {
       await askGit.plain(main, ['worktree', 'remove', '--force', target])
       return failed(filled)
@@ -76,14 +77,26 @@ export function createAttach({ askGit, repositories, logError }: AttachNeeds) {
     if (source.kind === 'remote') {
       await askGit.plain(main, ['branch', `--set-upstream-to=refs/remotes/${source.remote}/${branch}`, branch])
     }
-    return { kind: 'attached', path: target, branch }
+    return { kind: 'attached', path: target, branch, own }
   }
 
-  /** Settings may name a program that lies in the files themselves. Those of a pull request are a stranger's. */
-  function fill(main: string, target: string, branch: string) {
+  async function isOwn(main: string, source: AttachSource) {
+    if (source.kind === 'pull') return false
+    if (source.kind === 'remote') {
+      return isOwnBranch(`refs/remotes/${source.remote}/${source.name}`, { remote: source.remote, merge: '' })
+    }
+    const followed = async (what: string) =>
+      (await askGit.plain(main, ['config', '--get', `branch.${source.name}.${what}`])).stdout.trim()
+    return isOwnBranch(`refs/heads/${source.name}`, {
+      remote: await followed('remote'),
+      merge: await followed('merge'),
+    })
+  }
+
+  /** Settings may name a program that lies in the files themselves. */
+  function fill(main: string, target: string, own: boolean) {
     const checkOut = ({ git }: Checkout) => git(['reset', '--hard', '--quiet', '--no-recurse-submodules'], longMs)
-    const isForeign = /^pr-\d+-/.test(branch)
-    return isForeign ? askGit.withoutTrust(target, checkOut) : askGit.inCheckout(target, checkOut, { like: main })
+    return own ? askGit.inCheckout(target, checkOut, { like: main }) : askGit.withoutTrust(target, checkOut)
   }
 
   /** Brings what is wanted from the remote. Answers options for the new worktree, and what it begins with. */

@@ -147,7 +147,7 @@ test('a branch gets a worktree once, wherever it comes from', async () => {
   const place = (name: string) => join(main, '.ridavuz/worktrees', name)
   git(main, 'branch', 'feature/login')
   expect(await attach({ kind: 'local', name: 'feature/login' })).toEqual({
-    ...{ kind: 'attached', path: place('feature-login'), branch: 'feature/login' },
+    ...{ kind: 'attached', path: place('feature-login'), branch: 'feature/login', own: true },
   })
   expect(await attach({ kind: 'local', name: 'feature/login' })).toEqual({
     kind: 'checked_out',
@@ -174,11 +174,23 @@ test('a branch gets a worktree once, wherever it comes from', async () => {
   expect(git(place('theirs'), 'rev-parse', 'HEAD')).toBe(newest)
 })
 
+test('what comes from a stranger’s repository is told apart from the person’s own', async () => {
+  const { attach, main, git } = start()
+  git(main, 'remote', 'add', 'grace', 'https://example.com/grace/engine.git')
+  git(main, 'update-ref', 'refs/remotes/grace/theirs', 'main')
+  git(main, 'branch', 'proposed')
+  git(main, 'config', 'branch.proposed.remote', 'https://example.com/grace/engine.git')
+  const theirs = { kind: 'remote', remote: 'grace', name: 'theirs', fetch: false } as const
+  expect(await attach(theirs)).toMatchObject({ kind: 'attached', own: false })
+  expect(await attach({ kind: 'local', name: 'proposed' })).toMatchObject({ kind: 'attached', own: false })
+})
+
 test('a worktree of a pull request is on a branch of its own', async () => {
   const { attach, main, git, remote } = start()
   const number = remote.openPull({ title: 'Log in', head: 'main', fork: 'grace', files: { 'b.txt': 'b' } })
   const source = { kind: 'pull', number, remote: 'origin', branch: 'fix/login' } as const
-  const attached = { kind: 'attached', branch: 'pr-1-fix-login', path: join(main, '.ridavuz/worktrees/pr-1-fix-login') }
+  const path = join(main, '.ridavuz/worktrees/pr-1-fix-login')
+  const attached = { kind: 'attached', branch: 'pr-1-fix-login', path, own: false }
   expect(await attach(source)).toEqual(attached)
   expect(git(attached.path, 'log', '-1', '--format=%an')).toBe('Grace')
   expect(git(main, 'config', '--get-regexp', 'branch\\..*')).not.toContain('pr-1')

@@ -36,20 +36,34 @@ export function loadUnixPty(clock: Clock): StartInPty {
     const theirs = openSync(pty, constants.O_RDWR | constants.O_NOCTTY)
     // The first terminal that a program opens in a session of its own becomes the one that its keys come from.
     const take = `: <>${linux ? '/proc/self/fd/1' : pty}; stty iutf8 2>/dev/null; exec "$@"`
-    const child = spawn('/bin/sh', ['-c', take, 'sh', path, ...args], {
-      cwd: folder,
-      env: { ...environment, PWD: folder },
-      detached: true,
-      stdio: withoutTerminals([theirs, theirs, theirs]),
+    let isOpen = true
+    let cancelTyping = () => {}
+    stream.on('close', () => {
+      isOpen = false
+      openTerminals.delete(master)
+      closeSync(theirs)
+      cancelTyping()
     })
+    const begin = () =>
+      spawn('/bin/sh', ['-c', take, 'sh', path, ...args], {
+        cwd: folder,
+        env: { ...environment, PWD: folder },
+        detached: true,
+        stdio: withoutTerminals([theirs, theirs, theirs]),
+      })
+    let child: ReturnType<typeof begin>
+    try {
+      child = begin()
+    } catch (error) {
+      stream.destroy()
+      throw error
+    }
     const pid = child.pid ?? 0
 
     const decoder = new StringDecoder('utf8')
     let hear = (_text: string) => {}
     let hearExit = (_code: number) => {}
-    let isOpen = true
     let typed = Buffer.alloc(0)
-    let cancelTyping = () => {}
     /** Once it has ended: what came since, but may be a part of `last`. */
     let held: Buffer | null = null
     const last = Buffer.from(`\x1b]${randomUUID()}\x07`)
@@ -74,12 +88,6 @@ export function loadUnixPty(clock: Clock): StartInPty {
       const cancel = clock.after(patienceMs, () => stream.destroy())
       stream.on('close', cancel)
     }
-    stream.on('close', () => {
-      isOpen = false
-      openTerminals.delete(master)
-      closeSync(theirs)
-      cancelTyping()
-    })
     child.on('exit', (code, signal) => end(code ?? 128 + system.signals[signal!]))
     // Other errors come from signals to a program that is gone already.
     child.on('error', () => child.pid === undefined && end(127))

@@ -99,6 +99,18 @@ test('a window that looks into another folder keeps what runs, and ends idle she
   await busy(false)
 })
 
+test('a server in the background is a running program, though its shell waits for commands', async () => {
+  const { terminals, window, openShell, type, shows, busy } = await start()
+  const id = await openShell()
+  await busy(false)
+  type(id, 'sleep 60 >/dev/null & echo "st"arted\r')
+  await shows(id, 'started')
+  await busy(true)
+  window.folder = null
+  terminals.closeOtherFolderTerminals(window)
+  expect(terminals.runsProgram(window)).toBe(true)
+})
+
 test('a page that is loaded anew holds nothing up, nor does one that shows another tab', async () => {
   const { window, handlers, openShell, type, shell } = await start()
   const id = await openShell()

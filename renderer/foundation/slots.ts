@@ -75,8 +75,11 @@ export const openWorkPane = slot((setPane: (pane: ConversationPane) => void, pan
 export const hasPane = slot((_pane: string): boolean => true)
 /** Whether a place that can cover the conversation is there. */
 export const hasPlace = slot((_place: string): boolean => true)
-/** Shows a pane that nobody here has asked for. Whoever types in the panel isn't interrupted. */
-export const showUnasked = slot((show: () => void) => show())
+/**
+ * Shows a pane that nobody here has asked for. Whoever types in the panel isn't interrupted, and `mayOpen` tells whether the
+ * panel itself may come for it.
+ */
+export const showUnasked = slot((show: (mayOpen: boolean) => void) => show(true))
 /** With which rights and in which mode conversations begin, as far as that was read. */
 export const newThreadDefaults = slot((): { permission_posture?: string; mode?: string } => ({}))
 /** Why a mode wasn't taken, from the Engine's answer; null for other reasons. */

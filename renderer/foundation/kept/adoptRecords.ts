@@ -3,7 +3,7 @@ import { asSignedOut, draftCodec, joinSavedDrafts, signedOutPart } from './draft
 import { adoptDrafts } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
 import { queueCodec, type SavedQueue } from './queues.ts'
-import { deleteRecords, flushRecords, moveRecordsWithPrefix, recordsOf } from './records.ts'
+import { deleteRecords, flushRecords, moveRecordsWithPrefix, recordsOf, stashRecordsOf } from './records.ts'
 
 interface Family<Saved> {
   name: 'draft' | 'queue' | 'file-editor'
@@ -43,6 +43,15 @@ function move<Saved extends { items: readonly { id: string }[] }>(
   })
 }
 
+/** Those that were set aside. Each is whole in itself, so nothing has to be joined. */
+const moveStash = (from: string | null, to: string | null, change: (draft: StashedRecord) => StashedRecord | null) =>
+  moveRecordsWithPrefix(stashRecordsOf(from), stashRecordsOf(to), (draft) => change(draft as StashedRecord))
+
+interface StashedRecord {
+  /** Set aside while nobody was signed in. */
+  signedOut?: boolean
+}
+
 /**
  * Gives somebody who signs in what was written on this computer while nobody was signed in. What can't be joined with
  * something of theirs stays where it is.
@@ -61,6 +70,7 @@ export async function adoptRecords(person: string): Promise<boolean> {
       items: items.map((item) => ({ ...item, signedOut: item.text })),
     })),
     move(files, [null, person], (file) => file),
+    moveStash(null, person, (draft) => ({ ...draft, signedOut: true })),
   ])
   return (await moved) && others.every(Boolean)
 }
@@ -82,6 +92,7 @@ export async function clearRecords(person: string): Promise<boolean> {
       })
       return own.length > 0 ? { items: own } : null
     }),
+    moveStash(person, null, ({ signedOut, ...draft }) => (signedOut ? draft : null)),
   ])
   if (!left.every(Boolean)) return false
   return deleteRecords(recordsOf(person, 'draft'), recordsOf(person, 'queue'), recordsOf(person, 'voice'))

@@ -335,6 +335,22 @@ describe('when the person changes', () => {
     await expect.poll(() => text(here)).toBe(left)
   })
 
+  it('has what was set aside come along, and go back to this computer with them', async () => {
+    const key = (person: string) => `prompt-stash:${person}:%2Fwork:a`
+    await writeRecord(key('local'), { text: 'before' })
+    await adoptRecords('stasher')
+    await writeRecord(`${key('stasher')}2`, { text: 'theirs' })
+    expect([await readRecord(key('local')), await readRecord(key('stasher'))]).toMatchObject([
+      undefined,
+      { text: 'before' },
+    ])
+    await clearRecords('stasher')
+    expect((await readRecordsWithPrefix('prompt-stash:')).map(({ value }) => value)).toEqual([
+      { text: 'before' },
+      { text: 'theirs' },
+    ])
+  })
+
   it('leaves there what waits in the queue, or was moved to another place', async () => {
     const of = (person: string | null, place: string) => draftScope(person, place)
     const queued = (scope: string) =>

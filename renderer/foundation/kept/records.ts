@@ -7,6 +7,7 @@
  *   queue:[person,conversation]          messages that wait for their turn
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call
+ *   prompt-stash:person:folder:…         a draft that was set aside
  *
  * Beside them, `recent-prompts:person:folder` holds what the arrow keys of the composer bring back. Marks of what must
  * happen only once lie here too (`foundation/workspace/marks/`): what a killed browser loses can't guard anything.
@@ -42,6 +43,10 @@ addEventListener('beforeunload', (event) => {
 /** How the keys of a person's records begin. Null stands for nobody signed in. */
 export const recordsOf = (person: string | null, family: 'draft' | 'queue' | 'file-editor' | 'voice'): string =>
   `${family}:${JSON.stringify([person]).slice(0, -1)},`
+
+/** How the keys of the drafts begin that a person has set aside. */
+export const stashRecordsOf = (person: string | null): string =>
+  `prompt-stash:${encodeURIComponent(person ?? 'local')}:`
 
 /** Deletes what was written for a conversation that no longer exists. */
 export const forgetConversation = (scope: string): Promise<boolean> => deleteRecords(`draft:${scope}`, `queue:${scope}`)

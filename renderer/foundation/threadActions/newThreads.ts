@@ -1,5 +1,6 @@
 /** Going on in a new conversation that is made of an old one. The old one stays as it is. */
 import type { NewThread } from '#core/engine/copies.ts'
+import type { MessageImage } from '#core/records/images.ts'
 import { flagOrNone, read, record, wordsOrNone } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import { ask, type EngineHost, type Told } from '#renderer/foundation/failure/ask.ts'
@@ -9,13 +10,15 @@ export interface NewThreadRef {
   id: string
   /** What the person had written in the turn that was taken back, for the composer. */
   text: string | null
+  images: readonly MessageImage[]
 }
 
 /** The conversation that an answer names, if it says yes. */
 export function newThreadOf(told: Told<NewThread>): NewThreadRef | null {
   const made = told.kind === 'done' ? told.body : null
   const id = made?.thread?.id ?? made?.id
-  return id ? { id, text: made?.original_user_text?.trim() || null } : null
+  if (!id) return null
+  return { id, text: made?.original_user_text?.trim() || null, images: made?.original_user_images ?? [] }
 }
 
 export const forkThread = async (api: EngineHost, id: string): Promise<NewThreadRef | null> =>

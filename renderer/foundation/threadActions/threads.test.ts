@@ -1,9 +1,11 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
 import { threads } from './threads.ts'
+import { leaveWorktree } from './worktrees.ts'
 
 /** Answers in this order; null is a call that fails. */
 function answering(...answers: (RequestResult | null)[]) {
@@ -25,14 +27,21 @@ it('turns a call that fails into its answer', async () => {
   expect(await Promise.all(all)).toEqual([false, false, false, null, null, null, null, ['a', 'b']])
 })
 
+const picture = { mime: 'image/png', dataBase64: 'AAAA' } as const
+
 it.each([
   [
-    { id: 'top', thread: { id: 'new' }, original_user_text: ' hi\n' },
-    { id: 'new', text: 'hi' },
+    {
+      id: 'top',
+      thread: { id: 'new' },
+      original_user_text: ' hi\n',
+      original_user_images: [picture, { mime: 'text/html' }],
+    },
+    { id: 'new', text: 'hi', images: [picture] },
   ],
   [
     { id: 'top', original_user_text: ' ' },
-    { id: 'top', text: null },
+    { id: 'top', text: null, images: [] },
   ],
   [{ original_user_text: 'hi' }, null],
 ])('reads the new conversation of %j', async (body, made) => {
@@ -42,7 +51,7 @@ it.each([
 it('starts afresh with the settings that are there, under one key', async () => {
   const old = { thread: { id: 'a', title: 'Old', model: 'm', mode: null, allow_shell: false } }
   const { host, sent } = answering(ok(old), ok({ id: 'new' }), ok(old, 204))
-  expect(await threads.freshStart(host, 'a')).toEqual({ id: 'new', text: null })
+  expect(await threads.freshStart(host, 'a')).toEqual({ id: 'new', text: null, images: [] })
   expect(sent[1]?.body).toEqual({ model: 'm', allow_shell: false, operation_key: sent[1]?.operationKey })
   expect(await threads.freshStart(host, 'a')).toBeNull()
   expect(sent).toHaveLength(3)
@@ -124,17 +133,32 @@ describe('a worktree', () => {
       expect(result).toEqual({ ok: false, dirty: worktree === ours, message: null })
     }
   })
+
+  it.each([
+    ['/r/.ridavuz/worktrees/a', ['/r']],
+    ['/r/.ridavuz/worktrees/b', []],
+    ['/r', []],
+  ])('that is gone takes a window in %s to %j', async (workspace, expected) => {
+    const opened: string[] = []
+    const openFolder = async (path: string) => opened.push(path) > 0
+    await leaveWorktree(
+      { state: async () => ({ workspace }), openFolder } as unknown as HostApi,
+      '/r/.ridavuz/worktrees/a',
+    )
+    expect(opened).toEqual(expected)
+  })
 })
 
-it('fills the composer only once the conversation is on the screen', async () => {
-  const insert = vi.fn()
+it('fills the composer only once the conversation is on the screen, pictures included', async () => {
+  const [insert, restore] = [vi.fn(), vi.fn()]
   const view = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => view.remove())
-  setActiveComposer({ focus() {}, insert })
+  setActiveComposer({ focus() {}, insert, restore })
   view.dataset.conversation = 'old'
-  threads.fillComposerWhenOpen('n"ew', 'again')
+  threads.fillComposerWhenOpen({ id: 'n"ew', text: 'again', images: [] })
+  threads.fillComposerWhenOpen({ id: 'n"ew', text: null, images: [picture] })
   await new Promise(requestAnimationFrame)
-  expect(insert).not.toHaveBeenCalled()
+  expect([insert.mock.calls, restore.mock.calls]).toEqual([[], []])
   view.dataset.conversation = 'n"ew'
-  await expect.poll(() => insert.mock.calls).toEqual([['again']])
+  await expect.poll(() => [insert.mock.calls, restore.mock.calls]).toEqual([[['again']], [['', [picture]]]])
 })

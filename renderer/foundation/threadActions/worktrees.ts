@@ -1,6 +1,9 @@
 /** The copy of a repository that a conversation worked in, once the conversation is gone. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { samePath } from '#renderer/foundation/page/paths.ts'
+import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { listWorktrees, removeWorktree } from '#renderer/foundation/workspace/worktrees.ts'
 
 export type WorktreeCleanupResult = { ok: true } | { ok: false; dirty: boolean; message: string | null }
@@ -45,4 +48,11 @@ export async function cleanupLinkedWorktree(
   const removal = await removeWorktree(api, worktree.path, threadId)
   if (removal.ok) return { ok: true }
   return { ok: false, dirty: removal.code === 'worktree_dirty', message: removal.message || null }
+}
+
+/** Takes the window to the repository, if it was in the copy that is gone now. */
+export async function leaveWorktree(api: HostApi, gone: string): Promise<void> {
+  const workspace = (await api.state().catch(() => null))?.workspace
+  const repository = worktreeRepoRoot(gone)
+  if (workspace && repository && samePath(workspace, gone)) await api.openFolder(repository).catch(() => false)
 }

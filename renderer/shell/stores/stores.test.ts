@@ -37,6 +37,9 @@ describe('the work pane', () => {
     expect(now().editorPath).toBe('a')
     pane.openFileInEditor(switcher, 'z', 'another', 7)
     expect(now()).toMatchObject({ editorTabs: ['z'], editorLine: 7 })
+    pane.openFileInEditor(switcher, 'y', 'another', 3)
+    pane.closeEditorTab('z')
+    expect(now()).toMatchObject({ editorPath: 'y', editorLine: 3 })
   })
 
   test('lets a detail survive the change of pane that it came with, and no other', () => {

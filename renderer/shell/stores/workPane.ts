@@ -135,11 +135,13 @@ export function selectEditorTab(path: string): void {
 }
 
 export function closeEditorTab(path: string): void {
-  const { editorTabs, editorPath } = now()
+  const { editorTabs, editorPath, editorLine } = now()
   const at = editorTabs.indexOf(path)
   const rest = editorTabs.filter((tab) => tab !== path)
   const current = editorPath === path ? (rest[at] ?? rest[at - 1] ?? null) : editorPath
-  set({ editorTabs: at === -1 ? editorTabs : rest, editorPath: current, editorLine: null })
+  // The one that stays may still be on its way to its line.
+  const line = current === editorPath ? editorLine : null
+  set({ editorTabs: at === -1 ? editorTabs : rest, editorPath: current, editorLine: line })
 }
 
 export const setFilesMode = (filesMode: WorkPaneState['filesMode']): void => change(WorkPaneStore, { filesMode })

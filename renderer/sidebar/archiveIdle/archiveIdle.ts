@@ -7,7 +7,7 @@ import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.
 import { patchThread } from '#renderer/foundation/threadActions/changes.ts'
 import { readArchiveIdleDays } from './choice.ts'
 import { selectIdleThreads } from './idleThreads.ts'
-import { keptThreads } from './keptThreads.ts'
+import { keptThreads, openThreads } from './keptThreads.ts'
 
 const betweenMs = 21_600_000
 const mostListed = 500
@@ -41,6 +41,8 @@ async function run({ api, refresh, clock = systemClock }: ArchiveIdleNeeds): Pro
   for (const { id, workspace } of old) {
     if (archived === mostAtOnce) break
     if (kept?.has(id) || !(await isClean(id, workspace))) continue
+    // Somebody may have gone there while git was looking.
+    if (openThreads().includes(id)) continue
     if (await patchThread(api, id, { archived: true })) archived++
   }
   if (archived > 0) await Promise.all([refresh(), threadSummaries(api).reload()])

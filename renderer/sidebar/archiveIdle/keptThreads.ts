@@ -5,11 +5,11 @@ import { returnedSessions } from '#renderer/foundation/state/conversations/remem
 
 export async function keptThreads(): Promise<ReadonlySet<string>> {
   const own = [readPref('vuzez-home-2'), readPref('active')].filter((id) => id !== null)
-  return new Set([...own, ...openSomewhere(), ...returnedSessions.read(), ...(await unsent())])
+  return new Set([...own, ...openThreads(), ...returnedSessions.read(), ...(await unsent())])
 }
 
 /** What each folder's window shows, or comes back to. */
-function openSomewhere(): string[] {
+export function openThreads(): string[] {
   const views = Object.keys(localStorage).filter(
     (key) => key.startsWith(`${PREF_PREFIX}workspace-view.`) && key.endsWith('.active'),
   )

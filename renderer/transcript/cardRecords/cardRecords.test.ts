@@ -102,7 +102,10 @@ test('agents are grouped by the first words of their titles', () => {
 test('the inbox has what is open first, each pull request once, and nothing that was put away', () => {
   const approval = { heading: 'Run?', state: 'waiting', answerable: true, command: `use ${token}` } as ApprovalView
   const items = buildAttentionInbox({
-    approvals: ['a', 'b'].map((id) => ({ ...approval, id })),
+    approvals: [
+      ...['a', 'b'].map((id) => ({ ...approval, id })),
+      { ...approval, id: 'c', command: null, path: 'a.ts' },
+    ],
     questions: [{ id: 'q', title: 'Which?', answered: false, recommendedOption: 'This' }],
     pullRequests: ['p', 'twin'].map((id) => ({ id, title: id, url: 'https://x/1', addressed: true })),
     needs: [{ id: 'n', label: 'Later' }],
@@ -110,7 +113,8 @@ test('the inbox has what is open first, each pull request once, and nothing that
     snoozedIds: new Set(['need:n']),
   })
   expect(items).toMatchObject([
-    { id: 'approval:b', detail: 'use [REDACTED]', canApprove: true, resolutionText: null },
+    { id: 'approval:b', detail: 'use [redacted]', canApprove: true, resolutionText: null },
+    { id: 'approval:c', detail: 'a.ts' },
     { id: 'question:q', detail: 'Recommended: This' },
     { id: 'approval:a', canApprove: false, resolutionText: 'Addressed' },
     { id: 'pr:p', resolutionText: 'Reviewed' },

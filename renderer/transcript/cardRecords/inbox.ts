@@ -1,6 +1,7 @@
 /** Everything that waits for the person in one list, what is still open first. */
 import { redactSecretsUpper } from '#core/secrets/redact.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
+import { approvalSubject } from '#renderer/transcript/approvals/approvalTexts.ts'
 
 export interface AttentionItem {
   /** The kind, a colon, and `rawId`. */
@@ -71,8 +72,11 @@ export function buildAttentionInbox(sources: InboxSources): AttentionItem[] {
     }
   }
 
-  const ofApprovals = approvals.map(({ id, heading, command, status, workspaceName, state, answerable }) => {
-    const facts = { title: heading, detail: command ?? status, sessionTitle: workspaceName, resolution: status }
+  const ofApprovals = approvals.map((approval) => {
+    const { id, heading, status, workspaceName, state, answerable } = approval
+    // Nobody should allow what they can't see.
+    const detail = approvalSubject(approval) ?? status
+    const facts = { title: heading, detail, sessionTitle: workspaceName, resolution: status }
     const item = itemOf('approval', id, { ...facts, isDone: state !== 'waiting' })
     return { ...item, canApprove: !item.addressed && answerable }
   })

@@ -518,9 +518,12 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         api.onAskKey((provider) => openConnect({ provider, ask: true })),
         api.onAskConnect(askConnect),
         api.browser?.onShow(() =>
-          showUnasked(() => {
-            panes.getState().setBrowserMode('mine')
-            panes.getState().openPane('browser')
+          showUnasked((mayOpen) => {
+            const { setBrowserMode, setPane, openPane } = panes.getState()
+            setBrowserMode('mine')
+            // In a narrow window it would lie over what the person writes.
+            const switcher = mayOpen && layout.getState().wide ? openPane : setPane
+            switcher('browser')
           }),
         ),
       ]

@@ -1,6 +1,6 @@
 import type { PullRequestSummary } from '#core/records/pullRequests.ts'
 
-/** A repository with its open pull requests; they are known once `state` is 'ready'. */
+/** A repository with its open pull requests; all are known once `state` is 'ready'. */
 export interface WorkerRepository {
   name: string | null
   root: string
@@ -23,15 +23,17 @@ export function pullRequestForBranch(
   repository: Pick<WorkerRepository, 'viewer' | 'state' | 'pullRequests'> | null | undefined,
   branch: string | null,
 ): BranchPull {
-  if (repository?.state !== 'ready') return { kind: 'unknown' }
-  if (!branch) return { kind: 'none' }
-  const { viewer, pullRequests } = repository
+  if (!repository) return { kind: 'unknown' }
+  const { viewer, state, pullRequests } = repository
   const candidates = pullRequests.filter(({ head }) => head === branch)
   const pull = candidates.find(
     ({ crossRepository, headOwner }) =>
       !crossRepository || (headOwner !== null && viewer !== null && sameName(headOwner, viewer)),
   )
+  // So it stays while they are read anew.
   if (pull) return { kind: 'open', pull }
+  if (state !== 'ready') return { kind: 'unknown' }
+  if (!branch) return { kind: 'none' }
   const mayBeTheirs = candidates.some(({ headOwner }) => viewer === null || headOwner === null)
   return { kind: mayBeTheirs || pullRequests.length >= fullPage ? 'unknown' : 'none' }
 }

@@ -25,6 +25,12 @@ test.each<[string, PullRequestSummary[], string | null, string]>([
   expect(pullRequestForBranch({ state: 'ready', viewer, pullRequests }, 'fix').kind).toBe(kind)
 })
 
+test('a branch keeps its pull request while the list is read anew', () => {
+  const reading = { state: 'loading', viewer: 'ann', pullRequests: [pull('fix')] }
+  expect(pullRequestForBranch(reading, 'fix').kind).toBe('open')
+  expect(pullRequestForBranch(reading, 'other').kind).toBe('unknown')
+})
+
 test.each([
   ['ready', null, { pendingAttention: 1 }, undefined, 'needs_you lantern'],
   ['ready', false, { pendingAttention: 1 }, undefined, 'ready ready'],

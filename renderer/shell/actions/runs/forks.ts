@@ -12,7 +12,7 @@ export async function openForked(context: CommandContext, making: Promise<NewThr
   if (!made) return sayNotDone(context)
   await context.app.refresh()
   if (context.place === place) context.app.open(made.id)
-  context.s.threads.fillComposerWhenOpen(made.id, made.text)
+  context.s.threads.fillComposerWhenOpen(made)
 }
 
 /** Here the message is in the new conversation already, and mustn't be offered for sending again. */
