@@ -8,8 +8,8 @@ import type { ReviewFile } from './changes/types.ts'
 
 /** The folders of the repository in which somebody works. Above everything else, while no conversation is open. */
 export const WorktreeBar = componentSlot()
-/** Something has happened to a pull request: whoever lists them reads them anew. */
-export const reloadPullRequests = slot(async (): Promise<void> => {})
+/** Something has happened to a pull request, maybe it was merged: whoever lists them reads them anew. */
+export const reloadPullRequests = slot(async (_merged?: { root: string; number: number }): Promise<void> => {})
 
 /** What others have said, below the code. */
 export const PlacedComments = componentSlot<{ file: ReviewFile; docs: DiffDocument; onJump(line: number): void }>()

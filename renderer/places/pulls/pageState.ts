@@ -65,13 +65,18 @@ export function createPullsPage(needs: WorkspaceNeeds, toasts: Pick<ToastManager
     store.setState({ expanded })
   }
 
+  /** Whoever has left the page hears it all the same. */
+  function say(note: PullsNote | null) {
+    store.setState({ note })
+    if (note && !isAlive()) toasts.add({ title: note.text, data: { tone: 'error' } })
+  }
+
   async function begin(row: PullRow, task: PullRequestTask | null) {
     if (!api.worktrees || !canBegin(row) || state().opening !== null) return
     store.setState({ opening: row.key, note: null })
     const note = await openPullRequest(needs, row.repository, row.pull, task)
-    store.setState({ opening: null, note })
-    // Whoever has left the page still waits for the conversation.
-    if (note && !isAlive()) toasts.add({ title: note.text, data: { tone: 'error' } })
+    store.setState({ opening: null })
+    say(note)
   }
 
   return {
@@ -112,7 +117,10 @@ export function createPullsPage(needs: WorkspaceNeeds, toasts: Pick<ToastManager
       void pullRequests.reload()
     },
 
-    link: () => linkRepositoryFolder(api, person()),
+    async link() {
+      // The person may have named the folder before, when nobody was allowed to look into it.
+      if (await linkRepositoryFolder(api, person())) void pullRequests.reload()
+    },
 
     async clone({ root, name, threadId }: PullRequestRepository) {
       if (state().cloning !== null || !name) return
@@ -120,14 +128,11 @@ export function createPullsPage(needs: WorkspaceNeeds, toasts: Pick<ToastManager
         ...{ name, threadId: threadId || anyThread() },
         onBegin: () => store.setState({ cloning: root, note: null }),
       })
-      const isFailed = target === 'failed'
-      store.setState({
-        cloning: null,
-        ...(isFailed && { note: { text: translate('pulls.clone_failed', { repo: name }) } }),
-      })
-      if (target && !isFailed) {
-        toasts.add({ title: translate('pulls.cloned', { repo: name, folder: target }), data: { tone: 'success' } })
-      }
+      store.setState({ cloning: null })
+      if (target === 'failed') return say({ text: translate('pulls.clone_failed', { repo: name }) })
+      if (target === null) return
+      toasts.add({ title: translate('pulls.cloned', { repo: name, folder: target }), data: { tone: 'success' } })
+      void pullRequests.reload()
     },
   }
 }

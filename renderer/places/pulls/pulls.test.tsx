@@ -10,7 +10,9 @@ import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/shell/register.ts'
 import '#renderer/places/frame/register.ts'
 import { noPullRequests, PullRequestStore } from '#renderer/review/pulls/state.ts'
-import { checks, listed, pull, worktreesHost } from '#renderer/review/pulls/testing/pulls.ts'
+import { checks, listed, pull, repository, worktreesHost } from '#renderer/review/pulls/testing/pulls.ts'
+import type { WorkspaceNeeds } from '#renderer/sidebar/workspace/needs.ts'
+import { createPullsPage } from './pageState.ts'
 
 beforeEach(() => {
   closePlace()
@@ -126,6 +128,18 @@ it('counts the open ones of each kind and sorts by what needs work first', async
   await page.getByRole('button', { name: 'Sort by' }).click()
   await page.getByRole('menuitemradio', { name: 'Status' }).click()
   await expect.poll(titles).toEqual(['Change 2', 'Change 3', 'Change 4', 'Change 9'])
+})
+
+it('tells of a clone that failed, also whoever has left the page', async () => {
+  const add = vi.fn()
+  const needs = {
+    api: { pickFolder: async () => '/src' },
+    app: () => ({ homeId: null, conversations: [] }),
+    state: () => ({ account: { person: null } }),
+    isAlive: () => false,
+  } as unknown as WorkspaceNeeds
+  await createPullsPage(needs, { add }).clone(repository('github:bo/docs', { name: 'bo/docs', local: false }))
+  expect(add).toHaveBeenCalledExactlyOnceWith({ title: expect.stringContaining('bo/docs'), data: { tone: 'error' } })
 })
 
 it('leads to no place that isn’t there', async () => {

@@ -15,7 +15,7 @@ import { tellOfPullRequest } from './tell.ts'
 export async function mergePull(site: Site, number: number, method: MergeMethod): Promise<IntegrateOutcome | null> {
   const told = await mergePullRequest(site, number, method)
   if (!told || 'tone' in told) return told
-  void tellOfPullRequest(site)
+  void tellOfPullRequest(site, number)
   return done(translate('integrate.merged', { number }))
 }
 

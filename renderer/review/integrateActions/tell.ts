@@ -2,8 +2,13 @@ import { reloadPullRequests } from '#renderer/review/slots.ts'
 import type { Site } from './site.ts'
 
 /** Something has happened at the code host, and only this page knows: its lists and the repository's first checkout don't. */
-export async function tellOfPullRequest({ api, repository }: Pick<Site, 'api' | 'repository'>): Promise<void> {
-  // Out of reach for now, the next one who looks will see.
-  await api.worktrees?.fetch(repository).catch(() => null)
-  await reloadPullRequests()
+export async function tellOfPullRequest(
+  { api, repository: root }: Pick<Site, 'api' | 'repository'>,
+  merged: number | null = null,
+): Promise<void> {
+  await Promise.all([
+    reloadPullRequests(merged === null ? undefined : { root, number: merged }),
+    // Out of reach for now, the next one who looks will see.
+    api.worktrees?.fetch(root).catch(() => null),
+  ])
 }

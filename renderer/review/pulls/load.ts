@@ -8,7 +8,7 @@ import { type FoundRepository, findRepositories, inBatches, type Search, working
 import { listOfAccount, listOfRepository, noAnswer } from './listings.ts'
 import { holdsFolder, mergePullRequestRepositories, mergePullRequests, named } from './merge.ts'
 import { PullRequestStore } from './state.ts'
-import type { PullRequestRepository, PullRequestStoreState } from './types.ts'
+import type { MergedPullRequest, PullRequestRepository, PullRequestStoreState } from './types.ts'
 
 export interface LoadRequest extends Search {
   /** Asks the code host again, whatever the host still knows. */
@@ -18,6 +18,8 @@ export interface LoadRequest extends Search {
 const atOnce = 2
 /** So that the start of a window doesn't look into everything. */
 const threadsAtFirst = 4
+/** So long the code host's lists may still name what was merged. */
+const mergedMs = 60_000
 
 /** What was known of it goes on showing. */
 function recordOf(root: string, found: FoundRepository, { repositories, viewer }: PullRequestStoreState) {
@@ -45,6 +47,19 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
   let last: LoadRequest | null = null
   /** The conversation for what belongs to no repository here. */
   let anchor: string | null = null
+  let merged: (MergedPullRequest & { at: number })[] = []
+
+  const isOpen = (repository: PullRequestRepository, number: number) =>
+    !merged.some((one) => one.number === number && holdsFolder(repository, one.root))
+
+  function put(repositories: readonly PullRequestRepository[], more: Partial<PullRequestStoreState> = {}) {
+    merged = merged.filter(({ at }) => clock.now() - at < mergedMs)
+    const open = repositories.map((one) => {
+      const pullRequests = one.pullRequests.filter(({ number }) => isOpen(one, number))
+      return pullRequests.length === one.pullRequests.length ? one : { ...one, pullRequests }
+    })
+    store.setState({ ...more, repositories: open })
+  }
 
   const view = () => ({ viewer: state().viewer, folder: last?.folder ?? null, threadId: anchor ?? '' })
 
@@ -75,7 +90,7 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
     const publish = (more: Partial<PullRequestStoreState> = {}) => {
       const { viewer } = { ...state(), ...more }
       const repositories = mergePullRequestRepositories([...records.values()], ofAccount, { ...view(), viewer })
-      store.setState({ ...more, repositories })
+      put(repositories, more)
     }
     publish()
 
@@ -119,15 +134,12 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
     const { pullRequests, warning, page: next } = answer.value
     const { repositories, accountWarning } = state()
     if (root === null) {
-      store.setState({
-        ...{ loadingMore: null, accountPage: next, accountWarning: warning ?? accountWarning },
-        repositories: mergePullRequestRepositories(repositories, pullRequests, view()),
-      })
-      return
+      const more = { loadingMore: null, accountPage: next, accountWarning: warning ?? accountWarning }
+      return put(mergePullRequestRepositories(repositories, pullRequests, view()), more)
     }
     const add = (one: PullRequestRepository) =>
       one.root === root ? { ...one, page: next, pullRequests: mergePullRequests(one.pullRequests, pullRequests) } : one
-    store.setState({ loadingMore: null, repositories: repositories.map(add) })
+    put(repositories.map(add), { loadingMore: null })
   }
 
   return {
@@ -138,6 +150,11 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
       if (last) return
       const threads = workingThreads(request.threads, request.scratchFolder).slice(0, threadsAtFirst)
       if (threads.length > 0 || request.folder || request.folders.length > 0) await load({ ...request, threads })
+    },
+    /** It is no longer listed, whatever the code host still says. */
+    settle(pull: MergedPullRequest): void {
+      merged.push({ ...pull, at: clock.now() })
+      put(state().repositories)
     },
     /** Something has happened to them. Nobody waits for a list that nobody has asked for. */
     async reload({ force = true } = {}): Promise<void> {
@@ -151,3 +168,17 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
 }
 
 export const pullRequests = createPullRequestLoader(PullRequestStore)
+
+const windows = new BroadcastChannel('ridavuz:pull-requests')
+windows.onmessage = ({ data: merged }: MessageEvent<MergedPullRequest | null>) =>
+  merged ? pullRequests.settle(merged) : void pullRequests.reload({ force: false })
+
+/** This window has changed something at the code host. The others then share its answers. */
+export async function reloadEverywhere(merged?: MergedPullRequest): Promise<void> {
+  if (merged) {
+    pullRequests.settle(merged)
+    windows.postMessage(merged)
+  }
+  await pullRequests.reload()
+  windows.postMessage(null)
+}

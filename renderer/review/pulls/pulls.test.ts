@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { createTestClock } from '#core/clock.ts'
 import type { GhAnswer, PullRequestList } from '#core/records/pullRequests.ts'
 import { type ThreadSummary, summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
 import { pullRequestFoldersKey } from './findRepositories.ts'
@@ -8,7 +9,7 @@ import { cloneTarget } from './linkFolders.ts'
 import { createPullRequestLoader } from './load.ts'
 import { groupPullRequestsByAccount, mergePullRequestRepositories } from './merge.ts'
 import { pullRequestSessionPrompt } from './open.ts'
-import { noPullRequests } from './state.ts'
+import { noPullRequests, PullRequestStore } from './state.ts'
 import { checks, listed, pull, repository, worktreesHost } from './testing/pulls.ts'
 import type { PullRequestRepository } from './types.ts'
 
@@ -74,9 +75,10 @@ function load(threads: ThreadSummary[] = [], more: Partial<HostApi> = {}) {
   })
   const api = { worktrees, request: async () => ({ status: 404, body: null }), ...more } as unknown as HostApi
   const store = createStore(() => noPullRequests)
-  const loader = createPullRequestLoader(store)
+  const clock = createTestClock()
+  const loader = createPullRequestLoader(store, clock)
   const request = { api, threads, scratchFolder: '/scratch', folder: '/work', folders: [] }
-  return { store, loader, request, asked, now: () => told(store.getState().repositories) }
+  return { store, clock, loader, request, asked, now: () => told(store.getState().repositories) }
 }
 
 it('shows each answer as it comes; one to an earlier question changes nothing', async () => {
@@ -123,6 +125,32 @@ it('keeps what it shows while it asks again, and brings the next page once', asy
   void loader.load(request)
   await vi.waitFor(() => expect(asked).toHaveLength(2))
   expect(now()).toEqual(['ada/app: 3 2 1 (loading)', shown[1]])
+})
+
+it('no longer lists what was merged, though the code host still names it for a while', async () => {
+  const { loader, clock, request, asked, now } = load()
+  async function loaded() {
+    const whole = loader.load(request)
+    await vi.waitFor(() => expect(asked).toHaveLength(2))
+    for (const { root, answer } of asked.splice(0)) {
+      answer(root ? listed([pull(1)], { repo: 'ada/app' }) : listed([pull(2, { repo: 'ada/app' })]))
+    }
+    await whole
+    return now()
+  }
+  expect(await loaded()).toEqual(['ada/app: 2 1 (ready)'])
+  loader.settle({ root: '/work', number: 2 })
+  expect(now()).toEqual(['ada/app: 1 (ready)'])
+  expect(await loaded()).toEqual(['ada/app: 1 (ready)'])
+  // It only waits in a queue: whoever looks later sees that.
+  await clock.advance(60_000)
+  expect(await loaded()).toEqual(['ada/app: 2 1 (ready)'])
+})
+
+it('hears from other windows what they have merged', async () => {
+  PullRequestStore.setState({ repositories: [repository('/work', { pullRequests: [pull(2), pull(1)] })] })
+  new BroadcastChannel('ridavuz:pull-requests').postMessage({ root: '/work', number: 1 })
+  await vi.waitFor(() => expect(told(PullRequestStore.getState().repositories)).toEqual(['/work: 2 (ready)']))
 })
 
 it('asks nothing for a new window that has neither folder nor conversation', async () => {

@@ -6,7 +6,7 @@ import { usePullItems } from './paletteItems.tsx'
 import { usePullRequests } from './state.ts'
 
 /** Fetched once the window stands: nobody waits for pull requests to begin. */
-const loader = async () => (await import('./load.ts')).pullRequests
+const loader = () => import('./load.ts')
 
 fill(palette.usePullItems, usePullItems)
 fill(usePullRequestRepositories, function useRepositories() {
@@ -14,6 +14,6 @@ fill(usePullRequestRepositories, function useRepositories() {
 })
 fill(loadPullRequestsOnce, async (api, summaries, scratchFolder, folder) => {
   const threads = [...summaries.values()]
-  await (await loader()).loadOnce({ api, threads, scratchFolder, folder, folders: [] })
+  await (await loader()).pullRequests.loadOnce({ api, threads, scratchFolder, folder, folders: [] })
 })
-fill(reloadPullRequests, async () => (await loader()).reload())
+fill(reloadPullRequests, async (merged) => (await loader()).reloadEverywhere(merged))

@@ -23,6 +23,12 @@ export interface PullRequestRepository {
   page: PullRequestPage | null
 }
 
+/** One that was merged from here. `root` is its repository's first checkout. */
+export interface MergedPullRequest {
+  root: string
+  number: number
+}
+
 export interface PullRequestAccountGroup {
   /** The account in small letters, or `localGroup`. */
   id: string

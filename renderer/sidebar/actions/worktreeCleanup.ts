@@ -6,6 +6,7 @@ import {
   cleanupLinkedWorktree,
   findLinkedWorktreeForThread,
   hasOtherActiveThreadInWorktree,
+  leaveWorktree,
 } from '#renderer/foundation/threadActions/worktrees.ts'
 import { pendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { settleWorktreeCleanup } from '#renderer/sidebar/slots.ts'
@@ -42,6 +43,7 @@ async function remove(needs: ActionNeeds, worktree: WorktreeEntry, branch: strin
   const result = await cleanupLinkedWorktree(api, worktree, threadId)
   if (result.ok) {
     toasts.add({ title: translateLive('worktree.cleanup_done', { branch }) })
+    await leaveWorktree(api, worktree.path)
     await reloadLists(needs)
   } else if (result.dirty) toasts.add({ title: translateLive('integrate.archive_dirty') })
   else toasts.add({ title: result.message ?? translateLive('actions.not_done') })

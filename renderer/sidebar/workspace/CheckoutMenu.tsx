@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import { useOpenFolder } from '#renderer/composer/home/useRecentFolders.ts'
 import pill from '#renderer/composer/permissions/pill.module.css'
 import type { EngineWorktree } from '#core/engine/git.ts'
 import { latest } from '#renderer/foundation/latest.ts'
@@ -20,6 +21,7 @@ export function CheckoutMenu({ folder, branch }: { folder: string; branch: strin
   const api = useHost(({ api }) => api)
   const [worktrees, setWorktrees] = useState<readonly EngineWorktree[]>([])
   const [begin] = useState(latest)
+  const open = useOpenFolder()
 
   /** What can't be read now was still true a moment ago. */
   const read = useCallback(async () => {
@@ -38,7 +40,6 @@ export function CheckoutMenu({ folder, branch }: { folder: string; branch: strin
   const others = worktrees.filter((tree) => !tree.main)
   const isInMain = !here || here.main
   const label = isInMain ? translate('empty.local_checkout') : nameOf(here)
-  const open = (path: string) => void api.openFolder(path).catch(() => {})
 
   const trigger = (
     <button
@@ -59,7 +60,7 @@ export function CheckoutMenu({ folder, branch }: { folder: string; branch: strin
         icon={isInMain ? <CheckIcon /> : <GitBranchIcon />}
         aria-current={isInMain || undefined}
         data-checkout-choice="local"
-        onClick={() => isInMain || !main || open(main.path)}
+        onClick={() => isInMain || !main || void open(main.path)}
       />
       {others.map((tree) => {
         const isHere = tree === here
@@ -71,7 +72,7 @@ export function CheckoutMenu({ folder, branch }: { folder: string; branch: strin
             icon={isHere ? <CheckIcon /> : <GitBranchIcon />}
             aria-current={isHere || undefined}
             data-checkout-worktree={tree.path}
-            onClick={() => isHere || open(tree.path)}
+            onClick={() => isHere || void open(tree.path)}
           />
         )
       })}

@@ -93,7 +93,8 @@ export function NewWorkspaceDialog({ onClose }: { onClose(): void }): ReactNode 
               mono
               value={branch}
               onValueChange={setBranch}
-              disabled={isFixed}
+              // Disabled it would lose the focus, and whoever writes would have to find it again.
+              readOnly={isFixed}
               spellCheck={false}
               autoComplete="off"
               data-workspace-branch=""

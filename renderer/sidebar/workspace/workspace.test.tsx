@@ -72,17 +72,23 @@ it('takes everything back when one can’t be made, and says what is left', asyn
   let made = 0
   const repository = await showNew({
     answer(line) {
-      if (line === 'POST /v1/worktrees' && ++made === 2) return refusal(409, 'exists', 'There is such a branch.')
+      // Late enough for the browser to take the focus from a field that is disabled meanwhile.
+      const late = () => new Promise((go) => setTimeout(go, 100))
+      if (line === 'POST /v1/worktrees' && ++made === 2) {
+        return late().then(() => refusal(409, 'exists', 'There is such a branch.'))
+      }
       return line.startsWith('POST /v1/worktrees/remove') ? refusal(409, 'worktree_dirty') : undefined
     },
   })
-  await userEvent.fill(page.getByRole('textbox', { name: 'Branch' }), 'fix')
+  const field = page.getByRole('textbox', { name: 'Branch' })
   await page.getByRole('checkbox', { name: 'Petrel' }).click()
-  await button('Create workspace').click()
+  await userEvent.fill(field, 'fix')
+  await userEvent.keyboard('{Enter}')
   const left = treePath('fix-ridavuz')
   await expect.element(page.getByText(`There is such a branch. Could not clean up: ${left}`)).toBeVisible()
   expect(repository.world.fake.asked('DELETE /v1/threads/new-1')).toHaveLength(1)
-  await expect.element(page.getByRole('textbox', { name: 'Branch' })).toHaveValue('fix')
+  await expect.element(field).toHaveValue('fix')
+  await expect.element(field).toHaveFocus()
 })
 
 const setup = 'setup = ["npm ci", "npm run build"]'
@@ -213,6 +219,7 @@ it('finds a pull request by its number', async () => {
   await button('Pull request').click()
   await userEvent.type(page.getByRole('textbox', { name: 'Pull request' }), '#411{Enter}')
   await expect.element(page.getByRole('heading', { name: 'Probe endpoint for interrupted uploads' })).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Pull request' })).toHaveFocus()
   await button('Open').click()
   await isClosed()
   expect(repository.sent('POST /v1/threads')).toMatchObject([{ workspace: treePath('probe-endpoint') }])

@@ -31,15 +31,16 @@ interface BranchPillProps {
 export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): ReactNode {
   useLocale()
   const { api, state } = useHost()
-  const { conversations, homeId, open, createIn, refresh } = useApp()
+  const { conversations, homeId, open, createIn, refresh, refreshChanges } = useApp()
   const toasts = useToastManager()
   const folder = workspace ?? state.workspace
   const { status, worktrees, read } = useCheckout(threadId, folder)
   const { rows: summaries, reload } = useThreadSummaries(api, state.engine.state === 'ready')
   const [isOpen, setOpen] = useState(false)
   const [isBusy, setBusy] = useState(false)
-  /** A branch to which changed files would come along. */
-  const [asked, setAsked] = useState<string | null>(null)
+  /** A branch to which changed files would come along, of the conversation that was open then. */
+  const [question, setQuestion] = useState<{ threadId: string; branch: string } | null>(null)
+  const asked = question?.threadId === threadId ? question.branch : null
   const search = useRef<HTMLInputElement>(null)
 
   const sessions = { conversations, summaries, homeId, activeId }
@@ -61,9 +62,9 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
     const scope = await resolveGitScope(api, threadId, state.workspace)
     const told = await switchGitBranch(api, scope, status, next, false)
     setBusy(false)
-    setAsked(null)
+    setQuestion(null)
     if (!told.ok) return void toasts.add({ title: told.message || translateLive('branch_pill.switch_failed') })
-    void read()
+    void refreshChanges()
     toasts.add({ title: translateLive('branch_pill.switched', { branch: next }) })
     void refresh()
   }
@@ -71,7 +72,7 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
   function choose(next: string) {
     setOpen(false)
     if (next === branch) return
-    if (status && status.files.length > 0) setAsked(next)
+    if (status && status.files.length > 0) setQuestion({ threadId, branch: next })
     else void switchTo(next)
   }
 
@@ -143,13 +144,13 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
       </PopoverRoot>
       <ModalDialog
         open={asked !== null}
-        onOpenChange={(open) => open || isBusy || setAsked(null)}
+        onOpenChange={(open) => open || isBusy || setQuestion(null)}
         title={translate('review.git.switch.title', { branch: asked ?? '' })}
         description={translate('review.git.switch.body', { branch: asked ?? '', count: status.files.length })}
         closeLabel={translate('action.close')}
         actions={
           <>
-            <Button variant="ghost" disabled={isBusy} onClick={() => setAsked(null)}>
+            <Button variant="ghost" disabled={isBusy} onClick={() => setQuestion(null)}>
               {translate('action.cancel')}
             </Button>
             <Button variant="primary" loading={isBusy} onClick={() => asked && void switchTo(asked)}>

@@ -38,7 +38,8 @@ export function PullForm({ disabled, ref, onChange, onFind }: PullFormProps): Re
           setReference(text)
           onChange()
         }}
-        disabled={disabled}
+        // Disabled it would lose the focus.
+        readOnly={disabled}
         spellCheck={false}
         autoComplete="off"
         data-pull-ref=""
