@@ -48,12 +48,14 @@ test('a comment is answered, and the work becomes a pull request and part of mai
   // Whatever the person's settings make of the branch that it began from.
   expect(remote.git('log', '--format=%s', 'main..lighthouse')).toBe('Plan\nTake notes')
   expect(remote.git('log', '--format=%s', 'main')).not.toContain('Plan')
+  await expect.poll(() => window.sidebar.innerHTML()).toContain(' · #1 · ')
 
   remote.setChecks(1, [{ name: 'build', status: 'COMPLETED', conclusion: 'SUCCESS' }])
   await home.take('Merge pull request', 'Merged pull request #1', () =>
     home.dialog.getByText('Checks: 1 passed').waitFor(),
   )
   expect(remote.git('show', 'main:plan.md')).toBe('Step')
+  await expect.poll(() => window.sidebar.innerHTML()).not.toContain(' · #1 · ')
   await expect.poll(() => git(place.folder, 'rev-list', '--count', 'main..origin/main')).toBe('1')
 
   await keyboard.press(home.card.getByRole('button', { name: 'Archive worktree' }).last())

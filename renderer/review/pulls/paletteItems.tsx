@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { isPlaceAvailable } from '#renderer/foundation/page/host.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PullRequestIcon } from '#renderer/kit/icons/icons.ts'
@@ -37,9 +38,13 @@ export const pullItems = (repositories: readonly PullRequestRepository[]): Thing
     }),
   )
 
+const none: readonly ThingItem[] = []
+
 export function usePullItems(): readonly ThingItem[] {
   const locale = useLocale()
   const repositories = usePullRequests(({ repositories }) => repositories)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
-  return useMemo(() => pullItems(repositories), [repositories, locale])
+  const items = useMemo(() => pullItems(repositories), [repositories, locale])
+  // Without code in the window there is no page for them to lead to.
+  return isPlaceAvailable('pulls') ? items : none
 }
