@@ -124,6 +124,15 @@ it('what is typed while a file is being saved stays, unsaved', async () => {
   await expect.poll(() => files.get('dd.ts')).toBe('one two')
 })
 
+it('what the agent adds to a file right after it was saved is no conflict', async () => {
+  const { files } = await showEditor({ 'ii.ts': 'one' }, ['ii.ts'])
+  await expect.poll(isInText).toBe(true)
+  files.set = (path, text) => Map.prototype.set.call(files, path, `${text} theirs`)
+  await keyboard('x{Control>}s{/Control}')
+  await expect.poll(text).toBe('xone theirs')
+  await isSaid('Saved')
+})
+
 it('a file that was deleted meanwhile is made anew', async () => {
   const { files } = await showEditor({ 'ee.ts': 'one' }, ['ee.ts'])
   await expect.poll(isInText).toBe(true)

@@ -57,7 +57,7 @@ function kindOf(path: string, answer: WorkspaceFileRead): FileKind {
   return { kind: 'text', text: content, isCut: truncated }
 }
 
-function imageOf(data: string, truncated: boolean): ImageFile | null {
+export function imageOf(data: string, truncated: boolean): ImageFile | null {
   const mime = sniffImageType(Uint8Array.from(headOf(data), (sign) => sign.charCodeAt(0)))
   if (!mime) return null
   const bytes = base64ByteLength(data)

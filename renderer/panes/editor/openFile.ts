@@ -186,7 +186,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     let told = await put(sent.baseRevision)
     // Deleted meanwhile: then it is made anew, which the Engine does only where nothing stands.
     if (told.answer?.status === 409 && (await readEditorFile(place, path, 1)) === 'missing') told = await put()
-    const result = told.kind === 'done' ? await confirm(sent.text, told.body) : resultOf(told)
+    const result = told.kind === 'done' ? await confirm(sent, told.body) : resultOf(told)
     if (result !== 'saved') set({ status: result })
     return result
   }
@@ -195,20 +195,22 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     answer?.status === 409 ? 'conflict' : kind === 'unknown' ? 'unconfirmed' : 'failed'
 
   /** Only what can be read again is saved. */
-  async function confirm(sent: string, written: { path: string; revision: string } | null): Promise<Written> {
+  async function confirm(sent: EditorDraft, written: { path: string; revision: string } | null): Promise<Written> {
     const disk = written?.path === path ? versionOf(await readEditorFile(place, path, null)) : null
-    if (!disk) return 'unconfirmed'
-    if (disk.text !== sent) {
+    if (!disk || disk.revision === sent.baseRevision) return 'unconfirmed'
+    const { revision } = written!
+    if (disk.revision === revision && disk.text !== sent.text) {
       set({ rival: disk })
       return 'conflict'
     }
-    if (disk.revision !== written!.revision) return 'unconfirmed'
     begin()
-    const typed = text() ?? draft()?.text ?? sent
-    const own = typed === sent ? null : { baseRevision: disk.revision, baseText: sent, text: typed }
-    settle(disk, own, own ? null : 'saved')
+    const typed = text() ?? draft()?.text ?? sent.text
+    const own = typed === sent.text ? null : { baseRevision: revision, baseText: sent.text, text: typed }
+    settle({ ...disk, revision, text: sent.text }, own, own ? null : 'saved')
     void flushRecord(kept.key)
     onSaved()
+    // Somebody, the agent for instance, has gone on from there already.
+    if (disk.revision !== revision) meet(disk)
     return 'saved'
   }
 

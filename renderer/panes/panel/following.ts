@@ -9,7 +9,7 @@ import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { itemPath, toolCategory } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
 import { openFileInEditor, openWorkPane, useWorkPane, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
-import { showWhenHandsAreFree } from './handsFree.ts'
+import { allowOpening, showWhenHandsAreFree } from './handsFree.ts'
 import { useEditorScope } from './useEditorScope.ts'
 
 /** The newest call of the running turn that is under way. */
@@ -39,6 +39,7 @@ export function useFollowing(): void {
   const isOn = following && !isHome
   const call = useConversationPart(({ state }) => (isOn ? callUnderWay(state) : null))
   const show = useShowWork()
+  useAllowedOpening()
   const last = useRef<string | null>(null)
   const follow = useEffectEvent(({ id, item }: ToolEntry) => {
     if (last.current === id) return
@@ -57,16 +58,15 @@ function useShowWork() {
   const [, setPane] = useActivePane()
   const { set: setTarget } = useReviewTarget()
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
-  const mayOpen = useMayOpen()
   const shownScope = useLatest(scope)
 
   return (item: EngineItem) => {
     const path = workspaceRelativePath(itemPath(item), folder)
     const pane = paneOfWork(item, path)
     if (!pane) return
-    showWhenHandsAreFree(() => {
+    showWhenHandsAreFree((mayOpen) => {
       if (shownScope.current !== scope || !WorkPaneStore.getState().followAgent) return
-      const switcher = mayOpen.current ? openPane : setPane
+      const switcher = mayOpen ? openPane : setPane
       if (pane === 'editor') return openFileInEditor(switcher, path!, scope, null, false)
       if (pane === 'review' && path !== null && !isShared) setTarget({ path })
       openWorkPane(switcher, pane)
@@ -84,11 +84,12 @@ function useLatest<Value>(value: Value) {
 }
 
 /** Not over the conversation in a narrow window, and not again in a turn in which the person has closed it. */
-function useMayOpen() {
+function useAllowedOpening() {
   const turn = useConversationPart(({ state }) => state.activeTurnId)
   const isWide = useLayout(({ wide }) => wide)
   const isClosed = useLayout(({ wide, rightOpen, rightParked }) => wide && !rightOpen && !rightParked)
   const [closed, setClosed] = useState({ is: isClosed, turn: null as string | null })
   if (closed.is !== isClosed) setClosed({ is: isClosed, turn: isClosed ? turn : closed.turn })
-  return useLatest(isWide && (turn === null || closed.turn !== turn))
+  const mayOpen = isWide && (turn === null || closed.turn !== turn)
+  useLayoutEffect(() => allowOpening(mayOpen), [mayOpen])
 }

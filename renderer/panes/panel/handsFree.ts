@@ -8,7 +8,13 @@ function isTypingInPanel(): boolean {
   return focused !== null && focused.closest('[data-right-panel]') !== null && isEditableTarget(focused)
 }
 
-let waiting: (() => void) | null = null
+type Show = (mayOpen: boolean) => void
+
+let waiting: Show | null = null
+
+/** Whether the panel may open for it. Else only its pane changes, out of sight. */
+let mayOpen = true
+export const allowOpening = (may: boolean): void => void (mayOpen = may)
 
 function look() {
   // The focus has left, and hasn't arrived yet.
@@ -16,7 +22,7 @@ function look() {
     if (!waiting || isTypingInPanel()) return
     const show = waiting
     forget()
-    show()
+    show(mayOpen)
   })
 }
 
@@ -26,10 +32,10 @@ function forget() {
 }
 
 /** Shows it now, or once the panel's field has lost the focus. Of several, only the last is still worth showing then. */
-export function showWhenHandsAreFree(show: () => void): void {
+export function showWhenHandsAreFree(show: Show): void {
   if (!isTypingInPanel()) {
     forget()
-    show()
+    show(mayOpen)
     return
   }
   if (!waiting) addEventListener('focusout', look)

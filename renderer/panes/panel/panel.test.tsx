@@ -1,12 +1,14 @@
 import '#core/look/index.css'
 import { useEffect } from 'react'
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { fill } from '#renderer/foundation/slots.ts'
-import { writePref } from '#renderer/foundation/kept/prefs.ts'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { flushRecord } from '#renderer/foundation/kept/records.ts'
 import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
+import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
 import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
 import { setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
@@ -225,6 +227,19 @@ describe('following', () => {
     call('a', run)
     await expect.poll(shown).toBe('terminal')
     await expect.poll(() => document.activeElement).toBe(tab('terminal'))
+  })
+
+  it('lets the agent’s browser lie over nothing in a narrow window', async () => {
+    let show = () => {}
+    const onShow = (heard: () => void) => {
+      show = heard
+      return () => {}
+    }
+    await showPanel({ panes, width: 1100, host: { browser: { onShow } as unknown as HostApi['browser'] } })
+    show()
+    expect(readPref(viewKeys(viewScope('/work', null)).pane)).toBe('browser')
+    await new Promise((done) => setTimeout(done, 100))
+    expect(one('[data-shell]')?.dataset.right).toBe('none')
   })
 
   it('leaves the panel shut for a turn in which it was closed', async () => {
