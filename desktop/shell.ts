@@ -533,7 +533,7 @@ export interface WebView {
   /** A new document begins. */
   readonly onNavigationStart: Listen<[url: string]>
   /** It is there, or the address changed within the old one. */
-  readonly onNavigated: Listen<[url: string]>
+  readonly onNavigated: Listen<[url: string, sameDocument: boolean]>
   /** The number and name that browsers give network errors. */
   readonly onFailed: Listen<[failure: { url: string; code: number; name: string }]>
   readonly onConsole: Page['onConsole']

@@ -214,7 +214,8 @@ test('what a page asks is asked by the application, and who signed in stays so a
   await hands.press(20, 180)
   const box = await application.dialog('message')
   expect(await box.locator('body').innerText()).toContain('Careful')
-  await box.keyboard.press('Enter')
+  // It is gone before the key is up again.
+  await box.keyboard.press('Enter').catch(() => {})
 
   await hands.press(10, 220)
   const state = await until('the bill', async () => {

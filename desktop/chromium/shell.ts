@@ -169,6 +169,11 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     log,
     clipboard: services.clipboard,
     userAgent: async () => (await running.now().root.send('Browser.getVersion')).userAgent,
+    async sharpness() {
+      const [page] = pages.keys()
+      const found = await page?.call('() => devicePixelRatio').catch(() => 1)
+      return typeof found === 'number' ? found : 1
+    },
   })
   const { dialogs, menus } = createDrawn(inside, {
     system: process.platform,

@@ -124,16 +124,22 @@ test('It is used in its picture: keys, choices and the clipboard', async () => {
   await until(async () => (await page('colour()')) === '192,0,0')
 })
 
-test('Out of sight it rests, and is there again when it is needed', async () => {
+test('Out of sight it rests and is silent, and is there again when it is needed', async () => {
+  await inView('void document.body.append(new Audio())')
+  // Whoever looked had their keys in it.
+  await page('stream.send({ kind: "focus", focused: true })')
+  await until(() => inView('document.hasFocus()'))
   all.shell.views.show(window, null)
   await until(() => page('seen.empty'))
   await until(async () => (await inView('document.visibilityState')) === 'hidden')
+  expect(await inView('document.querySelector("audio").muted')).toBe(true)
   const { length } = await view.picture({ format: 'png', maxWidth: 200 })
   expect(length).toBeGreaterThan(100)
   const before = await page('seen.pictures')
   all.shell.views.show(window, view)
   await until(async () => (await page('seen.pictures')) !== before)
   expect(await inView('document.visibilityState')).toBe('visible')
+  await until(async () => !(await inView('document.querySelector("audio").muted')))
 })
 
 test('Where it may not go it stays, by a redirect too', async () => {
@@ -186,6 +192,22 @@ test('What fails is named, and the stored goes when it is cleared', async () => 
   await until(() => view.title === 'Secondperson=ada')
   await all.shell.views.clear('one')
   expect(await inView('document.cookie')).toBe('')
+})
+
+test('Its pictures are as sharp as the screen, those for others as wide as they were asked for', async () => {
+  await page('void Object.defineProperty(window, "devicePixelRatio", { value: 2 })')
+  const sharp = (await all.shell.views.open({
+    partition: 'sharp',
+    size: { width: 400, height: 300 },
+    rules,
+  })) as WebView
+  sharp.load(`${address}/`)
+  all.shell.views.show(window, sharp)
+  await until(() => page('seen.width === 800 && seen.height === 600'))
+  const picture = Buffer.from(await sharp.picture({ format: 'png', maxWidth: 200 }))
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([200, 150])
+  all.shell.views.show(window, view)
+  sharp.close()
 })
 
 test('With its last page its browser ends', async () => {

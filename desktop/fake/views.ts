@@ -63,7 +63,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
     const hearers = new Set<Parameters<WebView['intercept']>[0]>()
     const changed = createSignal()
     const started = createSignal<[string]>()
-    const navigated = createSignal<[string]>()
+    const navigated = createSignal<[url: string, sameDocument: boolean]>()
     const failed = createSignal<[{ url: string; code: number; name: string }]>()
     const lines = createSignal<Parameters<Parameters<WebView['onConsole']>[0]>>()
     const dialogs = createSignal<[WebDialog]>()
@@ -76,13 +76,14 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       changed.tell()
       await soon()
       if (closed) return false
-      started.tell(url)
-      const may = rules.mayLoad(view, { url, main: true })
+      const sameDocument = url.startsWith(`${view.url}#`)
+      if (!sameDocument) started.tell(url)
+      const may = sameDocument || rules.mayLoad(view, { url, main: true })
       loading = false
       if (may) {
         move()
         title = named
-        navigated.tell(url)
+        navigated.tell(url, sameDocument)
       } else failed.tell({ url, code: -3, name: 'ERR_ABORTED' })
       changed.tell()
       return may

@@ -104,7 +104,8 @@ test('a person fills in a form, answers a page, downloads, and follows it into a
   await pane.press(130)
   const box = await application.dialog('message')
   expect(await box.locator('body').innerText()).toContain('Careful')
-  await box.keyboard.press('Enter')
+  // It is gone before the key is up again.
+  await box.keyboard.press('Enter').catch(() => {})
   await pane.press(170)
   await page.getByText('Downloaded bill').first().waitFor()
   await pane.press(210)

@@ -19,6 +19,8 @@ export interface ForeignBrowserNeeds {
   log(line: string): void
   /** How the browser that the person knows names itself. */
   userAgent(): Promise<string>
+  /** How many points of the screen the application's pages have for one of theirs. */
+  sharpness(): Promise<number>
 }
 
 export interface ForeignBrowser {
@@ -26,6 +28,7 @@ export interface ForeignBrowser {
   /** Where files lie while they are being downloaded. */
   readonly downloads: string
   readonly ended: boolean
+  readonly sharpness: number
   /** A page was attached; it is held until it is told to run. */
   readonly onPage: Listen<[session: Session]>
   readonly onEnded: Listen
@@ -34,6 +37,8 @@ export interface ForeignBrowser {
 
 const startPatience = 20_000
 const endPatience = 4_000
+/** Sharper pictures than that only cost time. */
+const sharpest = 2
 
 export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: string): Promise<ForeignBrowser> {
   const { clock, log } = needs
@@ -42,7 +47,9 @@ export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: st
   // What an earlier run has begun is of no use to anybody.
   rmSync(downloads, { recursive: true, force: true })
   mkdirSync(downloads, { recursive: true, mode: 0o700 })
-  const flags = foreignFlags({ folder, root: needs.root, userAgent: await needs.userAgent() })
+  const [userAgent, found] = await Promise.all([needs.userAgent(), needs.sharpness()])
+  const sharpness = Math.max(1, Math.min(found, sharpest))
+  const flags = foreignFlags({ folder, root: needs.root, userAgent, sharpness })
   const process = startProcess(needs.browser, flags, foreignEnvironment(needs.environment, folder), clock)
   await process.started
   const { root, onClosed } = connect(process.to, process.from, log)
@@ -84,6 +91,7 @@ export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: st
   return {
     root,
     downloads,
+    sharpness,
     get ended() {
       return ended
     },

@@ -27,11 +27,13 @@ const always = [
   '--host-resolver-rules=MAP ridavuz.invalid ~NOTFOUND, MAP *.ridavuz.invalid ~NOTFOUND',
 ]
 
-export const foreignFlags = (needs: { folder: string; root: boolean; userAgent: string }) => [
+export const foreignFlags = (needs: { folder: string; root: boolean; userAgent: string; sharpness: number }) => [
   ...always,
   `--user-data-dir=${needs.folder}`,
   // Else it would say that nobody sees its windows, and some pages would refuse.
   `--user-agent=${needs.userAgent}`,
+  // A page alone can't have its pictures made sharper.
+  `--force-device-scale-factor=${needs.sharpness}`,
   ...(needs.root ? ['--no-sandbox'] : []),
 ]
 

@@ -37,6 +37,8 @@ export interface ForeignPageNeeds {
   clock: Clock
   clipboard: Clipboard
   partition: string
+  /** Of its browser: points of a picture for one of the page's. */
+  sharpness: number
   size: Size
   rules: WebRules
   awake: Map<number, number>
@@ -49,7 +51,7 @@ const patience = 2_000
 const picturePatience = 20_000
 
 export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
-  const { root, session, clock, partition } = needs
+  const { root, session, clock, partition, sharpness } = needs
   const { targetId } = session.target!
   const downloads: DownloadSignal = createSignal()
   const crashed = createSignal()
@@ -58,6 +60,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   const pictures = createSignal<[Picture]>()
   const interceptors = new Set<Parameters<WebView['intercept']>[0]>()
   let { size } = needs
+  let isSeen = false
   /** Until it is drawn again. */
   let waking: Promise<void> | null = null
 
@@ -116,8 +119,11 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
 
   function resize({ width, height }: Size) {
     size = { width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) }
-    session.tell('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
+    session.tell('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: sharpness, mobile: false })
   }
+
+  /** Whether it believes to have the keyboard. As long as it does, it never rests. */
+  const focus = (enabled: boolean) => session.tell('Emulation.setFocusEmulationEnabled', { enabled })
 
   async function takePicture({ format, quality, maxWidth }: Parameters<WebView['picture']>[0]) {
     await awake.wake()
@@ -126,7 +132,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     const { data } = await session.send('Page.captureScreenshot', {
       format,
       ...(quality === undefined ? {} : { quality }),
-      clip: { x: shown.pageX, y: shown.pageY, width, height, scale: Math.min(1, maxWidth / width) },
+      clip: { x: shown.pageX, y: shown.pageY, width, height, scale: Math.min(1, maxWidth / width) / sharpness },
     })
     return Buffer.from(data, 'base64')
   }
@@ -207,6 +213,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     watch(see) {
       const offs = [pictures.on((picture) => see({ picture })), cursors.on((cursor) => see({ cursor })), awake.hold()]
       let watched = true
+      isSeen = true
       const woken = awake.wake().then(() => {
         if (waking === woken) waking = null
         if (watched) screencast.start()
@@ -214,19 +221,20 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
       waking = woken
       return () => {
         if (!watched) return
-        watched = false
+        watched = isSeen = false
         for (const off of offs) off()
         screencast.stop()
+        focus(false)
       }
     },
     input(given) {
-      needs.touched()
+      if (given.kind !== 'focus') needs.touched()
       const at = 'x' in given ? input.place(given) : null
       // All of them hear it, whoever takes it.
       const taken = [...interceptors].map((hear) => hear(given, at)).some(Boolean)
       if (taken) return
       const send = () => {
-        if (given.kind === 'focus') session.tell('Emulation.setFocusEmulationEnabled', { enabled: given.focused })
+        if (given.kind === 'focus') focus(given.focused && isSeen)
         else {
           screencast.hurry()
           input.send(given)

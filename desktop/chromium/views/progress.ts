@@ -17,7 +17,7 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
   const { targetId } = session.target!
   const changed = createSignal()
   const started = createSignal<[string]>()
-  const navigated = createSignal<[string]>()
+  const navigated = createSignal<[url: string, sameDocument: boolean]>()
   const failed = createSignal<[{ url: string; code: number; name: string }]>()
   const state = { title: '', loading: false, back: false, forward: false }
 
@@ -29,8 +29,8 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
     changed.tell()
   }
 
-  function arrive(url: string) {
-    navigated.tell(url)
+  function arrive(url: string, sameDocument: boolean) {
+    navigated.tell(url, sameDocument)
     readHistory().catch(() => {})
   }
 
@@ -67,14 +67,14 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
   session.on('Page.frameStoppedLoading', ({ frameId }) => setLoading(frameId, false))
   frames.onNavigationStart(({ main, url, sameDocument }) => {
     if (!main) return
-    if (sameDocument) arrive(url)
+    if (sameDocument) arrive(url, true)
     else started.tell(url)
   })
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
     state.title = ''
     if (frame.unreachableUrl) void fail(frame.unreachableUrl)
-    else arrive(frame.url)
+    else arrive(frame.url, false)
   })
 
   return {

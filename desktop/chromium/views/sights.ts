@@ -17,6 +17,8 @@ interface Stream {
   picture: Picture | null
   pictureAt: number
   cursor: string
+  /** The person's keys go to whichever page it shows. */
+  focused: boolean
   waiting: (() => void) | null
   unwatch: Off
 }
@@ -51,6 +53,7 @@ export function createSights(): Sights {
       if ('cursor' in sight) news(stream, sight)
       else news(stream, { picture: sight.picture, pictureAt: stream.seen + 1 })
     })
+    if (stream.focused) foreign.input({ kind: 'focus', focused: true })
     const off = foreign.view.onClosed(() => {
       if (shown.get(page) === foreign) shown.delete(page)
       watch(page, stream)
@@ -80,6 +83,7 @@ export function createSights(): Sights {
       picture: null,
       pictureAt: 0,
       cursor: 'default',
+      focused: false,
       waiting: null,
       unwatch: () => {},
     }
@@ -97,11 +101,17 @@ export function createSights(): Sights {
       const stream = streams.get(page)
       if (stream) watch(page, stream)
     },
-    hear(page, [what, number, input]) {
+    hear(page, [what, number, value]) {
+      const known = streams.get(page)
+      const stream = known?.number === number ? known : null
       if (what === 'close') {
         last.set(page, Math.max(last.get(page) ?? 0, number as number))
-        if (streams.get(page)?.number === number) forget(page)
-      } else if (what === 'input' && streams.get(page)?.number === number) shown.get(page)?.input(input as ViewInput)
+        if (stream) forget(page)
+      } else if (what === 'input' && stream) {
+        const input = value as ViewInput
+        if (input.kind === 'focus') stream.focused = input.focused
+        shown.get(page)?.input(input)
+      }
     },
     async answer(page, url) {
       const number = Number(url.pathname.slice(sightPath.length))

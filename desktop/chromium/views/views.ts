@@ -58,6 +58,7 @@ export function createViews(needs: ViewsNeeds) {
         root,
         session,
         partition,
+        sharpness: browser.sharpness,
         awake,
         clock: needs.clock,
         clipboard: needs.clipboard,

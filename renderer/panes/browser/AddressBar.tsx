@@ -19,7 +19,7 @@ import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { giveFocus } from '#renderer/shell/stores/elements.ts'
 import styles from './browser.module.css'
 import { pageField } from './page/PageView.tsx'
-import type { SideBrowser, SideBrowserState } from './sideBrowser.ts'
+import { placeOf, type SideBrowser, type SideBrowserState } from './sideBrowser.ts'
 import { activeBrowserTab, isHttpUrl } from './tabs.ts'
 
 export const addressField = '[data-browser-address]'
@@ -76,8 +76,8 @@ function AddressField({ browser, state }: AddressBarProps) {
   const own = url ?? ''
   const field = useRef<HTMLInputElement>(null)
   // What is written there ends when the person goes elsewhere.
-  const [written, write] = useState({ text: '', since: -1 })
-  const text = written.since === state.moves ? written.text : own
+  const [written, write] = useState({ text: '', at: '' })
+  const text = written.at === placeOf(state) ? written.text : own
 
   /** The keys go on in the page, as far as there is one. */
   function leave() {
@@ -89,16 +89,16 @@ function AddressField({ browser, state }: AddressBarProps) {
     if (!text.trim()) return
     const going = browser.navigate(text)
     // Until the host has said where that leads.
-    write({ text, since: browser.store.getState().moves })
+    write({ text, at: placeOf(browser.store.getState()) })
     if (!(await going)) return
-    write({ text: '', since: -1 })
+    write({ text: '', at: '' })
     requestAnimationFrame(leave)
   }
   function hearKey(event: KeyboardEvent) {
     if (event.key !== 'Escape' || isImeComposing(event)) return
     event.preventDefault()
     event.stopPropagation()
-    write({ text: '', since: -1 })
+    write({ text: '', at: '' })
     leave()
   }
 
@@ -119,8 +119,12 @@ function AddressField({ browser, state }: AddressBarProps) {
         value={text}
         onFocus={({ currentTarget }) => currentTarget.select()}
         onChange={({ currentTarget }) => {
-          browser.touch('writing')
-          write({ text: currentTarget.value, since: state.moves })
+          browser.holdTab()
+          write({ text: currentTarget.value, at: placeOf(state) })
+        }}
+        onBlur={({ currentTarget }) => {
+          // Whoever only looks into another window comes back to it.
+          if (document.activeElement !== currentTarget) browser.touch('going')
         }}
         onKeyDown={hearKey}
       />

@@ -44,12 +44,7 @@ export function PageTools(props: PageToolsProps): ReactNode {
       <PageSize viewport={viewport} onChange={onViewport} />
       <span className="space" />
       <PickElement key={id} host={host} browser={browser} isEmpty={isEmpty} />
-      <AnnotateButton
-        key={`${state.page?.generation} ${id} ${url}`}
-        disabled={isEmpty || picture.isBusy}
-        take={picture.take}
-        attach={picture.attach}
-      />
+      <AnnotateButton disabled={isEmpty || picture.isBusy} take={picture.take} attach={picture.attach} />
       <IconButton
         {...small}
         label={translate('browser.screenshot_to_chat')}

@@ -3,6 +3,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CloseIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
 import strip from '#renderer/panes/terminal/terminal.module.css'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import type { SideBrowser } from './sideBrowser.ts'
 import { activeBrowserTab, type BrowserTab, type BrowserTabs, browserTabLabel, mostBrowserTabs } from './tabs.ts'
 
@@ -29,6 +30,11 @@ export function TabStrip({ browser, tabs }: { browser: SideBrowser; tabs: Browse
 
 const showTab = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
+/** The button that had it is gone with its tab. */
+function keepFocus() {
+  if (!focusedElement()) giveFocus(document.querySelector<HTMLElement>('[data-browser-tab][aria-pressed="true"]'))
+}
+
 function Leaf({ tab, isActive, browser }: { tab: BrowserTab; isActive: boolean; browser: SideBrowser }) {
   const name = browserTabLabel(tab, translate('browser.new_tab'))
   return (
@@ -47,7 +53,10 @@ function Leaf({ tab, isActive, browser }: { tab: BrowserTab; isActive: boolean; 
         type="button"
         aria-label={translate('common.pair', { a: translate('browser.close_tab'), b: name })}
         className={strip.shut}
-        onClick={() => browser.close(tab.id)}
+        onClick={() => {
+          browser.close(tab.id)
+          requestAnimationFrame(keepFocus)
+        }}
       >
         <CloseIcon size={12} />
       </button>

@@ -87,6 +87,24 @@ it('lists what the agent opens, but leaves a page in which somebody is typing', 
   await expect.poll(tabNames).toEqual(['Page /mine', 'Page /again'])
   expect(current()).toBe('Page /mine')
   await expect.poll(() => browser.active).toBe(own)
+
+  await address.fill('http://c.org/half')
+  opens('own-0-3', 'http://b.org/third')
+  await expect.poll(tabNames).toEqual(['Page /mine', 'Page /third'])
+  await expect.poll(() => browser.active).toBe(own)
+  await expect.element(address).toHaveValue('http://c.org/half')
+})
+
+it('a tab that is closed by its button leaves the keyboard to the next', async () => {
+  await showBrowser()
+  for (const name of ['one', 'two']) {
+    follow(`http://a.org/${name}`)
+    await expect.poll(current).toBe(`Page /${name}`)
+  }
+  const closing = page.getByRole('button', { name: 'Close tab · Page /two' })
+  ;(closing.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => document.activeElement?.textContent).toBe('Page /one')
 })
 
 it('another folder begins with an empty tab, and answers of the old one are late', async () => {
@@ -162,6 +180,10 @@ it('a picture goes into the message, with boxes or without, unless the person ha
   const drawing = page.getByRole('dialog').getByLabelText('Mark up the page').last()
   await expect.element(drawing).toHaveFocus()
   await userEvent.keyboard(' {ArrowRight}{ArrowDown} ')
+  // The page goes on by itself; what is drawn on its picture stays.
+  browser.pages.set(browser.active, 'http://a.org/moved')
+  browser.tell()
+  await expect.poll(current).toBe('Page /moved')
   await page.getByRole('dialog').getByRole('button', { name: 'Add picture to your message' }).click()
   await expect.poll(() => images).toHaveLength(2)
   expect(images[1]).not.toEqual(images[0])

@@ -33,6 +33,9 @@ export interface SideBrowserState {
 
 export type SideBrowser = ReturnType<typeof createSideBrowser>
 
+/** What the person has before them. It is another one whenever they go elsewhere, or are taken there. */
+export const placeOf = ({ tabs, moves }: SideBrowserState) => `${activeBrowserTab(tabs).id} ${moves}`
+
 /** As long as a page is the person's after they have written in it. */
 const handsStayFor = 3000
 
@@ -86,7 +89,7 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
     const isTyping = clock.now() - wrote < handsStayFor
     if (url === null || tabId === nobodysTab || isTyping) {
       set({ tabs })
-      void move({ op: 'selectTab', tabId: id, url: activeBrowserTab(tabs).url })
+      void ask({ op: 'selectTab', tabId: id, url: activeBrowserTab(tabs).url })
       return
     }
     const isListed = tabs.tabs.some((tab) => tab.id === tabId)
@@ -100,14 +103,15 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
   }
 
   /** These are listed for as long as the host has them. */
-  function withOpened(state: BrowserTabs, { opened: there = [] }: BrowserState): BrowserTabs {
+  function withOpened(state: BrowserTabs, { opened: there = [], behind = [] }: BrowserState): BrowserTabs {
     const before = opened
     opened = new Set(there.map(({ id }) => id))
     const gone = state.tabs.filter(({ id }) => before.has(id) && !opened.has(id))
     const left = gone.reduce((tabs, { id }) => closeBrowserTab(tabs, id), state)
     const added = there.filter(({ id }) => !left.tabs.some((tab) => tab.id === id))
-    const tabs = left.tabs.map((tab) => there.find(({ id }) => id === tab.id) ?? tab)
-    return there.length > 0 || left !== state ? { tabs: [...tabs, ...added], activeId: left.activeId } : state
+    const known = [...there, ...behind.filter(({ url }) => url !== null)]
+    const tabs = left.tabs.map((tab) => known.find(({ id }) => id === tab.id) ?? tab)
+    return known.length > 0 || left !== state ? { tabs: [...tabs, ...added], activeId: left.activeId } : state
   }
 
   function hearConsole({ tabId, entries }: ConsoleList) {
@@ -118,15 +122,19 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
   // What the person does -----------------------------------------------------------------------------------------------
 
   /** What was asked before is late. Null: this is late itself, or the host has refused it. */
-  async function move(command: BrowserCommand): Promise<BrowserState | null> {
+  async function ask(command: BrowserCommand): Promise<BrowserState | null> {
     const isLatest = begin()
     isMoving = true
-    set(({ moves }) => ({ moves: moves + 1 }))
     const answer = await host.command(command, generation).catch(() => null)
     if (!isLatest()) return null
     isMoving = false
     if (answer) hear(answer)
     return answer
+  }
+
+  function move(command: BrowserCommand) {
+    set(({ moves }) => ({ moves: moves + 1 }))
+    return ask(command)
   }
 
   /** Every change of the tab in front. `goes`: its page isn't the one that the host has there. */
@@ -146,19 +154,20 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
     start(): Off {
       const offs = [host.onState(hear), host.onConsole(hearConsole)]
       let isOver = false
-      const ask = async () => {
+      const begins = async () => {
         const state = await host.command({ op: 'state', tabId: activeId() }, generation).catch(() => null)
         if (isOver) return
         if (state) hear(state)
         set({ isReady: true })
         await readConsole()
       }
-      void ask()
+      void begins()
       return () => {
         isOver = true
         for (const off of offs) off()
         begin()
         isMoving = false
+        wrote = Number.NEGATIVE_INFINITY
         set({ isReady: false })
       }
     },
@@ -194,7 +203,9 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
       return true
     },
     clearConsole: () => void host.clearConsole(activeId()).then(hearConsole, () => {}),
-    /** The person writes in the page or its address, or goes somewhere: then another tab may be what they wanted. */
+    /** The person writes in the page, or goes somewhere: then another tab may be what they wanted. */
     touch: (how: 'writing' | 'going') => void (wrote = how === 'writing' ? clock.now() : Number.NEGATIVE_INFINITY),
+    /** They write an address for this tab, for as long as it takes them. */
+    holdTab: () => void (wrote = Number.POSITIVE_INFINITY),
   }
 }

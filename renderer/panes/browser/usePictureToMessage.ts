@@ -4,7 +4,7 @@ import type { MessageImage } from '#core/records/images.ts'
 import { activeComposer } from '#renderer/foundation/kept/composer.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import type { BrowserHost, SideBrowser } from './sideBrowser.ts'
+import { type BrowserHost, placeOf, type SideBrowser } from './sideBrowser.ts'
 import { activeBrowserTab } from './tabs.ts'
 
 /** The composer that has the person's attention; without one they are told so. */
@@ -32,13 +32,12 @@ export function usePictureToMessage(host: BrowserHost, browser: SideBrowser) {
   async function take(): Promise<MessageImage | null> {
     const composer = message.find()
     if (!composer) return null
-    const seen = () => {
-      const { tabs, moves } = browser.store.getState()
-      return `${activeBrowserTab(tabs).id} ${moves}`
-    }
+    const seen = () => placeOf(browser.store.getState())
     const before = seen()
     setBusy(true)
-    const taken = await host.captureScreenshot(before.split(' ')[0]!).catch(() => ({ ok: false }) as const)
+    const taken = await host
+      .captureScreenshot(activeBrowserTab(browser.store.getState().tabs).id)
+      .catch(() => ({ ok: false }) as const)
     setBusy(false)
     if (activeComposer() !== composer || seen() !== before) return null
     if (taken.ok) return { mime: taken.mime, dataBase64: taken.dataBase64 }
