@@ -45,7 +45,9 @@ async function attempt(name, run) { try { tried.push(name + ':' + (await run() ?
   await peer.setLocalDescription(await peer.createOffer())
   document.querySelector('h1').textContent = 'Tried ' + tried.join(' ')
 })()
-document.querySelector('button').onclick = () => { location.href = 'http://${at}/' }
+document.addEventListener('DOMContentLoaded', () => {
+  document.querySelector('button').onclick = () => { location.href = 'http://${at}/' }
+})
 </script></body></html>`
 
 const report = '# Findings\n\nIt is slow.\n\n## Why\n\nIt waits for the disk.\n'

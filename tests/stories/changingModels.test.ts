@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest } from '../helpers/forTest.ts'
 import { keyboard } from '../helpers/hands.ts'
@@ -43,5 +45,9 @@ test('whichever window changes the model, both name the one that the service is 
   // New conversations begin as before.
   await here.page.keyboard.press('Control+N')
   await expect.poll(() => chip(here)).toBe('claude-opus-5')
+  // The person writes another one into their settings file, and the window shows it without being touched.
+  const file = join(place.environment['RIDAVUZ_HOME']!, 'config.toml')
+  writeFileSync(file, readFileSync(file, 'utf8').replace('claude-opus-5', 'gpt-5.5'))
+  await expect.poll(() => chip(here)).toBe('gpt-5.5')
   expect(await application.quit()).toBe(0)
 })

@@ -3,6 +3,7 @@
  * storage, no cookies, no way to the page around them but messages, which only their own frame can send here.
  */
 import { type ReactNode, type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { useTypingKept } from './useTypingKept.ts'
 
 /** Pages of the application that run what they are sent. The host serves them with a policy that leaves them no network. */
 export type HostPage = '/widget-host.html'
@@ -23,6 +24,7 @@ interface ForeignFrameProps {
 
 export function ForeignFrame({ title, shows, onMessage, onLeave, ref }: ForeignFrameProps): ReactNode {
   const frame = useRef<HTMLIFrameElement>(null)
+  useTypingKept(frame)
   const hear = useEffectEvent(({ source, origin, data }: MessageEvent) => {
     const isOwn = source !== null && source === frame.current?.contentWindow && origin === 'null'
     if (isOwn && typeof data === 'object' && data !== null) onMessage?.(data)

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useMemo } from 'react'
+import { type ReactNode, useId, useMemo, useState } from 'react'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -22,8 +22,7 @@ export default restingDetail(function ArtifactsPane() {
   useLocale()
   const heading = useId()
   const list = useArtifacts()
-  const chosen = useWorkPane(({ selectedArtifactId }) => selectedArtifactId)
-  const shown = list && pickArtifact(list, chosen)
+  const shown = useShown(list)
   return (
     <section aria-labelledby={heading} data-pane="artifacts" className={styles.pane}>
       <div className={styles.strip}>
@@ -31,7 +30,7 @@ export default restingDetail(function ArtifactsPane() {
           {translate('artifacts.title')}
           {list && <CountTicker value={list.length} />}
         </h2>
-        {shown && (
+        {list && shown && (
           <fieldset aria-label={translate('artifacts.title')} className={styles.leaves}>
             {list.map((artifact) => (
               <Leaf key={artifact.id} artifact={artifact} isShown={artifact === shown} />
@@ -50,6 +49,16 @@ function useArtifacts(): readonly Artifact[] | null {
   const plan = latestPlan(usePlan(useThreadResourceKey({ followSeq: false })?.threadId ?? null))
   const read = useMemo(() => createArtifactsReader(folder, plan), [folder, plan])
   return useConversationPart(({ state }) => read(state))
+}
+
+/** The one that was chosen, else the first. It stays in view, whatever the agent makes meanwhile. */
+function useShown(list: readonly Artifact[] | null): Artifact | null {
+  const chosen = useWorkPane(({ selectedArtifactId }) => selectedArtifactId)
+  const [seen, see] = useState<{ chosen: string | null; id: string } | null>(null)
+  const before = seen?.chosen === chosen && list?.find(({ id }) => id === seen.id)
+  const shown = before || (list && pickArtifact(list, chosen))
+  if (shown && !before) see({ chosen, id: shown.id })
+  return shown
 }
 
 const Nothing = ({ hasConversation }: { hasConversation: boolean }): ReactNode => (

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { createDisk } from '#renderer/panes/editor/testing/disk.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
@@ -34,4 +34,35 @@ it('has the plan as a document that lies in no file', async () => {
   await expect.poll(() => world.settle(1000).then(leaves)).toEqual(['Resume uploads'])
   await expect.element(page.getByRole('heading', { name: 'Steps' })).toBeVisible()
   expect(page.getByRole('button', { name: 'Save a copy' }).query()).toBeNull()
+})
+
+it('leaves in view what the person writes about, with their words, whatever the agent makes meanwhile', async () => {
+  const answers: Record<string, unknown> = {}
+  const { call, say, start, end, world } = await showArtifacts({ answers }, { 'a.md': '# One\n\nTwo', 'b.md': 'Three' })
+  const write = (path: string) => {
+    const metadata = { tool_input: JSON.stringify({ path }) }
+    const item = { id: path, turn_id: 'next', kind: 'file_change', status: 'completed', summary: '', metadata }
+    call(path, { ...item, status: 'in_progress' })
+    say('item.completed', { item }, { item_id: path })
+  }
+  start()
+  write('a.md')
+  await expect.poll(() => world.settle().then(() => document.querySelectorAll('[data-review-block]').length)).toBe(2)
+  await page.getByRole('button', { name: /Section 2/ }).click()
+  await userEvent.keyboard('Why')
+  answers['GET /v1/threads/{id}/plan'] = { current: { title: 'Plan', steps: [{ step: 'Ask', status: 'pending' }] } }
+  write('b.md')
+  end()
+  await expect.poll(() => world.settle(1000).then(leaves)).toEqual(['Plan', 'a.md', 'b.md'])
+  await userEvent.keyboard(' two?')
+
+  const words = page.getByRole('textbox', { name: 'Add comment' })
+  await expect.element(words).toHaveValue('Why two?')
+  one('[data-artifact-chip$="b.md"]')!.click()
+  await expect.poll(() => world.settle().then(() => words.query())).toBeNull()
+  one('[data-artifact-chip$="a.md"]')!.click()
+  await expect.poll(() => world.settle().then(() => words.query())).toHaveProperty('value', 'Why two?')
+  await userEvent.click(page.getByRole('button', { name: 'Save', exact: true }))
+  await expect.poll(() => one('[data-artifact-comment]')?.textContent).toBe('Why two?')
+  expect(words.query()).toBeNull()
 })

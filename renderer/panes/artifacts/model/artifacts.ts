@@ -1,5 +1,6 @@
 /** Everything that a conversation has made, in one list: its plan, what its agents have published, and its files. */
 import { isRecord } from '#core/records/open.ts'
+import { itemMediaRefs, type MediaRef } from '#renderer/content/media/refs.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
 import { isOnlyText } from '#renderer/foundation/state/conversations/pace.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -18,9 +19,15 @@ export interface Artifact {
   title: string
   /** Where it is: a path, or a repository. */
   detail: string | null
-  /** Where it leads. A text has no file behind it. */
-  target: { path: string } | { url: string } | { branch: string } | { text: string }
+  /** Where it leads. A text has no file behind it, and a picture that a tool has returned lies with its turn. */
+  target: { path: string } | { url: string } | { branch: string } | { text: string } | ReturnedPicture
   editedAt: string | null
+}
+
+export interface ReturnedPicture {
+  picture: MediaRef
+  thread: string
+  turn: string
 }
 
 export const fileArtifactId = (threadId: string, path: string): string => `${threadId}:file:${path}`
@@ -38,6 +45,14 @@ function published(threadId: string, { dispatch, title, endedAt, lastAt, started
   if (!branch) return null
   const id = `${threadId}:branch:${detail ?? ''}:${branch}`
   return { id, kind: 'branch', title: branch, detail, target: { branch }, editedAt }
+}
+
+function picturesOf(thread: string, call: ToolEntry): Artifact[] {
+  const pictures = itemMediaRefs(call.item).filter(({ id }) => id?.startsWith('art_image_'))
+  return pictures.map((picture) => ({
+    ...{ id: `${thread}:media:${picture.id}`, kind: 'preview', title: translate('media.tool_image'), detail: null },
+    ...{ target: { picture, thread, turn: call.item.turn_id }, editedAt: timeOf(call) },
+  }))
 }
 
 const timeOf = ({ item }: ToolEntry) => item.ended_at ?? item.started_at ?? null
@@ -101,7 +116,12 @@ export function collectArtifacts(state: ThreadState, folder: string | null, plan
       if (path) addFile(path, namedArtifactKind(path, type), null)
     }
   }
-  return [...list, ...files.values()]
+  // They may be many, and come after what was written.
+  const pictures = new Map<string, Artifact>()
+  for (const picture of calls.toReversed().flatMap((call) => picturesOf(threadId, call))) {
+    if (!pictures.has(picture.id)) pictures.set(picture.id, picture)
+  }
+  return [...list, ...files.values(), ...pictures.values()]
 }
 
 /** Nothing is collected anew while a reply merely grows. */

@@ -66,6 +66,19 @@ it('lists each thing of a conversation once, with its last change', () => {
   ])
 })
 
+it('lists the pictures that tools have returned, each once', () => {
+  const revision = 'a'.repeat(64)
+  const id = `art_image_${revision}`
+  const returned = (item: string) => {
+    const kept = { id, revision, path: `artifacts/${id}.image`, kind: 'media', source: 'tool_media' }
+    const artifacts = [{ ...kept, item_id: item, content_type: 'image/png', size: 9 }]
+    return call(null, { id: item, kind: 'tool_call', ...({ artifacts } as object) })
+  }
+  const list = collectArtifacts(stateOf([returned('one'), returned('two'), call('a.md')]), null, null)
+  expect(list.map(({ id }) => id)).toEqual(['thr:file:a.md', `thr:media:${id}`])
+  expect(list[1]!.target).toMatchObject({ thread: 'thr', turn: 't', picture: { id, mime: 'image/png' } })
+})
+
 it('makes a document of a plan that has only steps', () => {
   const steps = [{ step: 'Look', status: 'completed' } as const, { step: 'Mend', status: 'pending' } as const]
   const plan = { title: null, objective: null, recommendedApproach: null, steps }

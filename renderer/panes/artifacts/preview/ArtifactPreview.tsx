@@ -19,8 +19,8 @@ import styles from '#renderer/panes/artifacts/artifacts.module.css'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
 import { textFormatOf } from '#renderer/panes/artifacts/model/kinds.ts'
 import { reviewBlocks } from '#renderer/panes/artifacts/review/blocks.ts'
-import { ChangeRequest } from '#renderer/panes/artifacts/review/ChangeRequest.tsx'
-import { useArtifactComments, useArtifactScope } from '#renderer/panes/artifacts/review/comments.ts'
+import { CHANGE_REQUEST, ChangeRequest } from '#renderer/panes/artifacts/review/ChangeRequest.tsx'
+import { useArtifactComments, useArtifactScope, useBegunWords } from '#renderer/panes/artifacts/review/comments.ts'
 import { ReviewBar } from '#renderer/panes/artifacts/review/ReviewBar.tsx'
 import { ReviewBlocks } from '#renderer/panes/artifacts/review/ReviewBlocks.tsx'
 import { useSaying } from '#renderer/panes/artifacts/review/useSaying.ts'
@@ -42,6 +42,7 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
   const [isLive, setLive] = useState(false)
   const [canLive, setCanLive] = useState(true)
   const [isAsking, setAsking] = useState(false)
+  const hasRequest = Boolean(useBegunWords(scope, CHANGE_REQUEST))
   const [section, setSection] = useState<number | null>(null)
   const [hasCopied, setCopied] = useState(false)
   useEffect(() => {
@@ -164,12 +165,14 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
             data-size="compact"
             label={translate('artifacts.request_changes')}
             icon={<AnnotateIcon size={16} />}
-            aria-expanded={isAsking}
+            aria-expanded={isAsking || hasRequest}
             onClick={() => setAsking(!isAsking)}
           />
         )}
       </div>
-      {isAsking && saying && <ChangeRequest {...{ artifact, saying }} onClose={() => setAsking(false)} />}
+      {(isAsking || hasRequest) && saying && (
+        <ChangeRequest {...{ artifact, saying }} isLeft={!isAsking} onClose={() => setAsking(false)} />
+      )}
       {body()}
       {saying && <ReviewBar {...{ title, scope, comments, saying }} />}
     </>

@@ -1,8 +1,10 @@
 /** What an artifact holds, read from where its conversation works. */
 import { useEffect, useState } from 'react'
+import { readMediaBytes } from '#renderer/content/media/readMedia.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
-import { type FileKind, fileOf } from '#renderer/panes/editor/kinds.ts'
+import { type FileKind, fileOf, imageOf } from '#renderer/panes/editor/kinds.ts'
 import { readEditorFile, useEditorPlace } from '#renderer/panes/editor/place.ts'
 import { isPdfName, PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
 import { readCloudFile } from '#renderer/shell/files/saving.ts'
@@ -25,13 +27,18 @@ export function useContent({ target, editedAt }: Artifact): FileKind | null {
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
   const readShared = useConversationPart(({ commands }) => commands.readFile)
   const [read, setRead] = useState<{ path: string; file: FileKind } | null>(null)
-  const path = 'path' in target ? target.path : null
+  const api = useHost(({ api }) => api)
+  const path = 'path' in target ? target.path : 'picture' in target ? target.picture.path : null
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that the agent has changed again is read again
   useEffect(() => {
     if (path === null) return
-    let isOver = false
+    const reading = new AbortController()
     async function readFile(path: string): Promise<FileKind | null> {
+      if ('picture' in target) {
+        const found = await readMediaBytes(api, target.thread, target.turn, target.picture, reading.signal)
+        return found.kind === 'image' ? imageOf(found.src.slice(found.src.indexOf(',') + 1), false) : nothing
+      }
       if (isShared) {
         const file = readShared ? await readCloudFile(readShared, path) : 'failed'
         return typeof file === 'string' ? nothing : fileOf(path, { ...file, truncated: false })
@@ -43,12 +50,10 @@ export function useContent({ target, editedAt }: Artifact): FileKind | null {
     void readFile(path)
       .catch(() => nothing)
       .then((file) => {
-        if (!isOver && file) setRead({ path, file: canShow(file) ? file : nothing })
+        if (!reading.signal.aborted && file) setRead({ path, file: canShow(file) ? file : nothing })
       })
-    return () => {
-      isOver = true
-    }
-  }, [place, isShared, readShared, path, editedAt])
+    return () => reading.abort()
+  }, [api, place, isShared, readShared, path, editedAt])
 
   if ('text' in target) return { kind: 'text', text: target.text, isCut: false }
   if (path === null) return nothing

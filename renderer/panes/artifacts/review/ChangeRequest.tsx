@@ -3,6 +3,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import { keepBegunWords, useArtifactScope } from './comments.ts'
 import { changeRequestMessage } from './messages.ts'
 import type { Meeting, Saying } from './useSaying.ts'
 import { WordsForm } from './WordsForm.tsx'
@@ -10,10 +11,15 @@ import { WordsForm } from './WordsForm.tsx'
 interface ChangeRequestProps {
   artifact: Artifact
   saying: Saying
+  /** Only because words were begun in it. */
+  isLeft?: boolean
   onClose(): void
 }
 
-export function ChangeRequest({ artifact, saying, onClose }: ChangeRequestProps): ReactNode {
+export const CHANGE_REQUEST = 'request'
+
+export function ChangeRequest({ artifact, saying, isLeft = false, onClose }: ChangeRequestProps): ReactNode {
+  const scope = useArtifactScope(artifact)
   const [busy, setBusy] = useState(false)
   /** What would take the place of the draft. */
   const [waiting, setWaiting] = useState<string | null>(null)
@@ -24,13 +30,18 @@ export function ChangeRequest({ artifact, saying, onClose }: ChangeRequestProps)
     setProblem(null)
     const said = await saying.say(changeRequestMessage(artifact, text), meeting)
     setBusy(false)
-    if (said.ok) return onClose()
+    if (said.ok) {
+      keepBegunWords(scope, CHANGE_REQUEST, null)
+      return onClose()
+    }
     setWaiting('asks' in said ? text : null)
     setProblem(said.message)
   }
   return (
     <div className={styles.ask}>
       <WordsForm
+        {...{ scope, isLeft }}
+        about={CHANGE_REQUEST}
         label={translate('artifacts.request_changes')}
         placeholder={translate('artifacts.request_changes_placeholder')}
         done={translate('artifacts.send_to_session')}

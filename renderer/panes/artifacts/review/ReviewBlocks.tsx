@@ -9,7 +9,7 @@ import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
 import { type PendingComment, queuePendingComment, removePendingComments } from '#renderer/review/comments/pending.ts'
 import type { ReviewBlock } from './blocks.ts'
-import { rewriteComment } from './comments.ts'
+import { keepBegunWords, rewriteComment, useBegunWords } from './comments.ts'
 import { WordsForm } from './WordsForm.tsx'
 
 interface ReviewBlocksProps {
@@ -29,69 +29,74 @@ const ownPress = 'a, button, input, textarea, select, summary, label, [role="but
 const isPlainPress = ({ target }: MouseEvent) =>
   !(target as Element).closest(ownPress) && (getSelection()?.isCollapsed ?? true)
 
-export function ReviewBlocks(props: ReviewBlocksProps): ReactNode {
-  const { blocks, isMarkdown, title, scope, comments, open, onOpen } = props
-  /** What was begun about a section before another one was opened. */
-  const begun = useRef(new Map<number, string>())
-  return blocks.map(({ text, excerpt }, at) => {
-    const section = at + 1
-    const own = comments.filter(({ startLine }) => startLine === section)
-    const isOpen = open === section
-    const close = () => {
-      begun.current.delete(section)
-      onOpen(null)
-    }
-    const say = (text: string) => {
-      queuePendingComment(scope, { path: title, startLine: section, endLine: section, snippet: excerpt, text })
-      close()
-    }
-    return (
-      // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: its button does the same
-      <section
-        // biome-ignore lint/suspicious/noArrayIndexKey: a section is known by its place
-        key={at}
-        className={styles.block}
-        data-review-block={at}
-        data-commented={own.length > 0 || isOpen ? '' : undefined}
-        onClick={(event) => isPlainPress(event) && onOpen(section)}
-      >
-        <BlockText text={text} isMarkdown={isMarkdown} />
-        <IconButton
-          data-size="compact"
-          className={styles.later}
-          label={translate('common.pair', {
-            a: translate('artifacts.add_comment'),
-            b: translate('artifacts.section', { n: formatNumber(section) }),
-          })}
-          icon={<AddCommentIcon size={16} />}
-          onClick={() => onOpen(section)}
-        />
-        {(own.length > 0 || isOpen) && (
-          // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: no press in here is one on the text
-          <div className={styles.notes} onClick={(event) => event.stopPropagation()}>
-            {own.length > 0 && (
-              <ul>
-                {own.map((comment) => (
-                  <Comment key={comment.id} scope={scope} comment={comment} />
-                ))}
-              </ul>
-            )}
-            {isOpen && (
-              <WordsForm
-                label={translate('artifacts.add_comment')}
-                placeholder={translate('artifacts.add_comment_placeholder')}
-                done={translate('editor.save')}
-                text={begun.current.get(section) ?? ''}
-                onDone={say}
-                onChange={(text) => begun.current.set(section, text)}
-                onClose={close}
-              />
-            )}
-          </div>
-        )}
-      </section>
-    )
+export const ReviewBlocks = ({ blocks, comments, open, ...rest }: ReviewBlocksProps): ReactNode =>
+  blocks.map((block, at) => {
+    // What was said about the end of a text that has become shorter stands at its end.
+    const own = comments.filter(({ startLine }) => Math.min(startLine, blocks.length) === at + 1)
+    // biome-ignore lint/suspicious/noArrayIndexKey: a section is known by its place
+    return <Section key={at} {...rest} {...{ block, section: at + 1, own, isOpen: open === at + 1 }} />
   })
+
+interface SectionProps extends Omit<ReviewBlocksProps, 'blocks' | 'comments' | 'open'> {
+  block: ReviewBlock
+  section: number
+  own: readonly PendingComment[]
+  isOpen: boolean
+}
+
+function Section({ block: { text, excerpt }, section, own, isOpen, isMarkdown, title, scope, onOpen }: SectionProps) {
+  const about = `section ${section}`
+  const hasWords = Boolean(useBegunWords(scope, about))
+  const close = () => isOpen && onOpen(null)
+  const say = (text: string) => {
+    queuePendingComment(scope, { path: title, startLine: section, endLine: section, snippet: excerpt, text })
+    keepBegunWords(scope, about, null)
+    close()
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: its button does the same
+    <section
+      className={styles.block}
+      data-review-block={section - 1}
+      data-commented={own.length > 0 || isOpen || hasWords ? '' : undefined}
+      onClick={(event) => isPlainPress(event) && onOpen(section)}
+    >
+      <BlockText text={text} isMarkdown={isMarkdown} />
+      <IconButton
+        data-size="compact"
+        className={styles.later}
+        label={translate('common.pair', {
+          a: translate('artifacts.add_comment'),
+          b: translate('artifacts.section', { n: formatNumber(section) }),
+        })}
+        icon={<AddCommentIcon size={16} />}
+        onClick={() => onOpen(section)}
+      />
+      {(own.length > 0 || isOpen || hasWords) && (
+        // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: no press in here is one on the text
+        <div className={styles.notes} onClick={(event) => event.stopPropagation()}>
+          {own.length > 0 && (
+            <ul>
+              {own.map((comment) => (
+                <Comment key={comment.id} scope={scope} comment={comment} />
+              ))}
+            </ul>
+          )}
+          {(isOpen || hasWords) && (
+            <WordsForm
+              {...{ scope, about }}
+              label={translate('artifacts.add_comment')}
+              placeholder={translate('artifacts.add_comment_placeholder')}
+              done={translate('editor.save')}
+              isLeft={!isOpen}
+              onDone={say}
+              onClose={close}
+            />
+          )}
+        </div>
+      )}
+    </section>
+  )
 }
 
 const BlockText = memo(function BlockText({ text, isMarkdown }: { text: string; isMarkdown: boolean }) {
@@ -99,23 +104,27 @@ const BlockText = memo(function BlockText({ text, isMarkdown }: { text: string; 
 })
 
 function Comment({ scope, comment: { id, text } }: { scope: string; comment: PendingComment }) {
-  const [isEditing, setEditing] = useState(false)
+  const about = `comment ${id}`
+  const isBegun = useBegunWords(scope, about) !== null
+  const [isAsked, setEditing] = useState(false)
   const item = useRef<HTMLLIElement>(null)
-  if (isEditing) {
+  if (isAsked || isBegun) {
     const end = () => {
       focusNeighbourOf(item.current!)
       setEditing(false)
     }
     const save = (text: string) => {
       end()
+      keepBegunWords(scope, about, null)
       rewriteComment(scope, id, text)
     }
     return (
       <li ref={item} data-editing="">
         <WordsForm
+          {...{ scope, about, text }}
           label={translate('common.edit')}
           done={translate('editor.save')}
-          text={text}
+          isLeft={!isAsked}
           onDone={save}
           onClose={end}
         />

@@ -1,18 +1,26 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
+import { keepBegunWords, useBegunWords } from './comments.ts'
 
 interface WordsFormProps {
+  /** Where its words are kept until they are done: looking elsewhere meanwhile is no reason to lose them. */
+  scope: string
+  about: string
   label: string
   placeholder?: string
   /** What the button says. */
   done: string
+  /** What it begins with. */
   text?: string
   busy?: boolean
+  /** It is there for its words alone, and not because somebody has just asked for it. */
+  isLeft?: boolean
   onDone(text: string): void
   onChange?(text: string): void
+  /** Its words go with it. */
   onClose(): void
   /** Stands in place of the buttons. */
   children?: ReactNode
@@ -20,13 +28,14 @@ interface WordsFormProps {
 
 /** A few words, written where they belong. */
 export function WordsForm(props: WordsFormProps): ReactNode {
-  const { label, placeholder, done, busy = false, onDone, onChange, onClose, children } = props
-  const [text, setText] = useState(props.text ?? '')
+  const { scope, about, label, placeholder, done, busy = false, isLeft = false, onDone, onChange, children } = props
+  const text = useBegunWords(scope, about) ?? props.text ?? ''
   const field = useRef<HTMLTextAreaElement>(null)
   const opener = useRef<Element | null>(null)
   useEffect(() => {
     // A pane that comes back takes no focus.
-    if (!opener.current) {
+    if (isLeft) opener.current = null
+    else if (!opener.current) {
       opener.current = document.activeElement
       field.current?.focus()
     }
@@ -34,8 +43,12 @@ export function WordsForm(props: WordsFormProps): ReactNode {
       const isLost = document.activeElement === document.body
       if (isLost && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true })
     }
-  }, [])
+  }, [isLeft])
   const finish = () => text.trim() && !busy && onDone(text.trim())
+  function onClose() {
+    keepBegunWords(scope, about, null)
+    props.onClose()
+  }
 
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event.nativeEvent)) return
@@ -53,11 +66,12 @@ export function WordsForm(props: WordsFormProps): ReactNode {
         ref={field}
         dir="auto"
         rows={2}
+        readOnly={busy}
         aria-label={label}
         placeholder={placeholder}
         value={text}
         onChange={({ target }) => {
-          setText(target.value)
+          keepBegunWords(scope, about, target.value)
           onChange?.(target.value)
         }}
       />

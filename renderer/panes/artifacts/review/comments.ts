@@ -4,6 +4,7 @@ import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import { keepBegunComment, useBegunComment } from '#renderer/review/comments/begun.ts'
 import { type PendingComment, pendingComments } from '#renderer/review/comments/pending.ts'
 
 /** Beside the draft of the conversation. */
@@ -15,6 +16,13 @@ export function useArtifactScope({ id }: Artifact): string {
 
 export const useArtifactComments = (scope: string): readonly PendingComment[] =>
   useStore(pendingComments(scope), ({ comments }) => comments)
+
+/** Words that aren't finished: about a section, in place of a comment, or what should change. Null: none were begun. */
+export const useBegunWords = (scope: string, about: string): string | null =>
+  useBegunComment(scope, about)?.text ?? null
+
+export const keepBegunWords = (scope: string, about: string, text: string | null): void =>
+  keepBegunComment(scope, about, text === null ? null : { path: about, startLine: 1, endLine: 1, snippet: '', text })
 
 /** Other words are another comment: the first ones may have left already. */
 export function rewriteComment(scope: string, id: string, text: string): void {

@@ -1,5 +1,4 @@
 /** How words about an artifact reach the agent: as a message, or through the draft when none can be sent. */
-import { useRef } from 'react'
 import { activeComposer } from '#renderer/foundation/kept/composer.ts'
 import {
   composerStore,
@@ -27,12 +26,14 @@ export interface Saying extends Pick<Feedback, 'find'> {
   say(text: string, meeting: Meeting, key?: OperationKey): Promise<Said>
 }
 
+/** Of words that may be on their way. They outlive the form in which they were written, as its words do. */
+const keys = new Map<string, OperationKey>()
+
 /** Null while no conversation is open. */
 export function useSaying(): Saying | null {
   const feedback = useFeedback()
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const toasts = useToastManager()
-  const keys = useRef(new Map<string, OperationKey>())
   if (!feedback) return null
   const { conversation, send, find } = feedback
 
@@ -42,6 +43,7 @@ export function useSaying(): Saying | null {
   }
 
   async function deliver(text: string, meeting: Meeting, key: OperationKey): Promise<Said> {
+    const place = document.activeElement
     const result = await send(text, key)
     if (result.ok) return tell('artifacts.feedback_sent')
     if (result.message === null) return result
@@ -61,16 +63,19 @@ export function useSaying(): Saying | null {
       ...rewritten(state, { text: before ? `${before}\n\n${text}` : text }),
       ...(found === 'unknown' && { operationKey: key }),
     }))
-    activeComposer()?.focus()
+    // Who has gone on elsewhere meanwhile stays there.
+    if ([place, document.body].includes(document.activeElement)) activeComposer()?.focus()
     return tell('artifacts.added_to_draft')
   }
 
   return {
     find,
-    async say(text, meeting, key = keys.current.get(text) ?? newOperationKey()) {
-      keys.current.set(text, key)
+    async say(text, meeting, known) {
+      const words = `${conversation} ${text}`
+      const key = known ?? keys.get(words) ?? newOperationKey()
+      keys.set(words, key)
       const said = await deliver(text, meeting, key)
-      if (said.ok) keys.current.delete(text)
+      if (said.ok) keys.delete(words)
       return said
     },
   }
