@@ -15,6 +15,7 @@ import { dropWaitingPane } from './handsFree.ts'
 import { isJobLive, useLiveJobs } from './liveJobs.tsx'
 import { MorePanels } from './MorePanels.tsx'
 import styles from './panel.module.css'
+import { requestPaneFocus } from './paneFocus.ts'
 import { tabs } from './paneList.ts'
 import type { Pane } from './panes.ts'
 import { useEditorScope } from './useEditorScope.ts'
@@ -32,6 +33,8 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
     dropWaitingPane()
     setFollowAgent(false)
     openWorkPane(openPane, pane)
+    // Whoever calls a terminal wants to type there.
+    if (pane === 'terminal') requestPaneFocus(pane)
   }
   const tab = (pane: keyof typeof tabs, more?: ReactNode) => (
     <PaneTab key={pane} pane={pane} isPressed={view.pressed === pane} onChoose={choose}>
