@@ -50,13 +50,13 @@ export default defineConfig({
         },
       },
       {
-        // Whole applications, started and used: last and one after the other, because each wants the machine for itself.
+        // Whole applications, started and used: last, and only two at once, because each is many processes.
         test: {
           name: 'application',
           ...patience,
           retry,
           include: ['tests/**/*.test.ts'],
-          fileParallelism: false,
+          maxWorkers: 2,
           sequence: { groupOrder: 3 },
           testTimeout: 120_000,
         },
@@ -87,6 +87,7 @@ export default defineConfig({
             'zod',
             'axe-core',
             'pdfjs-dist',
+            ...['xterm', 'addon-fit', 'addon-search', 'addon-web-links'].map((name) => `@xterm/${name}`),
             ...editor,
           ],
         },

@@ -172,7 +172,8 @@ async function put(place: Place, content: string | Buffer, before: Stats | undef
   const draft = `${folder.way}${sep}${own}`
   try {
     await note(join(parent, own))
-    const file = await open(draft, 'wx')
+    // What few may read is nobody else's to read meanwhile.
+    const file = await open(draft, 'wx', before ? 0o600 : 0o666)
     try {
       await file.writeFile(content)
       await file.sync()
