@@ -7,16 +7,21 @@ import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
 import { measureChanges } from './changes.ts'
 import { measureConversation } from './conversation.ts'
+import { measureEditor } from './editor.ts'
 import type { Figure } from './figure.ts'
+import { measureFinding } from './finding.ts'
 import { measureIdle } from './idle.ts'
 import { measureLists } from './list.ts'
-import { measureMarkdown } from './markdown.ts'
+import { measureDrawings, measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
 import { measureModels } from './models.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measureBridge } from './shell.ts'
+import { measureQuietReview } from './quietReview.ts'
+import { measureReview } from './review.ts'
 import { measureSideBrowser } from './sideBrowser.ts'
 import { measureStart } from './start.ts'
+import { measureTerminal } from './terminal.ts'
 import { measureTranscript } from './transcript.ts'
 import { measureView } from './view.ts'
 
@@ -32,10 +37,16 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['view', measureView],
   ['transcript', () => measureTranscript(display.name)],
   ['markdown', measureMarkdown],
+  ['drawings', measureDrawings],
   ['buttons', measureButtons],
   ['lists', measureLists],
   ['models', () => measureModels(display.name)],
   ['changes', measureChanges],
+  ['review', () => measureReview(display.name)],
+  ['quiet-review', () => measureQuietReview(display.name)],
+  ['terminal', () => measureTerminal(display.name)],
+  ['editor', () => measureEditor(display.name)],
+  ['finding', () => measureFinding(display.name)],
   ['menu', measureMenu],
   ['side-browser', measureSideBrowser],
 ]

@@ -72,7 +72,7 @@ export async function measureIdle(
 }
 
 /** Host and Engines load a few lines before their own, which note each request, on a line too, and each program. */
-function installCounter(place: Place) {
+export function installCounter(place: Place) {
   const [script, notes] = [join(place.root, 'counter.cjs'), join(place.root, 'counted')]
   writeFileSync(
     script,

@@ -4,6 +4,23 @@ import { build, type Rolldown } from 'vite'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
+/** A script of `page/` in one piece, built as for production, and the styles that it asks for. */
+export async function buildPage(script: string) {
+  const built = await build({
+    root,
+    configFile: false,
+    logLevel: 'error',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: {
+      write: false,
+      lib: { entry: `scripts/bench/page/${script}`, formats: ['es'] },
+      rolldownOptions: { output: { codeSplitting: false } },
+    },
+  })
+  const [main, ...assets] = (built as Rolldown.RolldownOutput[])[0]!.output
+  return { script: main.code, style: assets.map((asset) => ('source' in asset ? asset.source : '')).join('') }
+}
+
 /** Runs a script of `page/` in the browser, built as for production. `use` begins once it offers its `measure`. */
 export async function inPage<Result>(
   script: string,

@@ -1,31 +1,12 @@
 /** What a long reply costs the page's thread while it arrives, with styling and layout, in the production build. */
-import { fileURLToPath } from 'node:url'
 import { type Browser, chromium } from 'playwright'
-import { build, type Rolldown } from 'vite'
 import { type Figure, median } from './figure.ts'
-
-const root = fileURLToPath(new URL('../..', import.meta.url))
+import { buildPage } from './inPage.ts'
 
 const replies = {
   mixed: '20 KB of Markdown by 40, beside react-markdown',
   list: '… that are one list',
   table: '… that are one table',
-}
-
-async function buildPage() {
-  const built = await build({
-    root,
-    configFile: false,
-    logLevel: 'error',
-    define: { 'process.env.NODE_ENV': '"production"' },
-    build: {
-      write: false,
-      lib: { entry: 'scripts/bench/page/markdown.tsx', formats: ['es'] },
-      rolldownOptions: { output: { codeSplitting: false } },
-    },
-  })
-  const [script, ...assets] = (built as Rolldown.RolldownOutput[])[0]!.output
-  return { script: script.code, style: assets.map((asset) => ('source' in asset ? asset.source : '')).join('') }
 }
 
 async function openView(browser: Browser, { script, style }: Awaited<ReturnType<typeof buildPage>>, view: string) {
@@ -58,7 +39,7 @@ async function openView(browser: Browser, { script, style }: Awaited<ReturnType<
 }
 
 export async function measureMarkdown(): Promise<Figure[]> {
-  const built = await buildPage()
+  const built = await buildPage('markdown.tsx')
   const browser = await chromium.launch({ executablePath: process.env['RIDAVUZ_BROWSER'] })
   try {
     // A page for each, so that neither clears away what the other has left.
@@ -76,6 +57,30 @@ export async function measureMarkdown(): Promise<Figure[]> {
       figures.push({ what, value: (100 * median(runs)) / (await theirs), most: 10, unit: '%' })
     }
     return figures
+  } finally {
+    await browser.close()
+  }
+}
+
+const drawingRuns = 9
+
+/** The same reply with its formulas and diagrams drawn, and with them as code. */
+export async function measureDrawings(): Promise<Figure[]> {
+  const built = await buildPage('markdown.tsx')
+  const browser = await chromium.launch({ executablePath: process.env['RIDAVUZ_BROWSER'] })
+  try {
+    const cost = await openView(browser, built, 'ours')
+    const drawn: number[] = []
+    const asCode: number[] = []
+    // What draws them comes with the first run.
+    for (let run = 0; run <= drawingRuns; run++) {
+      const took = [await cost('drawn', 1), await cost('asCode', 1)] as const
+      if (run === 0) continue
+      drawn.push(took[0])
+      asCode.push(took[1])
+    }
+    const value = median(drawn) / median(asCode)
+    return [{ what: '40 formulas and 5 diagrams, beside them as code', value, most: 1.5, unit: '×' }]
   } finally {
     await browser.close()
   }

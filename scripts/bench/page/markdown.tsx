@@ -30,7 +30,40 @@ export async function resume${n}(file: File, token: Token) {
 ${tableHead}${row(`${n}1`)}${row(`${n}2`)}${row(`${n}3`)}
 `
 
+/** 8 formulas and a diagram, or the same text as code. */
+function drawing(n: string, isCode: boolean) {
+  const inline = (latex: string) => (isCode ? `\`${latex}\`` : `$${latex}$`)
+  const block = (latex: string) => (isCode ? `\`\`\`\n${latex}\n\`\`\`` : `$$\n${latex}\n$$`)
+  return `## Estimate ${n}
+
+The chunk ${inline(`c_{${n}} = \\frac{s}{2^{k}}`)} is sent again after ${inline(`t_{${n}} = t_0 \\cdot 2^{n}`)} seconds, at most
+${inline(`n_{${n}} \\le 6`)} times. With ${inline(`p_{${n}} < 1`)} as the chance that one is lost, and ${inline(`q_{${n}} = 1 - p`)}:
+
+${block(`E_{${n}} = \\sum_{i=1}^{n} i \\cdot p^{i-1} (1 - p) = \\frac{1 - p^{n}}{1 - p}`)}
+
+${block(`\\sigma_{${n}} = \\sqrt{\\int_0^{1} \\left(x - \\mu\\right)^2 f(x) \\, dx}`)}
+
+So ${inline(`E_{${n}} \\approx 1.2`)} is what one pays for it.
+
+\`\`\`${isCode ? '' : 'mermaid'}
+flowchart TD
+  A${n}[Connect] --> B{Is there an offset?}
+  B -->|Yes| C[Cut the file]
+  B -->|No| D[Begin anew]
+  C --> E[Send what is left]
+  D --> E
+  E --> F[Ask the server]
+  F --> B
+\`\`\`
+
+`
+}
+const drawings = (isCode: boolean) => (n: string) =>
+  Array.from({ length: 5 }, (_, at) => drawing(`${n}${at}`, isCode)).join('')
+
 const replies = {
+  drawn: { head: '', piece: drawings(false) },
+  asCode: { head: '', piece: drawings(true) },
   mixed: { head: '', piece: section },
   list: { head: '', piece: item },
   table: { head: tableHead, piece: row },

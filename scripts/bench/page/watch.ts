@@ -52,3 +52,48 @@ export async function switchTo(id: string): Promise<void> {
     await new Promise(requestAnimationFrame)
   } while (!document.querySelector(`[data-cell-id^="${id}_"]`))
 }
+
+/**
+ * Waits for the next key or press, and answers how many milliseconds after it a picture shows what is looked for: an element
+ * with these words in it.
+ */
+export function watchPicture({ selector, words = '' }: { selector: string; words?: string }) {
+  const shown = new Promise<number>((done) => {
+    const kinds = ['keydown', 'pointerdown']
+    function begin(event: Event) {
+      if (event instanceof KeyboardEvent && ['Control', 'Shift'].includes(event.key)) return
+      for (const kind of kinds) removeEventListener(kind, begin, true)
+      // What comes by it arrives when the frame has been drawn.
+      const { port1, port2 } = new MessageChannel()
+      const wait = () => requestAnimationFrame(() => port2.postMessage(null))
+      port1.onmessage = () => {
+        const isShown = [...document.querySelectorAll(selector)].some(
+          (element) => element.checkVisibility() && element.textContent.includes(words),
+        )
+        if (isShown) done(performance.now() - event.timeStamp)
+        else wait()
+      }
+      wait()
+    }
+    for (const kind of kinds) addEventListener(kind, begin, true)
+  })
+  // A promise alone would be waited for at once.
+  return { shown }
+}
+
+/** Scrolls down for five seconds, and answers the milliseconds from each frame to the next. */
+export async function scrollThrough(selector: string): Promise<number[]> {
+  const scroller = document.querySelector(selector)!
+  scroller.scrollTop = 0
+  const frames: number[] = []
+  const began = performance.now()
+  let last = await new Promise(requestAnimationFrame)
+  while (last - began < 5_000) {
+    scroller.scrollTop += 90
+    const now = await new Promise(requestAnimationFrame)
+    frames.push(now - last)
+    last = now
+  }
+  if (scroller.scrollTop === 0) throw new Error('There is nothing to scroll.')
+  return frames
+}
