@@ -4,6 +4,7 @@ import { expect } from 'vitest'
 import type { Application } from '../helpers/application.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import type { Hands } from '../helpers/hands.ts'
+import { until } from '../helpers/processes.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 
 /** The application on a folder that has just been trusted. */
@@ -32,6 +33,25 @@ export async function goTo(hands: Hands, window: MainWindow, title: string) {
   await hands.press(window.sidebar.getByRole('button', { name: title }).first())
   await window.transcript.waitFor()
 }
+
+/** Shows the messages that one can go back to. Two keys within a moment do it, and a busy machine can miss that. */
+export async function askWhereTo({ page }: MainWindow) {
+  const list = page.getByRole('listbox', { name: 'Go back to a message' })
+  await until('the messages show', async () => {
+    for (const _ of [1, 2]) await page.keyboard.press('Escape')
+    return list.waitFor({ timeout: 3_000 }).then(
+      () => true,
+      () => false,
+    )
+  })
+}
+
+/** How wide each image of the draft is, once the browser has read it. */
+export const imageWidths = ({ page }: MainWindow) =>
+  page
+    .getByRole('list', { name: 'Images' })
+    .locator('img')
+    .evaluateAll((images: HTMLImageElement[]) => images.map(({ naturalWidth }) => naturalWidth))
 
 export const lastRow = async (window: MainWindow) => (await window.rows()).at(-1) ?? ''
 

@@ -3,15 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startForTest } from '../helpers/forTest.ts'
 import { bothHands, focusComes, keyboard } from '../helpers/hands.ts'
-import { type MainWindow, windowOf } from '../helpers/window.ts'
-import { lastRow, placeOf, say, sitDown } from './steps.ts'
-
-/** How wide each image of the draft is, once the browser has read it. */
-const imageWidths = ({ page }: MainWindow) =>
-  page
-    .getByRole('list', { name: 'Images' })
-    .locator('img')
-    .evaluateAll((images: HTMLImageElement[]) => images.map(({ naturalWidth }) => naturalWidth))
+import { windowOf } from '../helpers/window.ts'
+import { imageWidths, lastRow, placeOf, say, sitDown } from './steps.ts'
 
 test.each(bothHands)('who quits in the middle of a draft finds everything again, $name', async (hands) => {
   const { application, window, place } = await sitDown(hands)

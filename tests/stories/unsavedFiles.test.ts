@@ -32,13 +32,29 @@ async function startSite() {
   return `127.0.0.1:${(site.address() as AddressInfo).port}`
 }
 
-const editorOf = (page: Page) => ({
-  focused: () =>
-    until('the text has the focus', () => page.evaluate(() => !!document.activeElement?.closest('.cm-content'))),
-  /** The names of the tabs, as a screen reader tells them. */
-  tabs: () =>
-    page.locator('[data-editor-tab]').evaluateAll((tabs) => tabs.map((tab) => tab.ariaLabel ?? tab.textContent).sort()),
-})
+const unsaved = ['greet.ts · Not saved yet', 'notes.md · Not saved yet']
+
+function editorOf(page: Page) {
+  const focused = () =>
+    until('the text has the focus', () => page.evaluate(() => !!document.activeElement?.closest('.cm-content')))
+  return {
+    focused,
+    async open(name: string) {
+      await page.keyboard.press('Control+p')
+      await focusComes(page.getByRole('combobox'))
+      await page.keyboard.type(name)
+      await page.getByRole('option', { name }).and(page.locator('[data-highlighted]')).waitFor()
+      await page.keyboard.press('Enter')
+      await page.locator(`[data-editor-tab="${name}"][data-active]`).waitFor()
+      await focused()
+    },
+    /** Their names, as a screen reader tells them. */
+    tabs: () =>
+      page
+        .locator('[data-editor-tab]')
+        .evaluateAll((tabs) => tabs.map((tab) => tab.ariaLabel ?? tab.textContent).sort()),
+  }
+}
 
 async function browse(page: Page, address: string) {
   await keyboard.press(page.locator('[data-pane-tab="browser"]'))
@@ -70,8 +86,9 @@ test('from the agent’s words to the line and back, and after quitting nothing 
 
   const link = transcript.getByRole('button', { name: 'src/greet.ts:120' })
   const height = async () => Math.round((await link.boundingBox())!.y)
-  await keyboard.press(link)
+  await keyboard.type(link, '')
   const stood = await height()
+  await page.keyboard.press('Enter')
   await editor.focused()
   await page.keyboard.type('Hello ')
   await page.keyboard.press('Control+s')
@@ -81,20 +98,15 @@ test('from the agent’s words to the line and back, and after quitting nothing 
   await focusComes(window.composer)
   await page.keyboard.press('Shift+F6')
   await focusComes(transcript)
-  expect(await height()).toBe(stood)
+  await expect.poll(height).toBe(stood)
 
   await page.keyboard.press('F6')
   await page.keyboard.press('F6')
   await keyboard.type(page.locator('.cm-content'), 'Unsaved ')
-  await page.keyboard.press('Control+p')
-  await page.getByRole('combobox').waitFor()
-  await page.keyboard.type('notes')
-  await page.getByRole('option', { name: 'notes.md' }).waitFor()
-  await page.keyboard.press('Enter')
-  await page.locator('[data-editor-tab="notes.md"][data-active]').waitFor()
-  await editor.focused()
+  await editor.open('notes.md')
   await page.keyboard.type('Unsaved ')
-  await expect.poll(editor.tabs).toEqual(['greet.ts · Not saved yet', 'notes.md · Not saved yet'])
+  await editor.open('server.js')
+  await expect.poll(editor.tabs).toEqual([...unsaved, 'server.js'])
 
   await browse(page, address)
   await showsPage(page, 'Who?')
@@ -118,9 +130,9 @@ test('from the agent’s words to the line and back, and after quitting nothing 
   const next = await startForTest(place, { words: [] })
   await windowOf(next.page).ready()
   await keyboard.press(next.page.locator('[data-pane-tab="editor"]'))
-  await expect.poll(editorOf(next.page).tabs).toEqual(['greet.ts · Not saved yet', 'notes.md · Not saved yet'])
+  await expect.poll(editorOf(next.page).tabs).toEqual(unsaved)
   expect(readFileSync(path, 'utf8')).toBe(written)
   await browse(next.page, address)
   await showsPage(next.page, 'Hello Mara')
   expect(await next.page.locator('[data-browser-tab]').count()).toBe(1)
-})
+}, 240_000)

@@ -1,0 +1,144 @@
+/** A whole day without a pointer: among many conversations in the morning, and everything else in the evening. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect, onTestFinished, test } from 'vitest'
+import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { focusComes, keyboard } from '../helpers/hands.ts'
+import { windowOf } from '../helpers/window.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
+import { askWhereTo, lastRow, openProject, say, sitDown } from './steps.ts'
+
+const months = 'January February March April May June July August September October November December'.split(' ')
+
+/** In the list that a key opens, the row with this name. */
+async function choose(page: Page, key: string, words: string, name = words) {
+  await page.keyboard.press(key)
+  await focusComes(page.getByRole('combobox'))
+  await page.keyboard.type(words)
+  const option = page.getByRole('option', { name }).first()
+  await option.waitFor()
+  while ((await option.getAttribute('data-highlighted')) === null) await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+}
+
+async function switchTo(page: Page, words: string) {
+  await page.keyboard.press('Control+;')
+  const list = page.getByRole('dialog', { name: 'Switch session' })
+  await focusComes(list)
+  await page.keyboard.press('/')
+  await focusComes(list.getByRole('searchbox'))
+  await page.keyboard.type(words)
+  await expect.poll(() => list.getByRole('option').or(list.locator('[data-switcher-idle]')).count()).toBe(1)
+  await page.keyboard.press('Enter')
+}
+
+test('twelve conversations, a word in a long one, its message quoted, and two turns taken back', async () => {
+  const place = placeForTest()
+  const turns = ['Go on once', 'Go on twice', 'Go on again']
+  const pages = Object.fromEntries(turns.map((words) => [words, `long 100\nsay  ${words} ends here.`]))
+  const plays = { 'about lanterns': 'say A lantern burns.', ...pages }
+  const service = await startModelService({ models: ['stand-in'], plays })
+  onTestFinished(service.end)
+  nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+  const application = await startForTest(place, { words: [] })
+  const window = windowOf(application.page)
+  const { page } = window
+  await openProject(keyboard, application, window)
+  await keyboard.press(window.button('Trust this folder'))
+  await window.button(/^Permissions: /).waitFor()
+
+  const engine = await application.engine()
+  for (const month of months.slice(1)) await engine.say(await engine.begin(place.folder), `Plan ${month}`)
+  await page.keyboard.press('Control+N')
+  await focusComes(window.composer)
+  await say(keyboard, window, 'Plan January')
+  await window.answered()
+  for (const [at, month] of months.entries()) {
+    if (at % 2) await switchTo(page, month)
+    else await choose(page, 'Control+K', month, `Plan ${month}`)
+    await expect.poll(() => window.title.textContent()).toBe(`Plan ${month}`)
+  }
+
+  const isAnswered = async (reply: string) => {
+    await expect.poll(() => lastRow(window)).toContain(reply)
+    await window.answered()
+  }
+  await say(keyboard, window, 'Tell me about lanterns')
+  await isAnswered('A lantern burns.')
+  for (const words of turns) {
+    await say(keyboard, window, words)
+    await isAnswered(`${words} ends here.`)
+  }
+  await page.keyboard.press('Control+F')
+  await focusComes(page.getByRole('searchbox', { name: 'Find in this session' }))
+  await page.keyboard.type('lantern burns')
+  await page.getByText('1 / 1').waitFor()
+  await page.keyboard.press('Escape')
+  const found = window.transcript.getByRole('article').filter({ hasText: 'A lantern burns.' })
+  await keyboard.type(found, '')
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Quote' }).waitFor()
+  await page.keyboard.press('q')
+  await expect.poll(window.draft).toBe('> A lantern burns.\n\n')
+  await focusComes(window.composer)
+  await page.keyboard.type('How long?')
+  await page.keyboard.press('Enter')
+  await isAnswered('I heard')
+
+  await askWhereTo(window)
+  await focusComes(page.getByRole('option', { name: /lantern burns/ }))
+  await page.keyboard.press('ArrowUp')
+  await focusComes(page.getByRole('option', { name: 'Go on again' }))
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog')
+  await keyboard.press(dialog.getByRole('button', { name: 'Continue from here' }))
+  await keyboard.press(dialog.getByRole('button', { name: 'Open the copy' }))
+  await expect.poll(window.draft).toBe('Go on again')
+  await expect
+    .poll(async () => (await window.rows()).findLast((row) => row.startsWith('person')))
+    .toBe('person: Go on twice')
+})
+
+test('a fork, a file of it, the archive and back, another theme, and a report', async () => {
+  const { application, window, place } = await sitDown(keyboard)
+  const { page } = window
+  const rows = window.sidebar.getByRole('button', { name: /^list/ })
+  await say(keyboard, window, 'list')
+  await window.answered()
+  await expect.poll(() => rows.count()).toBe(1)
+
+  await choose(page, 'Control+K', 'fork', 'Fork session')
+  await expect.poll(() => rows.count()).toBe(2)
+  await expect.poll(() => lastRow(window)).toContain('reply: ')
+
+  await choose(page, 'Control+K', 'export', 'Export as Markdown')
+  const chooser = await application.dialog('chooser')
+  await focusComes(chooser.getByRole('textbox').first())
+  await chooser.keyboard.press('Enter')
+  await page.getByText('Exported').waitFor()
+  const file = readdirSync(place.root, { recursive: true, encoding: 'utf8' }).find((name) => name.endsWith('.md'))
+  expect(readFileSync(join(place.root, file!), 'utf8')).toContain('## You\n\nlist\n')
+
+  await page.keyboard.press('Control+Alt+E')
+  await expect.poll(() => rows.count()).toBe(1)
+  await keyboard.press(page.getByRole('button', { name: 'Undo' }))
+  await expect.poll(() => rows.count()).toBe(2)
+
+  await choose(page, 'Control+K', 'theme', 'Appearance settings')
+  await keyboard.press(page.getByRole('button', { name: 'System', exact: true }))
+  for (const key of ['ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => page.locator('html').getAttribute('data-theme')).toBe('dark')
+  await page.keyboard.press('Escape')
+
+  await choose(page, 'Control+K', 'report', 'Report a bug')
+  await focusComes(page.getByRole('textbox', { name: 'Details' }))
+  await page.keyboard.type('The lamp is out.')
+  await keyboard.type(page.getByRole('checkbox', { name: 'Include diagnostics' }), ' ')
+  await keyboard.press(page.getByRole('button', { name: 'Copy report' }))
+  await page.getByText('Your report is on the clipboard').waitFor()
+  await keyboard.type(window.composer, '')
+  await page.keyboard.press('Control+V')
+  await expect.poll(window.draft).toContain('The lamp is out.')
+})
