@@ -14,6 +14,8 @@ const editor = [
   '@lezer/highlight',
 ]
 
+const everyPicture = ['tests/drawings.test.ts', 'tests/stories/whileStreaming.test.ts']
+
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
 const patience = {
   expect: { poll: { timeout: 15_000 } },
@@ -56,8 +58,21 @@ export default defineConfig({
           ...patience,
           retry,
           include: ['tests/**/*.test.ts'],
+          exclude: everyPicture,
           maxWorkers: 2,
           sequence: { groupOrder: 3 },
+          testTimeout: 120_000,
+        },
+      },
+      {
+        // They look at each picture that the application shows, and want the machine for themselves.
+        test: {
+          name: 'pictures',
+          ...patience,
+          retry,
+          include: everyPicture,
+          fileParallelism: false,
+          sequence: { groupOrder: 4 },
           testTimeout: 120_000,
         },
       },

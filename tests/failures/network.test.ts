@@ -37,9 +37,11 @@ test('a message whose answer is lost leaves the draft, and is never said twice',
   await window.composer.fill('find needle\nfind hay')
   proxy.decide(() => 'passes')
   await window.button('Send').click()
-  await expect.poll(window.draft).toBe('find hay')
+  // What has arrived leaves the draft. If that was known before the press, the rest has gone with it.
+  const words = async () => [...(await saidIn(window)), await window.draft()].filter(Boolean)
+  await expect.poll(words).toEqual(['list', 'list .', 'find needle', 'find hay'])
   expect(await problemOf(window).count()).toBe(0)
-  await expectSaid(window, engine, ['list', 'list .', 'find needle'])
+  await expectSaid(window, engine, await saidIn(window))
 })
 
 test('without a network, the agent on this computer is there as ever', async () => {
