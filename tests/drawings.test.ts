@@ -62,6 +62,13 @@ test.each([
   await transcript.hover()
   await page.mouse.wheel(0, -300)
   await expect.poll(toEnd).toBeGreaterThan(100)
+  // What one sees above that line may still become a drawing, so nothing may be above it.
+  const toTop = await transcript.evaluate((scroller) => {
+    const top = scroller.getBoundingClientRect().top + 60
+    const lines = [...scroller.querySelectorAll('p')].filter((line) => line.textContent.startsWith('Beta'))
+    return Math.min(...lines.map((line) => line.getBoundingClientRect().top - top).filter((place) => place > 0))
+  })
+  await page.mouse.wheel(0, Math.floor(toTop) - 4)
   const places = await transcript.evaluateHandle(async (scroller) => {
     const frame = () => new Promise(requestAnimationFrame)
     const top = (line: Element) => Math.round(line.getBoundingClientRect().top)
