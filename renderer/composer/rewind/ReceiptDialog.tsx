@@ -11,7 +11,7 @@ import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { z } from '#core/schema.ts'
 import styles from './dialog.module.css'
-import { RECEIPT_EVENT, type ReceiptRequest } from './receipt.ts'
+import { RECEIPT_EVENT, type ReceiptRequest } from '#renderer/transcript/replyActions/turnReceipt.ts'
 
 const Request = z.object({ threadId: z.string().min(1), turnId: z.string().min(1).nullable() })
 

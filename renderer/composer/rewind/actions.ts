@@ -10,7 +10,7 @@ import {
 } from '#renderer/shell/actions/facts.ts'
 import { sayNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
-import { askReceipt } from './receipt.ts'
+import { showTurnReceipt } from '#renderer/transcript/replyActions/turnReceipt.ts'
 
 export const rewind: Action = {
   id: 'message.rewind',
@@ -46,6 +46,6 @@ export const readReceipt: Action = {
   run(context, target, argument) {
     const threadId = context.conversation?.state.threadId
     if (argument || !threadId) return sayNotDone(context)
-    askReceipt({ threadId, turnId: target.kind === 'message' ? turnOfEntry(context, target.id) : null })
+    showTurnReceipt(threadId, target.kind === 'message' ? turnOfEntry(context, target.id) : null)
   },
 }

@@ -8,7 +8,7 @@ import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost
 import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { loadSlot } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { askReceipt } from './receipt.ts'
+import { showTurnReceipt } from '#renderer/transcript/replyActions/turnReceipt.ts'
 import './register.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -115,7 +115,7 @@ it('reads a receipt, and tells none from one that didn’t come', async () => {
   const { world, id } = await showView()
   let answer: RequestResult = refusal(500)
   world.answer = (line) => (line.includes('/receipt?') ? answer : undefined)
-  askReceipt({ threadId: id, turnId: 'turn' })
+  showTurnReceipt(id, 'turn')
   const dialog = page.getByRole('dialog')
   await expect.element(dialog).toHaveTextContent(translate('receipts.not_loaded'))
   answer = ok('  ')

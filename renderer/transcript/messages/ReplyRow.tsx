@@ -85,6 +85,7 @@ function AfterReply(props: ReplyRowProps & { turnId: string | null }): ReactNode
       <ReplyActions
         text={row.text}
         time={row.time}
+        threadId={threadId}
         turnId={turnId}
         turn={turnInfo}
         hidesDuration={summarised}

@@ -13,11 +13,14 @@ import { RetryWithModelMenu } from '#renderer/transcript/slots.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import styles from './replyActions.module.css'
 import { turnFacts, turnLine } from './turnLine.ts'
+import { showTurnReceipt } from './turnReceipt.ts'
 
 interface ReplyActionsProps {
   text: string
   /** When it came, as a clock shows it. */
   time: string
+  /** Without one nobody can say more of the turn. */
+  threadId: string | null
   turnId: string | null
   /** As the conversation has heard it. */
   turn: ThreadTurn | null
@@ -32,7 +35,7 @@ interface ReplyActionsProps {
 }
 
 export function ReplyActions(props: ReplyActionsProps): ReactNode {
-  const { text, turnId, turn, onFork, onRetry, onRetryWithModel } = props
+  const { text, threadId, turnId, turn, onFork, onRetry, onRetryWithModel } = props
   const { turns } = useThreadInfo()
   const { copied, copy } = useCopied(text)
   const facts = turnFacts(turns.get(turnId ?? '') ?? null, turn)
@@ -68,20 +71,37 @@ export function ReplyActions(props: ReplyActionsProps): ReactNode {
           onClick={() => void onFork()}
         />
       )}
-      <Took time={props.time} took={props.hidesDuration ? null : facts.durationMs} line={turnLine(facts)} />
+      <Took
+        time={props.time}
+        took={props.hidesDuration ? null : facts.durationMs}
+        line={turnLine(facts)}
+        onOpen={threadId === null ? null : () => showTurnReceipt(threadId, turnId)}
+      />
     </StyledToolbar>
   )
 }
 
-/** Time and duration; all that is known besides waits in the tooltip. */
-function Took({ time, took, line }: { time: string; took: number | null; line: string | null }): ReactNode {
-  const label = [time, took && formatDuration(took)].filter(Boolean).join(' · ')
-  if (!line) return label && <span className={styles.took}>{label}</span>
-  return (
-    <Tooltip label={line}>
-      <ToolbarButton render={<span role="note" />} className={styles.took} data-reply-usage={line}>
-        {label || line}
-      </ToolbarButton>
-    </Tooltip>
+interface TookProps {
+  time: string
+  took: number | null
+  line: string | null
+  onOpen: (() => void) | null
+}
+
+/** Time and duration; all that is known besides waits in the tooltip, and what was done in the turn's receipt. */
+function Took({ time, took, line, onOpen }: TookProps): ReactNode {
+  const label = [time, took && formatDuration(took)].filter(Boolean).join(' · ') || line
+  if (!label) return null
+  if (!line && !onOpen) return <span className={styles.took}>{label}</span>
+  const button = (
+    <ToolbarButton
+      {...(onOpen ? { onClick: onOpen, 'data-reply-receipt': '' } : { render: <span role="note" /> })}
+      aria-label={line ? [time, line].filter(Boolean).join(' · ') : translate('actions.what_it_did')}
+      className={styles.took}
+      data-reply-usage={line ?? undefined}
+    >
+      {label}
+    </ToolbarButton>
   )
+  return line ? <Tooltip label={line}>{button}</Tooltip> : button
 }

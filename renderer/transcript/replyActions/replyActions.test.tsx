@@ -6,6 +6,7 @@ import { ThreadInfoContext } from '#renderer/transcript/threadInfo/threadInfo.ts
 import { parseTurnRecord, type TurnUsage } from '#renderer/transcript/threadInfo/turnUsage.ts'
 import { ReplyActions } from './ReplyActions.tsx'
 import { cachePercent, turnFacts, turnLine } from './turnLine.ts'
+import { RECEIPT_EVENT } from './turnReceipt.ts'
 
 const usage = { input_tokens: 1000, output_tokens: 200, prompt_cache_hit_tokens: 840, first_token_ms: 640 }
 
@@ -46,7 +47,15 @@ test('one stop for Tab holds what can be done with a reply, and what it took', a
   showInWindow(
     <ThreadInfoContext value={info}>
       <ReplyActions
-        {...{ text: ' So.\n', time: '10:42', turnId: 't', turn: null, hidesDuration: false, quiet: false }}
+        {...{
+          text: ' So.\n',
+          time: '10:42',
+          threadId: 'c',
+          turnId: 't',
+          turn: null,
+          hidesDuration: false,
+          quiet: false,
+        }}
         {...{ onFork, onRetry, onRetryWithModel: null }}
       />
     </ThreadInfoContext>,
@@ -57,9 +66,13 @@ test('one stop for Tab holds what can be done with a reply, and what it took', a
   await expect.element(bar.getByRole('button', { name: 'Copied' })).toHaveFocus()
   await userEvent.keyboard('{ArrowRight}{Enter}{ArrowRight}{Enter}{ArrowRight}')
   expect([onRetry.mock.calls.length, onFork.mock.calls.length, copy.mock.calls.length]).toEqual([1, 1, 1])
-  const took = bar.getByText('10:42 · 14 s')
+  const took = bar.getByRole('button', { name: '10:42 · tern-3 · Took 14 s' })
   await expect.element(took).toHaveFocus()
-  await expect.element(took).toHaveAccessibleDescription('tern-3 · Took 14 s')
+  expect(took.element().textContent).toBe('10:42 · 14 s')
   await expect.element(page.getByText('tern-3 · Took 14 s').last()).toBeVisible()
+  const asked = vi.fn()
+  addEventListener(RECEIPT_EVENT, (event) => asked((event as CustomEvent).detail), { once: true })
+  await userEvent.keyboard('{Enter}')
+  expect(asked).toHaveBeenCalledExactlyOnceWith({ threadId: 'c', turnId: 't' })
   copy.mockRestore()
 })

@@ -8,6 +8,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from '#renderer/panes/overview/overview.module.css'
 import { cacheHitPercent } from '#renderer/shell/pieces/usage/spending.ts'
 import { useThreadResourceKey, useThreadUsage } from '#renderer/shell/stores/threadResources.ts'
+import { showTurnReceipt } from '#renderer/transcript/replyActions/turnReceipt.ts'
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
 /** What the conversation has cost, and who says so. */
@@ -33,9 +34,8 @@ export default restingDetail(function CostDetail() {
 
 /** Of the whole conversation, not of one turn. */
 function ReceiptButton({ threadId }: { threadId: string }) {
-  const show = () => dispatchEvent(new CustomEvent('ridavuz:show-receipt', { detail: { threadId, turnId: null } }))
   return (
-    <Button variant="ghost" data-size="compact" data-cost-receipt="" onClick={show}>
+    <Button variant="ghost" data-size="compact" data-cost-receipt="" onClick={() => showTurnReceipt(threadId, null)}>
       {translate('actions.what_it_did')}
     </Button>
   )

@@ -7,5 +7,5 @@ export interface ReceiptRequest {
 }
 
 /** Opens the dialog that says what the agent did. */
-export const askReceipt = (detail: ReceiptRequest): void =>
-  void dispatchEvent(new CustomEvent(RECEIPT_EVENT, { detail }))
+export const showTurnReceipt = (threadId: string, turnId: string | null): void =>
+  void dispatchEvent(new CustomEvent<ReceiptRequest>(RECEIPT_EVENT, { detail: { threadId, turnId } }))
