@@ -5,7 +5,7 @@ import type { Action } from '#renderer/shell/actions/types.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import { lineSpot } from './lineSpot.ts'
 import { openReviewFeedback } from './feedback/request.ts'
-import { askFileHistory, askLineOrigin } from './slots.ts'
+import { askFileHistory, askLineOrigin } from './provenance/asked.ts'
 
 const onCode = { on: ['code'], palette: false } as const
 const copying = { ...onCode, group: 38, parent: 'copy' } as const
@@ -26,7 +26,6 @@ const code: Action<'code'>[] = [
     label: 'provenance.who_wrote',
     letter: 'W',
     group: 30,
-    opens: askLineOrigin,
     when: (_, { local, line }) => local && line !== null,
     run: (_, { path, line, text }) => askLineOrigin({ path, line: line!, text }),
   },
@@ -36,7 +35,6 @@ const code: Action<'code'>[] = [
     label: 'provenance.file_history',
     letter: 'H',
     group: 30,
-    opens: askFileHistory,
     when: (_, { local }) => local,
     run: (_, { path }) => askFileHistory(path),
   },
@@ -77,7 +75,6 @@ const review: Action<'app'>[] = [
     on: ['app'],
     label: 'provenance.who_wrote_line',
     group: 2,
-    opens: askLineOrigin,
     when: hasSpot,
     run: () => askLineOrigin(lineSpot()!),
   },
@@ -86,7 +83,6 @@ const review: Action<'app'>[] = [
     on: ['app'],
     label: 'provenance.file_history',
     group: 2,
-    opens: askFileHistory,
     when: hasSpot,
     run: () => askFileHistory(lineSpot()!.path),
   },

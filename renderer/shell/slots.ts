@@ -2,8 +2,6 @@
  * What the window shows of folders above it. Whoever has the thing puts it in, in their `register.ts`; until then nothing is
  * drawn in its place, and what leads there isn't offered.
  */
-import type { HostApi } from '#core/bridge/hostApi.ts'
-import type { HostState } from '#core/records/hostState.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 
 // The three columns ------------------------------------------------------------------------------------------------------
@@ -29,21 +27,14 @@ export const FullViewSlot = componentSlot()
 export const SettingsSlot = componentSlot<{ onClose(): void }>()
 /** The page of the settings about the person's account. */
 export const AccountPage = componentSlot()
-export const FeedbackSlot = componentSlot()
 export const CallSlot = componentSlot()
-export const PaletteSlot = componentSlot()
-export const SwitcherSlot = componentSlot()
-export const ShortcutSheetSlot = componentSlot()
 /** The dialog that connects a provider or an agent. */
 export const ConnectHost = componentSlot()
 
 // What is always there, and takes no room of its own until it has something to show ---------------------------------------
 
 export const OceanSlot = componentSlot<{ covered: boolean }>()
-export const TopBannersSlot = componentSlot()
 export const FloatingBridgeSlot = componentSlot()
-/** Notices and pollers. */
-export const ShellServicesSlot = componentSlot()
 export const EnvironmentsSheetSlot = componentSlot()
 export const WorkspaceDialogsSlot = componentSlot()
 /** A hook: puts away what has been idle for long. */
@@ -59,7 +50,5 @@ export const Creature = componentSlot<{
   restOnly?: boolean
   color?: string | undefined
 }>()
-/** Why the Engine, or the way to a shared conversation, doesn't answer. */
-export const ConnectionDetails = componentSlot<{ state: HostState; api: HostApi; relay?: string }>()
 /** Where plugins may draw; `slot` names the place. */
 export const PluginSeat = componentSlot<{ slot: string }>()

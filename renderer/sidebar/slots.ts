@@ -50,5 +50,3 @@ export const readLocalProjects = slot((_person: string | null): readonly (Named 
 export const loadPullRequestsOnce = slot(
   (_api: HostApi, _summaries: SummaryIndex, _scratchFolder: string | null, _folder: string | null) => {},
 )
-/** A conversation is back from the archive, and git no longer knows its worktree: a removal that was begun is over. */
-export const settleWorktreeCleanup = slot(async (_api: HostApi, _threadId: string, _workspace: string) => {})

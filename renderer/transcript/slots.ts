@@ -4,11 +4,7 @@
  */
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
-import type { ToolEntry, WebResearch } from '#renderer/foundation/thread/types.ts'
-
-// In and under messages --------------------------------------------------------------------------------------------------
-
-export const ResearchBlocks = componentSlot<{ blocks: WebResearch; compact?: boolean }>()
+import type { ToolEntry } from '#renderer/foundation/thread/types.ts'
 
 /** A document, report or preview that a turn made. */
 export interface TurnArtifact {

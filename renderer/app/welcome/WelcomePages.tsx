@@ -1,7 +1,8 @@
 /** Where pages don't run in the desktop application: what is missing before one can work. */
 import { type ReactNode, useState } from 'react'
 import { EntryPage } from '#renderer/app/EntryPage.tsx'
-import { ConnectionDetails, Creature } from '#renderer/shell/slots.ts'
+import { LateConnectionDetails } from '#renderer/shell/feedback/late.ts'
+import { Creature } from '#renderer/shell/slots.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -46,7 +47,7 @@ export function WebWelcomePage(): ReactNode {
             <Button variant="primary" loading={busy} onClick={() => void signIn()}>
               {translate(expired ? 'account.sign_in_again' : 'signin.sign_in')}
             </Button>
-            {expired && <ConnectionDetails state={state} api={api} />}
+            {expired && <LateConnectionDetails state={state} api={api} />}
           </>
         }
         problem={problem ?? (expired ? null : message)}

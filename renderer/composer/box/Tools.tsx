@@ -14,7 +14,6 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { CloudIcon } from '#renderer/kit/icons/icons.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
-import { PaletteSlot } from '#renderer/shell/slots.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { type Box, wordsIn } from './box.ts'
 import { appendDraft, insertAtCaret, isWorthStashing, stashDraft, writeDraft } from './edits.ts'
@@ -70,7 +69,7 @@ export const Tools = memo(function Tools({ box, conversationId, cloud, attach, d
 /** A slash is a command only at the very beginning, and what is written already isn't given up for it. */
 function showCommands(box: Box) {
   if (!wordsIn(box).text) writeDraft(box, '/')
-  else if (isFilled(PaletteSlot)) setPaletteOverlay({ palette: true, mode: 'all', picker: null })
+  else setPaletteOverlay({ palette: true, mode: 'all', picker: null })
 }
 
 function Stash({ box, folder, disabled }: { box: Box; folder: string | null; disabled: boolean }) {

@@ -1,9 +1,11 @@
 /** All that waits for the person, in this conversation and elsewhere, to be dealt with from the header. */
-import { type ComponentProps, type ReactNode, useRef, useState } from 'react'
-import type { NeedsYouDrawer as Slot } from '#renderer/composer/view/slots.ts'
+import { type ReactNode, useRef, useState } from 'react'
+import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import type { VuzezStatus } from '#renderer/foundation/state/vuzez/presence.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PopoverContentPart, PopoverRoot, PopoverTitle, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
@@ -14,7 +16,24 @@ import { NeedRow } from './NeedRow.tsx'
 import styles from './needs.module.css'
 import { useReplies } from './useReplies.ts'
 
-export type DrawerProps = ComponentProps<typeof Slot>
+export interface DrawerProps {
+  approvals: readonly ApprovalView[]
+  approvers: string | null
+  questionId: string | null
+  questionTitle: string | null
+  /** Decisions that replies have asked for. */
+  extraQuestions: readonly { id: string; title: string; answered: boolean; detail: string | null }[]
+  pullRequests: readonly { id: string; title: string; url: string; sessionTitle: string }[]
+  crossSessionNeeds: VuzezStatus['needs']
+  scopeKey: string
+  canAnswer: boolean
+  onSelectApproval(id: string): void
+  onSelectQuestion(id: string): void
+  onOpenPullRequest(url: string): void
+  onOpenNeedJob(id: string): void
+  onDecideApproval(id: string, decision: 'allow' | 'deny'): void
+  onReplyDecision(text: string, id: string): Promise<ComposerResult>
+}
 
 /** Only somebody else can decide it. */
 export const waitsForOthers = ({ kind, canApprove }: AttentionItem, canAnswer: boolean): boolean =>

@@ -4,7 +4,6 @@ import { one, showView, textOf } from '#renderer/composer/view/testing/view.tsx'
 import { lost, ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { message } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import './register.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const pill = () => textOf('[data-needs-you-trigger]')

@@ -9,7 +9,7 @@ import { isOwnMessage } from '#renderer/shell/actions/facts.ts'
 import styles from './picker.module.css'
 import { useDoubleEscape } from './useDoubleEscape.ts'
 
-interface RewindPickerProps {
+export interface RewindPickerProps {
   shared: boolean
   running: boolean
   onRewind(turnId: string, text: string): void

@@ -1,12 +1,11 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
+import { LateRewindPicker } from '#renderer/composer/view/ConversationFooter.tsx'
 import { askRewind } from '#renderer/composer/view/rewind.ts'
-import { RewindPicker } from '#renderer/composer/view/slots.ts'
 import { field, one, showView, textOf } from '#renderer/composer/view/testing/view.tsx'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { readRecord } from '#renderer/foundation/kept/records.ts'
-import { loadSlot } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { showTurnReceipt } from '#renderer/transcript/replyActions/turnReceipt.ts'
 import './register.ts'
@@ -16,7 +15,7 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const state = () => one('[data-file-rewind]')?.dataset.fileRewind
 
 describe('Escape, pressed twice', () => {
-  beforeAll(() => loadSlot(RewindPicker))
+  beforeAll(LateRewindPicker.load)
 
   it.each<[string, string, boolean]>([
     ['in an empty composer', '{Escape}{Escape}', true],

@@ -6,7 +6,7 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { ConnectionDetails } from '#renderer/shell/slots.ts'
+import { LateConnectionDetails } from '#renderer/shell/feedback/late.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { outOfDiskNotice } from '#renderer/transcript/cells/statusLines.ts'
 import { MarkStatusLine } from '#renderer/transcript/marks/marks.tsx'
@@ -74,7 +74,7 @@ export function ConnectionNotices({ facts, reconnect }: { facts: Facts; reconnec
         </div>
       )}
       {(isBlocked || isOffline) && !isRunning && (
-        <ConnectionDetails state={host} api={api} relay={facts.shared ? connection.state : undefined} />
+        <LateConnectionDetails state={host} api={api} relay={facts.shared ? connection.state : undefined} />
       )}
       {isOffline && (
         <div ref={handsFocusOn} role="status" className={styles.notice} data-offline="">

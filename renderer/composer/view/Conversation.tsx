@@ -6,7 +6,7 @@ import { DiskLowLine } from '#renderer/composer/status/diskLow.tsx'
 import { GoalLine } from '#renderer/composer/status/GoalLine.tsx'
 import { playCueOnce } from '#renderer/foundation/notices/sounds.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useConversation, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { DecisionBandHandle } from '#renderer/transcript/approvals/DecisionBand.tsx'
@@ -18,13 +18,16 @@ import { ConversationFooter } from './ConversationFooter.tsx'
 import type { Facts, ViewProps } from './facts.ts'
 import { NeedsDrawerFeed } from './NeedsDrawerFeed.tsx'
 import { ReplyCards } from './ReplyCards.tsx'
-import { AgentRollups, GroupTypingLine, NeedsYouDrawer, ReceiptDialog, RewindDialog, VoiceTaskCard } from './slots.ts'
+import { AgentRollups, GroupTypingLine, VoiceTaskCard } from './slots.ts'
 import { TranscriptPane } from './TranscriptPane.tsx'
 import { useAnnouncements } from './useAnnouncements.ts'
 import { useNeedFocus } from './useNeedFocus.ts'
 import { useThreadActions } from './useThreadActions.ts'
 import { useTitle } from './useTitle.ts'
 import styles from './view.module.css'
+
+const ReceiptDialog = lazyPart(async () => (await import('#renderer/composer/rewind/ReceiptDialog.tsx')).ReceiptDialog)
+const RewindDialog = lazyPart(async () => (await import('#renderer/composer/rewind/RewindDialog.tsx')).RewindDialog)
 
 export function Conversation(view: ViewProps): ReactNode {
   const { facts, outbox, composer } = view
@@ -50,7 +53,7 @@ export function Conversation(view: ViewProps): ReactNode {
     <Providers facts={facts}>
       <ConversationHeader
         {...{ facts, title, workspace }}
-        needs={isFilled(NeedsYouDrawer) && <NeedsDrawerFeed {...view} title={title} focus={focus} />}
+        needs={<NeedsDrawerFeed {...view} title={title} focus={focus} />}
       />
       <div className={styles.top}>
         {!shared && <GoalLine />}

@@ -6,6 +6,7 @@ import { QueueCard } from '#renderer/composer/sending/QueueCard.tsx'
 import { SharedQueueCard } from '#renderer/composer/sending/SharedQueueCard.tsx'
 import { FooterStatusLine } from '#renderer/composer/status/FooterStatusLine.tsx'
 import { TaskStripHost } from '#renderer/composer/status/TaskStrip.tsx'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -16,10 +17,14 @@ import { MarkStatusLine } from '#renderer/transcript/marks/marks.tsx'
 import type { ViewProps } from './facts.ts'
 import { PlanNextStep } from './PlanNextStep.tsx'
 import { askRewind } from './rewind.ts'
-import { PlanBuildChoices, RewindPicker } from './slots.ts'
+import { PlanBuildChoices } from './slots.ts'
 import type { ThreadActions } from './threadActions.ts'
 import { useAgentTitle } from './TranscriptPane.tsx'
 import styles from './view.module.css'
+
+export const LateRewindPicker = lazyPart(
+  async () => (await import('#renderer/composer/rewind/RewindPicker.tsx')).RewindPicker,
+)
 
 interface ConversationFooterProps extends ViewProps {
   actions: ThreadActions
@@ -47,7 +52,7 @@ export function ConversationFooter(props: ConversationFooterProps): ReactNode {
   const isToldAbove = isEngineGone || connection === 'blocked' || (isReconnecting && connection === 'reconnecting')
   return (
     <footer ref={liftToastsAbove} className={styles.footer}>
-      <RewindPicker
+      <LateRewindPicker
         {...{ shared, running }}
         onRewind={(turnId, text) => askRewind({ threadId, turnId, text, mode: 'conversation' })}
       />

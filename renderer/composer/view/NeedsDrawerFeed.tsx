@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react'
 import { refusal } from '#renderer/composer/sending/delivery.ts'
 import { toast } from '#renderer/composer/sending/toast.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { needRowKey } from '#renderer/foundation/persona/look.ts'
 import { useApp, useVuzezStatus, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -9,8 +10,11 @@ import type { PullRequestView } from '#renderer/foundation/thread/types.ts'
 import { isDecisionId, replyToDecision, replyToQuestion } from './drawerReply.ts'
 import { useConversationFacts, type ViewProps } from './facts.ts'
 import { useDecisions } from './ReplyCards.tsx'
-import { NeedsYouDrawer } from './slots.ts'
 import type { NeedFocus } from './useNeedFocus.ts'
+
+const NeedsYouDrawer = lazyPart(
+  async () => (await import('#renderer/composer/needs/NeedsYouDrawer.tsx')).NeedsYouDrawer,
+)
 
 function toReview(pull: PullRequestView | null, sessionTitle: string) {
   if (!pull?.url || !pull.repo || pull.number === null) return []

@@ -1,13 +1,13 @@
 /** Cards above the transcript that are read out of its replies. */
 import { type ReactNode, useMemo } from 'react'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { useAddressed } from '#renderer/composer/needs/dealtWith.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { extractDecisions } from '#renderer/transcript/cardRecords/decisions.ts'
-import { DecisionsCard, SynthesizedVuzezCards, useAddressedDecisions } from './slots.ts'
+import { SynthesizedVuzezCards } from './slots.ts'
 import { collectTurnArtifacts } from './turnArtifacts.ts'
 
-export const ReplyCards = ({ id }: { id: string }): ReactNode =>
-  [SynthesizedVuzezCards, DecisionsCard].some(isFilled) && <Cards id={id} />
+const DecisionsCard = lazyPart(async () => (await import('#renderer/composer/needs/DecisionsCard.tsx')).DecisionsCard)
 
 /** The conversation as it was when an entry or a turn last came or ended: reading all replies is too much for each word. */
 export function useSettledConversation(id: string) {
@@ -20,11 +20,11 @@ export function useSettledConversation(id: string) {
 
 export function useDecisions(id: string) {
   const rows = useSettledConversation(id)?.view.transcript
-  const addressed = useAddressedDecisions(id)
+  const addressed = useAddressed(id)
   return useMemo(() => extractDecisions(rows ?? [], addressed).flatMap(({ bullets }) => bullets), [rows, addressed])
 }
 
-function Cards({ id }: { id: string }): ReactNode {
+export function ReplyCards({ id }: { id: string }): ReactNode {
   const conversation = useSettledConversation(id)
   const isUndecided = useDecisions(id).some(({ addressed }) => !addressed)
   return useMemo(() => {

@@ -4,7 +4,6 @@ import { useStore } from 'zustand'
 import type { Outbox } from '#renderer/composer/sending/outbox.ts'
 import { useStoppedTurns } from '#renderer/composer/sending/stop.ts'
 import { followStoppedMarks, timeOfEntry, turnOfEntry } from '#renderer/composer/sending/stoppedMarks.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { agentKeyOf } from '#renderer/foundation/thread/agents.ts'
@@ -14,7 +13,6 @@ import { Transcript } from '#renderer/transcript/list/Transcript.tsx'
 import type { TranscriptHandle, TranscriptProps } from '#renderer/transcript/list/types.ts'
 import type { Facts } from './facts.ts'
 import { askRewind } from './rewind.ts'
-import { RewindDialog } from './slots.ts'
 import type { ThreadActions } from './threadActions.ts'
 import { TranscriptSkeleton } from './TranscriptSkeleton.tsx'
 import styles from './view.module.css'
@@ -94,9 +92,7 @@ function useRowHooks({ id, threadId, shared, owner, isAgent, running }: Facts, a
         onRetry: actions.retry,
         onRetryWithModel: actions.retryWithModel,
         onEditMessage: (entry) => atTurn(entry, actions.editFrom),
-        onRewindMessage: isFilled(RewindDialog)
-          ? (entry, text) => atTurn(entry, (turnId) => askRewind({ threadId, turnId, text }))
-          : null,
+        onRewindMessage: (entry, text) => atTurn(entry, (turnId) => askRewind({ threadId, turnId, text })),
       } satisfies Partial<TranscriptProps>,
     }
   }, [registry, id, threadId, shared, owner, actions])

@@ -1,11 +1,9 @@
 /** What a conversation's view shows of folders above it. Each reads the open conversation by itself. */
 import type { ReactNode } from 'react'
 import type { CrewRegistry, VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
-import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
-import type { VuzezStatus } from '#renderer/foundation/state/vuzez/presence.ts'
-import type { ApprovalView, CommandOutcome, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
+import type { CommandOutcome, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 // The water behind it ----------------------------------------------------------------------------------------------------
@@ -18,32 +16,6 @@ export const SheetAtmosphere = componentSlot()
 export const BranchPill = componentSlot<{ threadId: string; activeId: string; workspace: string | null }>()
 export const ConversationPeople = componentSlot<{ canSend: boolean }>()
 export const GroupPeopleActions = componentSlot()
-
-export interface NeedsDrawerProps {
-  approvals: readonly ApprovalView[]
-  approvers: string | null
-  questionId: string | null
-  questionTitle: string | null
-  /** Decisions that replies have asked for. */
-  extraQuestions: readonly { id: string; title: string; answered: boolean; detail: string | null }[]
-  pullRequests: readonly { id: string; title: string; url: string; sessionTitle: string }[]
-  crossSessionNeeds: VuzezStatus['needs']
-  scopeKey: string
-  canAnswer: boolean
-  onSelectApproval(id: string): void
-  onSelectQuestion(id: string): void
-  onOpenPullRequest(url: string): void
-  onOpenNeedJob(id: string): void
-  onDecideApproval(id: string, decision: 'allow' | 'deny'): void
-  onReplyDecision(text: string, id: string): Promise<ComposerResult>
-}
-
-export const NeedsYouDrawer = componentSlot<NeedsDrawerProps>()
-
-const nothing: ReadonlySet<string> = new Set()
-
-/** A hook: the decisions of a conversation that the person has dealt with. */
-export const useAddressedDecisions = slot((_scope: string) => nothing)
 
 interface Place {
   environment: string | null
@@ -70,18 +42,9 @@ type Rows = readonly TranscriptEntry[]
 export const VoiceTaskCard = componentSlot<{ threadId: string; workspace: string | null }>()
 export const AgentRollups = componentSlot()
 export const SynthesizedVuzezCards = componentSlot<{ transcript: Rows; artifacts: readonly object[] }>()
-export const DecisionsCard = componentSlot<{ transcript: Rows; scope: string }>()
 export const GroupTypingLine = componentSlot()
 
-// The footer, and dialogs ------------------------------------------------------------------------------------------------
-
-export const RewindPicker = componentSlot<{
-  shared: boolean
-  running: boolean
-  onRewind(turnId: string, text: string): void
-}>()
-export const RewindDialog = componentSlot<{ threadId: string; running: boolean }>()
-export const ReceiptDialog = componentSlot<{ threadId: string }>()
+// The footer -------------------------------------------------------------------------------------------------------------
 
 export type BuildPosture = 'ask' | 'accept_edits' | 'auto_review'
 

@@ -9,7 +9,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { InfoIcon, WarningIcon } from '#renderer/kit/icons/icons.ts'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
-import { ConnectionDetails } from '#renderer/shell/slots.ts'
+import { LateConnectionDetails } from '#renderer/shell/feedback/late.ts'
 import styles from './gate.module.css'
 
 interface NeedsEngineProps {
@@ -86,7 +86,7 @@ function Closed({
             {translate('actions.not_done')}
           </p>
         )}
-        <ConnectionDetails state={host} api={api} />
+        <LateConnectionDetails state={host} api={api} />
       </div>
     )
   }

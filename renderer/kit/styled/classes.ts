@@ -17,6 +17,16 @@ export const classes = {
   action: styles.action!,
   /** What stands at the far edge of an `action`: keys, a count, an arrow. */
   end: styles.end!,
+  /** One of the words in a row that lead to a panel or a part of a list. Its states are the component's own. */
+  tab: styles.tab!,
+  /** Buttons at the start of a pane's bar: one of a few ways to look at what is in it. */
+  modes: styles.modes!,
+  /** What is open in a pane, in one line that scrolls. */
+  leaves: styles.leaves!,
+  /** One of `leaves`: a button, or a button and `shut`. The one beside the current one says `data-visible`. */
+  leaf: styles.leaf!,
+  /** The cross that closes a `leaf`. */
+  shut: styles.shut!,
   /** Something goes on. Stands where the icon stood, so that nothing moves. */
   spinner: styles.spinner!,
   /** Only for screen readers. */

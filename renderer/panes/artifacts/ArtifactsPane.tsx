@@ -6,6 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ArtifactsIcon } from '#renderer/kit/icons/icons.ts'
 import { CountTicker } from '#renderer/kit/layout/pieces/CountTicker.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import { ArtifactKindGlyph } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import { restingDetail } from '#renderer/panes/overview/details/WorkPaneSection.tsx'
 import { latestPlan } from '#renderer/panes/overview/plan/planArtifact.ts'
@@ -31,7 +32,7 @@ export default restingDetail(function ArtifactsPane() {
           {list && <CountTicker value={list.length} />}
         </h2>
         {list && shown && (
-          <fieldset aria-label={translate('artifacts.title')} className={styles.leaves}>
+          <fieldset aria-label={translate('artifacts.title')} className={classes.leaves}>
             {list.map((artifact) => (
               <Leaf key={artifact.id} artifact={artifact} isShown={artifact === shown} />
             ))}
@@ -76,9 +77,10 @@ function Leaf({ artifact, isShown }: { artifact: Artifact; isShown: boolean }) {
   return (
     <button
       type="button"
-      className={styles.leaf}
+      className={classes.leaf}
       aria-pressed={isShown}
       title={detail ?? title}
+      data-ring="inside"
       data-artifact-chip={id}
       ref={isShown ? showLeaf : undefined}
       onClick={() => selectArtifact(id)}

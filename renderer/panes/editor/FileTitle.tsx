@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
@@ -8,7 +7,7 @@ import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CopyIcon, PersonSearchIcon, PinIcon } from '#renderer/kit/icons/icons.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { pinEditorTab, useEditorTabPinned } from '#renderer/panes/drafts/editorTabs.ts'
-import { askLineOrigin } from '#renderer/review/slots.ts'
+import { askLineOrigin } from '#renderer/review/provenance/asked.ts'
 import { useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './editor.module.css'
 import type { OpenFile } from './openFile.ts'
@@ -51,7 +50,7 @@ export function FileTitle({ file, scope, isPreview, isText }: FileTitleProps): R
           icon={<CopyIcon size={14} />}
           onClick={() => toasts.add({ title: translate(copyText(path) ? 'action.copied' : 'actions.not_done') })}
         />
-        {isText && isFilled(askLineOrigin) && (
+        {isText && (
           <IconButton
             data-size="compact"
             label={translate('provenance.who_wrote')}

@@ -4,6 +4,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { TabsList, TabsRoot, TabsTab } from '#renderer/kit/layout/tabs/Tabs.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import { pinEditorTab, useEditorTabPinned } from '#renderer/panes/drafts/editorTabs.ts'
 import { selectEditorTab } from '#renderer/shell/stores/workPane.ts'
 import styles from './editor.module.css'
@@ -20,7 +21,7 @@ interface TabStripProps {
 export function TabStrip({ tabs, files, scope }: TabStripProps): ReactNode {
   return (
     <TabsRoot value={tabs.path ?? ''} className={styles.strip} onValueChange={(path) => path && selectEditorTab(path)}>
-      <TabsList aria-label={translate('editor.tabs')} className={styles.leaves}>
+      <TabsList aria-label={translate('editor.tabs')} className={classes.leaves}>
         {tabs.paths.map((path) => (
           <Leaf
             key={path}
@@ -58,7 +59,7 @@ function Leaf({ file, scope, isCurrent, isPreview, onClose }: LeafProps) {
   const name = fileBaseName(path)
   return (
     <span
-      className={styles.leaf}
+      className={classes.leaf}
       data-current={flag(isCurrent)}
       data-editor-tab-preview={flag(isPassing)}
       data-editor-tab-pinned={flag(isPinned)}
@@ -68,6 +69,7 @@ function Leaf({ file, scope, isCurrent, isPreview, onClose }: LeafProps) {
         value={path}
         title={isPassing ? translate('editor.preview_tab_hint', { path }) : path}
         aria-label={isDirty ? translate('common.pair', { a: name, b: translate('editor.unsaved') }) : undefined}
+        data-ring="inside"
         data-editor-tab={path}
         data-active={flag(isCurrent)}
         ref={isCurrent ? showTab : undefined}
@@ -78,8 +80,9 @@ function Leaf({ file, scope, isCurrent, isPreview, onClose }: LeafProps) {
       <button
         type="button"
         aria-label={translate('editor.close_tab', { name })}
+        data-ring="inside"
         data-editor-tab-close={path}
-        className={styles.shut}
+        className={classes.shut}
         onClick={onClose}
       >
         <CloseIcon size={12} />

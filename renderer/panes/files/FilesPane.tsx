@@ -6,6 +6,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import { type EditorPlace, useEditorPlace } from '#renderer/panes/editor/place.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import type { PaneProps } from '#renderer/panes/panel/panes.ts'
@@ -73,7 +74,7 @@ function FilesOf({ scope, place }: { scope: string; place: EditorPlace }) {
 function ModeSwitch({ mode }: { mode: 'tree' | 'search' }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields
-    <div role="group" className={styles.modes} aria-label={translate('files.mode')}>
+    <div role="group" className={classes.modes} aria-label={translate('files.mode')}>
       <button type="button" data-ring="inside" aria-pressed={mode === 'tree'} onClick={() => setFilesMode('tree')}>
         {translate('files.mode_tree')}
       </button>

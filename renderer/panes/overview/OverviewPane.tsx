@@ -1,6 +1,6 @@
 /** The first pane: what needs the person, what is under way, what has changed, and where. */
 import type { ReactNode } from 'react'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -17,7 +17,8 @@ import { ActivitySection, AnsweredSection } from './sections/HistorySections.tsx
 import { OverviewSections } from './sections/OverviewSection.tsx'
 import { UsageSection } from './sections/UsageSection.tsx'
 import { AttentionSection, BackgroundSection, TasksSection } from './sections/WorkSections.tsx'
-import { PortsSection } from './slots.ts'
+
+const PortsSection = lazyPart(async () => (await import('#renderer/panes/ports/PortsSection.tsx')).PortsSection)
 
 export default function OverviewPane({ visible }: PaneProps): ReactNode {
   useLocale()
@@ -71,5 +72,5 @@ function PlaceOverview() {
 
 function Ports() {
   const openPane = useOpenPane()
-  return isFilled(PortsSection) && <PortsSection onOpen={(url) => openInSideBrowser(openPane, url)} />
+  return <PortsSection onOpen={(url) => openInSideBrowser(openPane, url)} />
 }

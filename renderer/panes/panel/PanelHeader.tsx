@@ -7,6 +7,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ToolbarButton, ToolbarRoot } from '#renderer/kit/button/toolbarParts.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PanelRightIcon } from '#renderer/kit/icons/icons.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { useEditorDraftCounts } from '#renderer/panes/drafts/drafts.ts'
@@ -73,7 +74,7 @@ function PaneTab({ pane, isPressed, onChoose, children }: PaneTabProps) {
       aria-pressed={isPressed}
       title={word}
       data-pane-tab={pane}
-      className={styles.tab}
+      className={`${classes.tab} ${styles.tab}`}
       ref={isPressed ? showTab : undefined}
       onClick={() => onChoose(pane)}
     >

@@ -3,7 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, use
 import { useActivePane, useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { ProvenanceHost } from '#renderer/review/slots.ts'
+import { ProvenanceHost } from '#renderer/review/provenance/ProvenanceHost.tsx'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { all, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'

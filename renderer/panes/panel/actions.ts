@@ -1,7 +1,7 @@
 /** The commands that lead to panes, and those of files. What leads to a pane that isn't built is no command. */
 import { chordBinding, type KeyBinding } from '#core/keys/chords.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { askFileHistory } from '#renderer/review/slots.ts'
+import { askFileHistory } from '#renderer/review/provenance/asked.ts'
 import { copyWithNotice } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import { openFileInEditor, openWorkPane } from '#renderer/shell/stores/workPane.ts'
@@ -80,7 +80,6 @@ const fileActions: FileAction[] = [
     letter: 'H',
     group: 60,
     pane: 'review',
-    opens: askFileHistory,
     when: isFile,
     run({ openPane }, { path }) {
       askFileHistory(path)

@@ -13,6 +13,7 @@ import {
   SideBySideIcon,
 } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu, Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import type { ScreenControls } from './screen/TerminalScreen.tsx'
 import type { TerminalTab } from './tabs.ts'
 import { profileName } from './tabs.ts'
@@ -44,7 +45,7 @@ export function TabStrip({
   const small = { 'data-size': 'compact' }
   return (
     <div className={styles.strip}>
-      <fieldset aria-label={translate('pane.terminal')} className={styles.leaves}>
+      <fieldset aria-label={translate('pane.terminal')} className={classes.leaves}>
         {tabs.map((tab) => (
           <Tab
             key={tab.key}
@@ -110,7 +111,7 @@ function Tab({ tab, isFocused, isBeside, onSelect, onClose }: TabProps) {
   const lost = engine?.lost
   const leaf = (
     <span
-      className={styles.leaf}
+      className={classes.leaf}
       data-current={isFocused ? '' : undefined}
       data-visible={isBeside ? '' : undefined}
       data-lost={lost ? (lost === 'missing' ? 'missing' : 'reset') : undefined}
@@ -119,6 +120,7 @@ function Tab({ tab, isFocused, isBeside, onSelect, onClose }: TabProps) {
         type="button"
         aria-pressed={isFocused}
         title={name}
+        data-ring="inside"
         data-terminal-tab={tab.key}
         ref={isFocused ? showTab : undefined}
         onClick={onSelect}
@@ -129,7 +131,8 @@ function Tab({ tab, isFocused, isBeside, onSelect, onClose }: TabProps) {
         <button
           type="button"
           aria-label={`${translate('terminal.close')}: ${name}`}
-          className={styles.shut}
+          data-ring="inside"
+          className={classes.shut}
           onClick={onClose}
         >
           <CloseIcon size={12} />

@@ -7,6 +7,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SegmentedControl } from '#renderer/kit/button/SegmentedControl.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { SortIcon } from '#renderer/kit/icons/icons.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
 import type { PullsPage } from './pageState.ts'
 import styles from './pulls.module.css'
@@ -100,6 +101,7 @@ function StatusStrip({ page, shown: { check, counts, viewer } }: Omit<FiltersPro
           type="button"
           aria-pressed={id === check}
           data-ring="inside"
+          className={classes.tab}
           data-tone={counts[id] > 0 ? checkFilter(id).tone : undefined}
           data-empty={counts[id] === 0 && id !== check ? '' : undefined}
           onClick={() => page.store.setState({ check: id === check ? 'all' : id })}

@@ -1,7 +1,7 @@
 /** What has changed in a file, to read and to comment on. */
 import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
@@ -9,7 +9,6 @@ import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { setLineSpot } from '#renderer/review/lineSpot.ts'
 import type { FileComments } from '#renderer/review/comments/types.ts'
-import { LineOriginCard } from '#renderer/review/slots.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import type { ActionTarget } from '#renderer/shell/actions/types.ts'
 import { CommentComposer } from './CommentComposer.tsx'
@@ -20,6 +19,10 @@ import type { DiffView } from './diffView.ts'
 import type { DiffRow } from './rows.ts'
 import { useDiffView } from './useDiffView.ts'
 import { useRested } from './useRested.ts'
+
+const LineOriginCard = lazyPart(
+  async () => (await import('#renderer/review/provenance/LineOriginCard.tsx')).LineOriginCard,
+)
 
 export interface DiffControls {
   /** By the line in the document's new version, counted from 1. */
@@ -91,7 +94,7 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
 
   useEffect(() => () => setLineSpot(null), [])
   useComments(view, comments)
-  const rested = useRested(local && isFilled(LineOriginCard))
+  const rested = useRested(local)
 
   const { begun, begin, queue } = comments
   const [isNew, setNew] = useState(false)

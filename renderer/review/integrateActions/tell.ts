@@ -1,4 +1,3 @@
-import { reloadPullRequests } from '#renderer/review/slots.ts'
 import type { Site } from './site.ts'
 
 /** Something has happened at the code host, and only this page knows: its lists and the repository's first checkout don't. */
@@ -7,7 +6,9 @@ export async function tellOfPullRequest(
   merged: number | null = null,
 ): Promise<void> {
   await Promise.all([
-    reloadPullRequests(merged === null ? undefined : { root, number: merged }),
+    import('#renderer/review/pulls/load.ts').then(({ reloadEverywhere }) =>
+      reloadEverywhere(merged === null ? undefined : { root, number: merged }),
+    ),
     // Out of reach for now, the next one who looks will see.
     api.worktrees?.fetch(root).catch(() => null),
   ])

@@ -2,6 +2,7 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
 import { useScopeKey } from '#renderer/review/pieces/useScopeKey.ts'
@@ -110,7 +111,7 @@ export function FileStrip(props: FileListProps): ReactNode {
     <div
       ref={strip}
       role="toolbar"
-      className={styles.strip}
+      className={`${classes.leaves} ${styles.strip}`}
       aria-label={translate('review.files')}
       onKeyDown={onKeyDown}
     >

@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
 import { ChangeKindBadge, changeKindLetter } from '#renderer/review/pieces/ChangeKindBadge.tsx'
@@ -96,7 +97,7 @@ export const FileChip = memo(function FileChip({ file, selected, viewed, onSelec
   return (
     <button
       type="button"
-      className={styles.chip}
+      className={classes.leaf}
       data-ring="inside"
       title={fullName(file)}
       tabIndex={selected ? 0 : -1}

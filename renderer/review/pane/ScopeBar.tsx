@@ -6,6 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { WhitespaceIcon, WidenIcon, WrapTextIcon } from '#renderer/kit/icons/icons.ts'
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import { RightPanelHandleContext } from '#renderer/shell/frame/rightPanel.tsx'
 import styles from './pane.module.css'
 import type { ShownReview } from './useReview.ts'
@@ -24,7 +25,7 @@ export function ScopeBar({ review, ignoresSpace, onIgnoreSpace }: ScopeBarProps)
     <div className={styles.bar}>
       {scopes.length > 1 && (
         // biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields
-        <div role="group" className={styles.scopes} aria-label={translate('review.scope.label')}>
+        <div role="group" className={classes.modes} aria-label={translate('review.scope.label')}>
           {scopes.map((one) => (
             <button
               key={one}

@@ -10,7 +10,8 @@ import dialog from '#renderer/kit/dialog/dialog.module.css'
 import { Dialog, DialogBackdrop, DialogContent } from '#renderer/kit/dialog/dialogParts.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { SettingsApp } from '#renderer/settings/window/SettingsApp.tsx'
-import { ConnectHost, FeedbackSlot } from '#renderer/shell/slots.ts'
+import { LateFeedback } from '#renderer/shell/feedback/late.ts'
+import { ConnectHost } from '#renderer/shell/slots.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import styles from './modal.module.css'
@@ -81,7 +82,7 @@ function Requested() {
   return (
     <>
       {request && <ConnectHost />}
-      {wantsFeedback && <FeedbackSlot />}
+      {wantsFeedback && <LateFeedback />}
     </>
   )
 }

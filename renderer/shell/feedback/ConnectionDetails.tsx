@@ -10,7 +10,7 @@ import styles from './feedback.module.css'
 import { recoveryReport } from './recoveryReport.ts'
 import { useRecoveryProbe } from './useRecoveryProbe.ts'
 
-interface ConnectionDetailsProps {
+export interface ConnectionDetailsProps {
   state: HostState
   api: HostApi
   /** How the line to a shared conversation is doing. */

@@ -2,12 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
-import { FeedbackSlot } from '#renderer/shell/slots.ts'
 import { openFeedback, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { feedbackMailto } from './feedbackReport.ts'
+import { LateFeedback } from './late.ts'
 import { recoveryReport } from './recoveryReport.ts'
-import './register.ts'
 
 const engine = (more: object) => ({
   engine: {
@@ -68,7 +67,7 @@ test('a letter keeps as much of a long description as its link can hold', () => 
 })
 
 function Requested() {
-  return usePaletteOverlay(({ feedback }) => feedback !== null) && <FeedbackSlot />
+  return usePaletteOverlay(({ feedback }) => feedback !== null) && <LateFeedback />
 }
 
 test('a problem is reported by keyboard alone; what was written outlives the dialog', async () => {

@@ -6,14 +6,14 @@ import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { panelModes } from '#renderer/foundation/state/layout/layout.ts'
 import { trackKeyboardInset } from '#renderer/kit/core/page/keyboardInset.ts'
+import { TopBanners } from '#renderer/shell/banners/TopBanners.tsx'
+import { ShellServices } from '#renderer/shell/notices/ShellServices.tsx'
 import {
   EnvironmentsSheetSlot,
   FloatingBridgeSlot,
   OceanSlot,
   RightPanelSlot,
-  ShellServicesSlot,
   SidebarSlot,
-  TopBannersSlot,
   useIdleArchiver,
   WorkspaceDialogsSlot,
 } from '#renderer/shell/slots.ts'
@@ -68,7 +68,7 @@ export const PanelLayout = memo(function PanelLayout({ hidden, inert }: PanelLay
       <Services />
       <div data-shell-body="" className={styles.body} inert={drawer !== null}>
         <Region name="banners" fallback={null}>
-          <TopBannersSlot />
+          <TopBanners />
         </Region>
         <PanelRow
           left={left === 'inline' ? hosts.left : null}
@@ -140,7 +140,7 @@ const Services = memo(function Services() {
 
   const parts = {
     floating: <FloatingBridgeSlot />,
-    services: <ShellServicesSlot />,
+    services: <ShellServices />,
     environments: <EnvironmentsSheetSlot />,
     'workspace-dialogs': <WorkspaceDialogsSlot />,
   }

@@ -8,8 +8,9 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
+import { LateFeedback } from '#renderer/shell/feedback/late.ts'
 import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
-import { CallSlot, FeedbackSlot, SettingsSlot } from '#renderer/shell/slots.ts'
+import { CallSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { followAwayTimes } from '#renderer/shell/stores/away.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
@@ -56,7 +57,7 @@ export function Shell({ covered = false }: { covered?: boolean }): ReactNode {
       {problem && <ProblemPage problem={problem} route={route} />}
       <div className={styles.over}>
         <RenderErrorBoundary name={isSettings ? 'settings' : 'feedback'} compact resetKey={route}>
-          {isSettings ? <SettingsSlot onClose={follower.closeSettings} /> : wantsFeedback && <FeedbackSlot />}
+          {isSettings ? <SettingsSlot onClose={follower.closeSettings} /> : wantsFeedback && <LateFeedback />}
         </RenderErrorBoundary>
       </div>
       {wantsCall && <CallSlot />}

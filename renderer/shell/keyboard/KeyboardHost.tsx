@@ -3,7 +3,9 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useCommandContext } from '#renderer/shell/actions/commandContext.ts'
 import { syncShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
-import { PaletteSlot, ShortcutSheetSlot, SwitcherSlot } from '#renderer/shell/slots.ts'
+import { LatePalette } from '#renderer/shell/palette/late.ts'
+import { LateShortcutSheet } from '#renderer/shell/sheet/late.ts'
+import { LateSwitcher } from '#renderer/shell/switcher/late.ts'
 import { ChordHint } from './ChordHint.tsx'
 import { createGoChord } from './goTo.ts'
 import { installMenuKeyboard } from './menuKeyboard.ts'
@@ -32,9 +34,9 @@ export function KeyboardHost() {
 
   return (
     <>
-      <PaletteSlot />
-      <SwitcherSlot />
-      <ShortcutSheetSlot />
+      <LatePalette />
+      <LateSwitcher />
+      <LateShortcutSheet />
       <ChordHint chord={chord} context={context} />
     </>
   )

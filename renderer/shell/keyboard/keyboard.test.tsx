@@ -7,7 +7,7 @@ import { registerActionHandler } from '#renderer/shell/actions/handlers.ts'
 import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { setShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { showBench } from '#renderer/shell/actions/testing/bench.tsx'
-import { PaletteSlot, SettingsSlot, ShortcutSheetSlot, SwitcherSlot } from '#renderer/shell/slots.ts'
+import { SettingsSlot } from '#renderer/shell/slots.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { getPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { isEditableTarget } from './editable.ts'
@@ -23,10 +23,9 @@ const send = (key: KeyboardEventInit) =>
 
 test('a command that leads nowhere yet has no key, no entry in the hint, and no answer to the host', async () => {
   const { chooseInHostMenu } = await showBench()
-  const before = getPaletteOverlay()
-  expect([send({ key: 'k', ctrlKey: true }), send({ key: '/', ctrlKey: true }), send({ key: '?' })]).not.toContain(true)
-  chooseInHostMenu('app.palette')
-  expect(getPaletteOverlay()).toBe(before)
+  expect([send({ key: ',', ctrlKey: true }), send({ key: 'b', ctrlKey: true, altKey: true })]).not.toContain(true)
+  chooseInHostMenu('app.settings')
+  expect(location.hash).toBe('')
   holdTimers()
   await keys('g')
   expect([...hint()!.querySelectorAll('button')].map(({ dataset }) => dataset.chordItem)).toEqual(['H'])
@@ -210,7 +209,7 @@ test('the second key is waited for a moment, and for as long as the person is at
 
 describe('with everything there', () => {
   async function showAll() {
-    for (const slot of [PaletteSlot, SwitcherSlot, ShortcutSheetSlot, SettingsSlot]) fill<object>(slot, () => null)
+    fill(SettingsSlot, () => null)
     return showBench()
   }
 

@@ -1,7 +1,6 @@
 /** What the window does with a key that nothing inside it has taken, and with the commands of the host's menu. */
 import type { HostState } from '#core/records/hostState.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { singleRow } from '#renderer/shell/actions/facts.ts'
@@ -15,7 +14,6 @@ import {
 } from '#renderer/shell/actions/registry.ts'
 import { focusedRowId, ROW_ACTIONS, showSessionList } from '#renderer/shell/actions/rowCommands.ts'
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
-import { ShortcutSheetSlot } from '#renderer/shell/slots.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { getPaletteOverlay, setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { isEditableTarget, TERMINAL } from './editable.ts'
@@ -115,7 +113,7 @@ const toggleShortcutSheet = () => setPaletteOverlay({ shortcuts: !getPaletteOver
 
 function bareKeyEffect(event: KeyboardEvent, { context, chord }: KeyScene): Effect {
   if (isPicking()) return null
-  if (isShortcutSheetKey(event)) return isFilled(ShortcutSheetSlot) ? toggleShortcutSheet : null
+  if (isShortcutSheetKey(event)) return toggleShortcutSheet
   if (getPaletteOverlay().shortcuts || isOverlayOpen('[data-palette]')) return null
   if (isGoChordStart(event)) return chord.start
   // With a pull request selected, C copies its address.

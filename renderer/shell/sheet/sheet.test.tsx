@@ -1,4 +1,3 @@
-import './register.ts'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'

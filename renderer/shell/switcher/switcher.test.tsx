@@ -1,4 +1,3 @@
-import './register.ts'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { markFinishedUnseen } from '#renderer/foundation/notices/desktop.ts'

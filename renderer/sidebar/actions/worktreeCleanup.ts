@@ -8,8 +8,9 @@ import {
   hasOtherActiveThreadInWorktree,
   leaveWorktree,
 } from '#renderer/foundation/threadActions/worktrees.ts'
+import { readJobOperationStoreId } from '#renderer/foundation/workspace/engineCall.ts'
+import { claimOfThread, completeWorktreeCleanup } from '#renderer/foundation/workspace/marks/commandClaims.ts'
 import { pendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
-import { settleWorktreeCleanup } from '#renderer/sidebar/slots.ts'
 import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
 
 /** `linkThreadId` is null when the conversation no longer exists. */
@@ -55,5 +56,8 @@ export async function warnOfMissingFolder({ api, toasts }: ActionNeeds, threadId
   const preview = await api.worktrees?.preview?.(workspace).catch(() => null)
   if (preview?.kind !== 'missing') return
   toasts.add({ title: translateLive('engine.the_working_folder_is_unavailable'), description: preview.path })
-  if (preview.registered === false) await settleWorktreeCleanup(api, threadId, workspace)
+  if (preview.registered !== false) return
+  // Git no longer knows the worktree: a removal that was begun is over.
+  const token = (await claimOfThread(threadId)) && (await readJobOperationStoreId(api))
+  if (token) await completeWorktreeCleanup(api, { threadId, workspace, token, restored: true })
 }

@@ -1,12 +1,10 @@
 /** The left column: the way to a new conversation, to places, and to every conversation there is. */
 import { useCallback } from 'react'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PanelLeftIcon, PlusIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
-import { PaletteSlot } from '#renderer/shell/slots.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { SessionList } from '#renderer/sidebar/list/SessionList.tsx'
@@ -53,16 +51,14 @@ export function Sidebar() {
     <nav className={styles.sidebar} aria-label={translate('nav.sidebar')} data-sidebar>
       <div className={styles.toolbar}>
         <WindowMark />
-        {isFilled(PaletteSlot) && (
-          <IconButton
-            label={translate('nav.search')}
-            shortcut={SEARCH_SHORTCUT_LABEL}
-            aria-keyshortcuts={ariaKeyShortcuts(SEARCH_SHORTCUT_LABEL)}
-            icon={<SearchIcon />}
-            onClick={search}
-            data-sidebar-search
-          />
-        )}
+        <IconButton
+          label={translate('nav.search')}
+          shortcut={SEARCH_SHORTCUT_LABEL}
+          aria-keyshortcuts={ariaKeyShortcuts(SEARCH_SHORTCUT_LABEL)}
+          icon={<SearchIcon />}
+          onClick={search}
+          data-sidebar-search
+        />
         <IconButton label={translate('nav.hide_sidebar')} icon={<PanelLeftIcon />} onClick={() => setLeft(false)} />
       </div>
       <div>

@@ -16,7 +16,7 @@ const navigation = () =>
 it('offers nothing that leads nowhere', async () => {
   await showSidebar({})
   expect(navigation()).toBe('new-session')
-  expect(document.querySelector('[data-nav-more], [data-sidebar-search], [data-open-settings]')).toBeNull()
+  expect(document.querySelector('[data-nav-more], [data-open-settings]')).toBeNull()
 })
 
 describe('with every place there', () => {

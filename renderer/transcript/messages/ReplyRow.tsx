@@ -11,7 +11,8 @@ import type { ReasoningRow, ReplyRow as Reply } from '#renderer/foundation/threa
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { ReplyActions } from '#renderer/transcript/replyActions/ReplyActions.tsx'
 import { TurnChangesCard } from '#renderer/transcript/changes/TurnChangesCard.tsx'
-import { InlineArtifactsStrip, ResearchBlocks } from '#renderer/transcript/slots.ts'
+import { LateResearchBlocks } from '#renderer/transcript/research/late.ts'
+import { InlineArtifactsStrip } from '#renderer/transcript/slots.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { messageMenuName, messageMenuTarget } from './messageMenu.ts'
 import styles from './messages.module.css'
@@ -60,7 +61,7 @@ export const ReplyRow = memo(function ReplyRow(props: ReplyRowProps) {
             size="reading"
             {...(isLocal && turnId && { mediaTurnId: turnId })}
           />
-          {blocks && <ResearchBlocks blocks={blocks} />}
+          {blocks && <LateResearchBlocks blocks={blocks} />}
           {!streaming && <AfterReply {...props} turnId={turnId} />}
         </div>
       </article>

@@ -11,7 +11,7 @@ import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { ImageThumbnail } from '#renderer/shell/pieces/media.tsx'
 import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
-import { ResearchBlocks } from '#renderer/transcript/slots.ts'
+import { LateResearchBlocks } from '#renderer/transcript/research/late.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { messageMenuName, messageMenuTarget } from './messageMenu.ts'
 import styles from './messages.module.css'
@@ -94,7 +94,7 @@ function Said({ row: { text, images, blocks }, turnId }: { row: PersonRow; turnI
         </ul>
       )}
       {blocks && (
-        <ResearchBlocks blocks={{ files: blocks.files, queries: [], sources: [], pages: [], refusal: null }} />
+        <LateResearchBlocks blocks={{ files: blocks.files, queries: [], sources: [], pages: [], refusal: null }} />
       )}
       {text.trim() && <MarkdownView text={text} mentions {...(turnId && { mentionsTurnId: turnId })} />}
     </>

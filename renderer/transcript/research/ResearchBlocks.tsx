@@ -12,7 +12,7 @@ import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import styles from './research.module.css'
 import { fileSizeText, refusalText, urlHostLabel } from './texts.ts'
 
-interface ResearchBlocksProps {
+export interface ResearchBlocksProps {
   blocks: WebResearch
   /** Without what was read there. */
   compact?: boolean

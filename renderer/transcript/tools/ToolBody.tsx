@@ -10,7 +10,7 @@ import type { ToolRow } from '#renderer/foundation/thread/types.ts'
 import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
 import { ToolChangesView } from '#renderer/transcript/changes/ToolChangesView.tsx'
 import { useThreadScopedState } from '#renderer/transcript/messages/rowState.ts'
-import { ResearchBlocks } from '#renderer/transcript/slots.ts'
+import { LateResearchBlocks } from '#renderer/transcript/research/late.ts'
 import { firstOutputLine, needsAppSetup } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import { StoppedByReview } from './AutoReviewBlockView.tsx'
 import { ComputerUseGuidance } from './ComputerUseGuidance.tsx'
@@ -52,7 +52,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
       {app?.isInline && <McpAppFrame {...app.call} displayMode="inline" onPin={app.open} />}
       {card && <ConnectorResultCard card={card} />}
       {vuzezCard && <VuzezCard card={vuzezCard} item={item} />}
-      {blocks && <ResearchBlocks blocks={blocks} compact={!expanded} />}
+      {blocks && <LateResearchBlocks blocks={blocks} compact={!expanded} />}
       {shows && detail && !tellsChanges && (
         <div className={styles.output} data-tail={running || receipt.preview.mode === 'tail' ? '' : undefined}>
           <pre data-tool-output="">{detail}</pre>

@@ -98,7 +98,7 @@ export function Tabs({
             disabled={item.disabled}
             aria-label={tabAriaLabel(item)}
             data-ring="inside"
-            className={styles.tab}
+            className={`${classes.tab} ${styles.tab}`}
           >
             <TabContent {...item} />
           </TabsTab>

@@ -1,6 +1,4 @@
 import type { ReactNode } from 'react'
-import { ReceiptDialog } from '#renderer/composer/view/slots.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import type { UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
 import { formatNumber, formatUsd } from '#renderer/foundation/texts/formats.ts'
 import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
@@ -16,11 +14,7 @@ export default restingDetail(function CostDetail() {
   const key = useThreadResourceKey()
   const { data: totals } = useThreadUsage(key)
   return (
-    <WorkPaneSection
-      id="cost"
-      title="overview.cost"
-      aside={key && isFilled(ReceiptDialog) && <ReceiptButton threadId={key.threadId} />}
-    >
+    <WorkPaneSection id="cost" title="overview.cost" aside={key && <ReceiptButton threadId={key.threadId} />}>
       {key === null ? (
         <Quiet text="work.no_conversation" />
       ) : totals ? (

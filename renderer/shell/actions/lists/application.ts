@@ -5,14 +5,7 @@ import { hasActiveTurn, isOnPage, isShared } from '#renderer/shell/actions/facts
 import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { say } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
-import {
-  AccountPage,
-  ConnectHost,
-  FeedbackSlot,
-  RightPanelSlot,
-  SettingsSlot,
-  ShortcutSheetSlot,
-} from '#renderer/shell/slots.ts'
+import { AccountPage, ConnectHost, RightPanelSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 
 const control = { on: ['app'], group: 1 } as const
@@ -168,7 +161,6 @@ const settingsAndHelp: Action<'app'>[] = [
     label: 'actions.shortcuts',
     keys: chordBinding('Mod+/'),
     slash: ['help'],
-    opens: ShortcutSheetSlot,
     run: ({ s }) => s.showShortcuts(),
   },
   {
@@ -177,7 +169,6 @@ const settingsAndHelp: Action<'app'>[] = [
     label: 'actions.report_bug',
     slash: ['bug', 'feedback'],
     hostSlash: true,
-    opens: FeedbackSlot,
     run: ({ s }) => s.openFeedback('problem', 'bug_report'),
   },
 ]

@@ -5,7 +5,6 @@ import { orNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
 import { openNthSession, stepSession } from '#renderer/shell/actions/runs/sessionOrder.ts'
 import { showTextSearch } from '#renderer/shell/actions/slots.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
-import { PaletteSlot, SwitcherSlot } from '#renderer/shell/slots.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 
 const onApp = { on: ['app'], group: 0 } as const
@@ -15,15 +14,8 @@ const onlyByKey = { ...searches, palette: false }
 
 /** The keyboard host carries these out itself. */
 const searching: Action<'app'>[] = [
-  {
-    ...onlyByKey,
-    id: 'app.palette',
-    label: 'palette.open',
-    keys: chordBinding('Mod+K'),
-    leadsAway: true,
-    opens: PaletteSlot,
-  },
-  { ...searches, id: 'app.quick_open', label: 'palette.files', keys: chordBinding('Mod+P'), opens: PaletteSlot },
+  { ...onlyByKey, id: 'app.palette', label: 'palette.open', keys: chordBinding('Mod+K'), leadsAway: true },
+  { ...searches, id: 'app.quick_open', label: 'palette.files', keys: chordBinding('Mod+P') },
   {
     ...searches,
     id: 'files.search_text',
@@ -68,7 +60,6 @@ export const navigationActions: Action<'app'>[] = [
     id: 'app.open_conversation',
     label: 'actions.open_conversation',
     slash: ['sessions', 'resume'],
-    opens: PaletteSlot,
     run: ({ s }) => s.pickConversation('app.open_conversation'),
   },
   { ...leading, id: 'app.home', label: 'actions.open_home', slash: ['home'], run: ({ app }) => app.openHome() },
@@ -98,7 +89,6 @@ export const navigationActions: Action<'app'>[] = [
     label: 'actions.switcher',
     keys: chordBinding('Mod+;'),
     slash: ['switch', 'active'],
-    opens: SwitcherSlot,
     run: () => setPaletteOverlay({ switcher: true, palette: false, picker: null }),
   },
   {
