@@ -12,7 +12,7 @@ import {
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
-const listOfWords = z.array(words).default([])
+const listOfWords = z.array(words).default([]).catch([])
 
 export const GitFileStatus = record(() => ({
   path: words,
@@ -55,6 +55,8 @@ export const GitStatus = record(() => ({
   branches: listOfWords,
   remotes: listOfWords,
   default_branch: anything,
+  /** A merge has begun, and waits for its commit. */
+  merging: z.boolean().optional(),
   /** Whether a switch of branches, and a push of a named one, can be bound to a commit. */
   branch_preconditions: z.boolean().optional(),
   named_push: z.boolean().optional(),

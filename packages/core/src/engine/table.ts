@@ -8,6 +8,7 @@ import { approvalListLines, askLines } from './asks.ts'
 import { automationLines } from './automations.ts'
 import { blockLines, reviewerLines } from './autoReview.ts'
 import { commandLines, extensionLines } from './commands.ts'
+import { connectorLines } from './connectors.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
 import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
@@ -18,9 +19,11 @@ import type { Line } from './line.ts'
 import { modeLines } from './modes.ts'
 import { permissionLines } from './permissions.ts'
 import { planLines } from './plan.ts'
+import { featureLines, marketplaceLines, pluginIndexLines, pluginLines } from './plugins.ts'
 import { connectLines, providerLines } from './providers.ts'
 import { settingLines } from './settings.ts'
 import { signInLines } from './signIn.ts'
+import { skillLines, standingLines } from './skills.ts'
 import { terminalLines } from './terminals.ts'
 import { threadLines, threadListLines, threadReadLines } from './threads.ts'
 import { controlLines, turnLines } from './turns.ts'
@@ -38,25 +41,32 @@ export const engineLines = {
   ...changeLines,
   ...commandLines,
   ...connectLines,
+  ...connectorLines,
   ...controlLines,
   ...copyLines,
   ...extensionLines,
   ...externalAgentLines,
+  ...featureLines,
   ...fileRewindLines,
   ...gitLines,
   ...goalLines,
   ...infoLines,
   ...jobLines,
+  ...marketplaceLines,
   ...modeLines,
   ...operationLines,
   ...permissionLines,
   ...planLines,
+  ...pluginIndexLines,
+  ...pluginLines,
   ...providerLines,
   ...quotaLines,
   ...receiptLines,
   ...reviewerLines,
   ...settingLines,
   ...signInLines,
+  ...skillLines,
+  ...standingLines,
   ...terminalLines,
   ...threadLines,
   ...threadListLines,

@@ -17,6 +17,10 @@ export const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nulli
 /** What is wrong counts as missing. */
 export const orAbsent = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
 
+/** What is wrong or missing counts as `instead`. */
+export const orElse = <Schema extends z.ZodType>(schema: Schema, instead: z.output<Schema>) =>
+  schema.default(instead as never).catch(instead as never)
+
 /** A list that leaves out what is wrong in it. */
 export const lenient = <Schema extends z.ZodType>(schema: Schema) =>
   z.array(z.unknown() as z.ZodType<unknown, z.input<Schema>>).transform((all) =>
@@ -39,8 +43,13 @@ export const words = z.string()
 export const someWords = z.string().min(1)
 export const wordsOrNone = z.string().nullish()
 export const wordsOrNull = orNull(words)
+export const wordsOrEmpty = orElse(words, '')
 export const flagOrNone = z.boolean().nullish()
 export const flagOrNull = orNull(z.boolean())
+export const flagOrFalse = orElse(z.boolean(), false)
+export const flagOrTrue = orElse(z.boolean(), true)
+/** One wrong word makes it empty. */
+export const listOfWords = orElse(z.array(words), [])
 export const count = z.int().min(0)
 export const countOrNone = count.nullish()
 export const amount = z.number().min(0)
