@@ -19,11 +19,18 @@ export interface HandOverServices {
   handleUpdateCommand(command: UpdateCommand): Promise<void>
   /** The folder that a page may name: its window's, or a worktree of that; null for any other. */
   resolveOpenInFolder(window: WindowContext, folder: string | null): Promise<string | null>
-  searchFolderText(folder: string | null, query: string, options?: TextSearchOptions): Promise<TextSearchResult>
+  searchFolderText(
+    folder: string | null,
+    query: string,
+    options: TextSearchOptions & { signal: AbortSignal },
+  ): Promise<TextSearchResult>
   tapSimulator(simulator: string, x: number, y: number): Promise<void>
 }
 
 export function handOverHandlers({ shell, hostStateFor, services }: HandOverNeeds) {
+  /** Whoever types on has no use for an earlier answer, and would wait longer for the next. */
+  const searches = new WeakMap<WindowContext, AbortController>()
+
   return {
     async 'vl:open-external'(_, url) {
       if (!(await services.openExternalSafely(url))) throw new IpcRefusedError('Refused')
@@ -37,10 +44,13 @@ export function handOverHandlers({ shell, hostStateFor, services }: HandOverNeed
       return file === undefined ? false : shell.outside.showFile(file)
     },
     async 'vl:workspace-search-text'(window, query, options) {
+      searches.get(window)?.abort()
+      const search = new AbortController()
+      searches.set(window, search)
       const named = options?.folder ?? null
       const folder = await services.resolveOpenInFolder(window, named)
       if (named !== null && folder === null) throw new IpcRefusedError('Refused')
-      return services.searchFolderText(folder, query, options)
+      return services.searchFolderText(folder, query, { ...options, signal: search.signal })
     },
     async 'vl:simulator-tap'({ window }, simulator, x, y) {
       if (!(await window.page.hasGesture())) throw new IpcRefusedError('User gesture required')

@@ -49,14 +49,12 @@ test.each<[id: 'terminal' | 'ghostty' | 'zed', program: string, system: NodeJS.P
   expect(openInArguments(id, program, '/w', system)).toEqual(words)
 })
 
-test('only the window’s folder and its worktrees are opened, by their real path', async () => {
+test('only the window’s folder, its worktrees and the one for work in none are opened, by their real path', async () => {
   const root = temporaryFolder()
-  const [project, tree, other] = ['project', 'tree', 'other'].map((name) => join(root, name)) as [
-    string,
-    string,
-    string,
-  ]
-  for (const folder of [join(project, 'inner'), join(tree, 'inner'), other]) mkdirSync(folder, { recursive: true })
+  const place = (name: string) => join(root, name)
+  const [project, tree, scratch, other] = [place('project'), place('tree'), place('scratch'), place('other')]
+  const all = [join(project, 'inner'), join(tree, 'inner'), scratch, other]
+  for (const folder of all) mkdirSync(folder, { recursive: true })
   symlinkSync(other, join(project, 'way out'))
   const started: unknown[][] = []
   const { handlers } = createOpenIn({
@@ -70,6 +68,7 @@ test('only the window’s folder and its worktrees are opened, by their real pat
       ...{ repository: project, local: [], remote: [] },
       worktrees: [{ path: tree, branch: 'b', head: null, main: false, managed: false, locked: false, prunable: false }],
     }),
+    scratchFolder: () => scratch,
     computer: { isProgram: (path) => path === '/bin/zed' },
     async start(path, args, { folder, environment }) {
       started.push([path, args, folder, environment])
@@ -86,7 +85,7 @@ test('only the window’s folder and its worktrees are opened, by their real pat
   ])
   expect(await open(null)).toBe('ok')
   expect(started).toEqual([['/bin/zed', [project], project, { PATH: '/bin' }]])
-  expect([await open(join(project, 'inner')), await open(join(tree, 'inner'))]).toEqual(['ok', 'ok'])
+  for (const folder of [join(project, 'inner'), join(tree, 'inner'), scratch]) expect(await open(folder)).toBe('ok')
   for (const folder of [other, root, join(project, 'way out'), 'inner', join(project, 'none')]) {
     expect(await open(folder)).toBe('refused')
   }

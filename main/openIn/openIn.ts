@@ -24,6 +24,8 @@ export interface OpenInNeeds {
   system: NodeJS.Platform
   history: Pick<FolderHistory, 'canonicalFolder'>
   readWorktreeInventory(window: WindowContext, repository: null): Promise<WorktreeInventory | null>
+  /** The Vuzez's own conversation works there, and opens in a window on any folder. */
+  scratchFolder(): string | null
   /** Whatever stands for the real computer. */
   computer?: Partial<Computer>
   start?: typeof startDetached
@@ -47,12 +49,13 @@ export function createOpenIn(needs: OpenInNeeds) {
       available: resolveOpenInLauncher(program, computer) !== null,
     }))
 
-  /** The real path of a folder that a page may name: its window's, one inside it, or one of a worktree. */
+  /** The real path of a folder that a page may name: its window's, a worktree, the one for work in none, or inside these. */
   async function resolveOpenInFolder(window: WindowContext, named: string | null): Promise<string | null> {
     const own = window.folder && canonicalFolder(window.folder)
     if (!own || named === null) return own || null
     const folder = isAbsolute(named) && !named.includes('\0') ? canonicalFolder(named) : null
-    if (folder === null || folderContains(own, folder)) return folder
+    const scratch = needs.scratchFolder()
+    if (folder === null || [own, scratch].some((one) => one && folderContains(one, folder))) return folder
     const inventory = await needs.readWorktreeInventory(window, null)
     const worktrees = inventory?.worktrees.flatMap(({ path }) => canonicalFolder(path) ?? []) ?? []
     return worktrees.some((worktree) => folderContains(worktree, folder)) ? folder : null

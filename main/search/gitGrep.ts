@@ -7,7 +7,8 @@ import type { Tools } from '#main/run/tool.ts'
 import type { Search } from './search.ts'
 
 const settings = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager=cat', 'core.quotePath=false']
-const format = ['--no-textconv', '-n', '-I', '--column', '--no-color', '--untracked']
+/** Names come as they are and from the folder on, whatever the person's own settings say. */
+const format = ['--no-textconv', '-n', '-I', '--column', '--no-color', '--untracked', '-z', '--no-full-name']
 
 /** Null when git can't say: then somebody else has to look. */
 export async function gitGrepSearch(search: Search, tools: Tools): Promise<TextSearchResult | null> {
@@ -47,7 +48,7 @@ export function parseGitGrepOutput(
   { root, filters, maxMatches }: Pick<Search, 'root' | 'filters' | 'maxMatches'>,
 ): TextSearchResult {
   const matches: SearchMatch[] = []
-  for (const [, name = '', line, column, text = ''] of output.matchAll(/^([^:\0\n]+):(\d+):(\d+):(.*)$/gm)) {
+  for (const [, name = '', line, column, text = ''] of output.matchAll(/^([^\0\n]+)\0(\d+)[:\0](\d+)[:\0](.*)$/gm)) {
     const path = safeRelativePath(root, name)
     if (path === null || !pathPassesGlobs(path, filters) || Number(line) < 1 || Number(column) < 1) continue
     if (matches.length >= maxMatches) return { matches, truncated: true }

@@ -60,6 +60,13 @@ test('in a repository its own rules say what is left out, elsewhere ours do', as
   expect(await start(all).find('hello')).toEqual(['secret:1:1'])
 })
 
+test('names files from the folder on and as they are, whatever the person has set for git', async () => {
+  const { root, searchFolderText } = start({ 'inner/10:30 "a"\tb.txt': 'hello' }, { git: true })
+  execFileSync('git', ['config', 'grep.fullName', 'true'], { cwd: root })
+  const { matches } = await searchFolderText(join(root, 'inner'), 'hello')
+  expect(matches.map(({ path }) => path)).toEqual(['10:30 "a"\tb.txt'])
+})
+
 test.each([true, false])('tells when there is more than it lists (git: %s)', async (git) => {
   const lines = (count: number) => ({ 'a.txt': `${'x'.repeat(300)}\n`.repeat(count) })
   expect((await start(lines(200), { git }).find('x')).length).toBe(200)
@@ -84,8 +91,7 @@ test('the walk reads small texts only, in order, and never leaves the folder', a
 
 test('what git reports is taken only as a path in the folder', () => {
   const search = { root: '/w', filters: compileGlobFilters(), maxMatches: 9 }
-  const output = ['../x:1:1:a', '/etc/x:1:1:a', 'a:b:1:1:a', 'ok.txt:0:1:a', 'ok.txt:2:3:a:b\r', 'Binary file'].join(
-    '\n',
-  )
+  const lines = ['../x|1|1|a', '/etc/x|1|1|a', 'ok.txt|0|1|a', 'ok.txt|2|3|a:b\r', 'Binary file']
+  const output = lines.join('\n').replaceAll('|', '\0')
   expect(parseGitGrepOutput(output, search).matches).toEqual([{ path: 'ok.txt', line: 2, column: 3, text: 'a:b' }])
 })

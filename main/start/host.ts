@@ -221,7 +221,13 @@ export function createHost(ground: Ground) {
     logError,
   })
   const ports = createPorts({ ...ground, system, terminals })
-  const openIn = createOpenIn({ ...ground, system, history, readWorktreeInventory: git.readWorktreeInventory })
+  const openIn = createOpenIn({
+    ...ground,
+    system,
+    history,
+    readWorktreeInventory: git.readWorktreeInventory,
+    scratchFolder: folders.scratchFolder,
+  })
   const search = createTextSearch({ clock, tools })
   const simulators = createSimulators({ clock, environment, home, system })
   const bridge: PageBridge = createPageBridge({

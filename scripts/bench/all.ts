@@ -9,6 +9,7 @@ import { measureChanges } from './changes.ts'
 import { measureConversation } from './conversation.ts'
 import { measureEditor } from './editor.ts'
 import type { Figure } from './figure.ts'
+import { measureFileSearch } from './fileSearch.ts'
 import { measureFinding } from './finding.ts'
 import { measureIdle } from './idle.ts'
 import { measureLists } from './list.ts'
@@ -46,6 +47,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['quiet-review', () => measureQuietReview(display.name)],
   ['terminal', () => measureTerminal(display.name)],
   ['editor', () => measureEditor(display.name)],
+  ['file-search', measureFileSearch],
   ['finding', () => measureFinding(display.name)],
   ['menu', measureMenu],
   ['side-browser', measureSideBrowser],

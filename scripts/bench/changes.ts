@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startEngine } from '#tests/helpers/engine.ts'
 import { makePlace } from '#tests/helpers/place.ts'
-import { type Figure, median } from './figure.ts'
+import { type Figure, median, taking } from './figure.ts'
 
 const files = 20_000
 const changed = 300
@@ -60,10 +60,4 @@ export async function measureChanges(): Promise<Figure[]> {
   } finally {
     await place.clear()
   }
-}
-
-async function taking(work: () => unknown): Promise<number> {
-  const began = performance.now()
-  await work()
-  return performance.now() - began
 }

@@ -8,6 +8,13 @@ export interface Figure {
 
 export const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
+/** In milliseconds. */
+export async function taking(work: () => unknown): Promise<number> {
+  const began = performance.now()
+  await work()
+  return performance.now() - began
+}
+
 /**
  * Host and pages give back by themselves what only their start needed: a page its garbage after some 40 seconds, the text
  * of its scripts after a minute. Their size stands still for long stretches before that, so it can't tell when they rest.

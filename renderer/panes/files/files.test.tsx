@@ -139,12 +139,13 @@ it('searches as one types: plain words by the host, patterns in the files, and a
   const host: Partial<HostApi> = {
     async searchWorkspaceText(query, options) {
       searched.push([query, options?.folder])
+      if (query !== 'offset.b') return { matches: [], truncated: true }
       return { matches: [{ path: 'a.ts', line: 1, column: 3, text: '  offset.b' }], truncated: false }
     },
   }
   const files = {
     'a.ts': '  offset.b\nno\n',
-    'src/b.ts': `const a = 1\n${'a'.repeat(60)}!\n`,
+    'src/b.ts': `const a = 1\r\n${'a'.repeat(60)}!\n`,
     'c.md': 'offset_b',
     'long.txt': 'line\n'.repeat(300),
   }
@@ -156,18 +157,21 @@ it('searches as one types: plain words by the host, patterns in the files, and a
   const marks = () => [...document.querySelectorAll('mark')].map(({ textContent }) => textContent)
   await expect.poll(marks).toEqual(['offset.b'])
   expect(searched.at(-1)).toEqual(['offset.b', '/work'])
+  const field = page.getByRole('textbox', { name: 'Search in files' })
+  await userEvent.fill(field, 'elsewhere')
+  await expect.element(page.getByText('No matches, but not all files were searched.')).toBeVisible()
 
   await userEvent.click(button('Regex'))
+  await userEvent.fill(field, 'offset.b')
   await expect.poll(marks).toEqual(['offset.b', 'offset_b'])
-  const field = page.getByRole('textbox', { name: 'Search in files' })
   await userEvent.fill(field, '(a+)+$')
   await new Promise((done) => setTimeout(done, 500))
   await userEvent.fill(field, '(')
   await expect.element(page.getByText('Invalid regular expression', { exact: true })).toBeVisible()
   await userEvent.fill(field, '^line')
   await expect.element(page.getByText('Only the first 200 matches are shown.')).toBeInTheDocument()
-  await userEvent.fill(field, 'CONST')
-  await expect.poll(marks).toEqual(['const'])
+  await userEvent.fill(field, 'CONST.*1$')
+  await expect.poll(marks).toEqual(['const a = 1'])
 
   await userEvent.keyboard('{ArrowDown}{ArrowRight}{Enter}')
   const { editorPath, editorLine } = WorkPaneStore.getState()

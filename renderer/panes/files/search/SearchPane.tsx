@@ -123,7 +123,7 @@ function Answer({ search: { result, isSearching, retry }, ...shown }: AnswerProp
   if (result.ok) {
     return (
       <p role="status" className={styles.empty}>
-        {translate('palette.no_match')}
+        {translate(result.truncated ? 'files.search_partly' : 'palette.no_match')}
       </p>
     )
   }

@@ -133,6 +133,8 @@ function Group({ group: { path, matches }, isFolded, marks, scope, onFold }: Gro
 
 function Match({ match: { path, line, text, ranges }, scope }: { match: WorkspaceSearchMatch; scope: string }) {
   const openPane = useOpenPane()
+  const segments = splitMatchSegments(text, ranges)
+  const first = segments.findIndex(({ match }) => match)
   return (
     <li>
       <button
@@ -143,11 +145,15 @@ function Match({ match: { path, line, text, ranges }, scope }: { match: Workspac
         onClick={() => openFileInEditor(openPane, path, scope, line)}
       >
         <span>{line}</span>
-        <span className="cut">
-          {splitMatchSegments(text, ranges).map(({ text, match }, at) =>
-            // biome-ignore lint/suspicious/noArrayIndexKey: a piece has only its place
-            match ? <mark key={at}>{text}</mark> : <span key={at}>{text}</span>,
-          )}
+        <span className={styles.line}>
+          {first > 0 && <span>{segments[0]!.text}</span>}
+          {first >= 0 && <mark>{segments[first]!.text}</mark>}
+          <span>
+            {segments.slice(first + 1).map(({ text, match }, at) =>
+              // biome-ignore lint/suspicious/noArrayIndexKey: a piece has only its place
+              match ? <mark key={at}>{text}</mark> : <span key={at}>{text}</span>,
+            )}
+          </span>
         </span>
       </button>
     </li>

@@ -63,7 +63,7 @@ export function findPatternMatches(line: string, { source, flags }: SearchPatter
 export function matchingLines(content: string, pattern: SearchPattern, most: number): LineMatch[] {
   const once = new RegExp(pattern.source, pattern.flags.replace('g', ''))
   const matches: LineMatch[] = []
-  for (const [at, line] of content.split('\n').entries()) {
+  for (const [at, line] of content.split(/\r?\n/).entries()) {
     if (matches.length >= most) break
     const first = line.search(once)
     if (first < 0) continue

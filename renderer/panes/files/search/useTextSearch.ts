@@ -6,11 +6,14 @@ import type { SearchPlace } from './scan.ts'
 export interface TextSearch {
   /** The last answer; what it found stays while the next one is on its way. */
   result: WorkspaceSearchResult | null
+  /** It takes longer than one notices. */
   isSearching: boolean
   retry(): void
 }
 
 const delayMs = 150
+/** Most answers are there before. What stands there doesn't change for them twice. */
+const quickMs = 400
 
 /** Asks a moment after the last letter. Whatever changes ends the search that was under way. */
 export function useTextSearch(place: SearchPlace, wish: SearchWish): TextSearch {
@@ -25,20 +28,22 @@ export function useTextSearch(place: SearchPlace, wish: SearchWish): TextSearch 
     const asked: SearchWish = JSON.parse(wanted)
     if (!asked.query) {
       setResult(null)
+      setSearching(false)
       return
     }
     const stop = new AbortController()
-    setSearching(true)
+    const patience = setTimeout(() => setSearching(true), quickMs)
     const timer = setTimeout(async () => {
       const answer = await searchWorkspace(host, place, asked, stop.signal)
       if (stop.signal.aborted) return
+      clearTimeout(patience)
       setResult(answer)
       setSearching(false)
     }, delayMs)
     return () => {
       stop.abort()
+      clearTimeout(patience)
       clearTimeout(timer)
-      setSearching(false)
     }
   }, [host, place, wanted, tries])
 
