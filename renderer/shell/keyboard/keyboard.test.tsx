@@ -12,6 +12,7 @@ import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { getPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { isEditableTarget } from './editable.ts'
 import { createGoChord, GO_CHORD_WINDOW_MS } from './goTo.ts'
+import { keepTyping } from './typingAhead.ts'
 
 const keys = userEvent.keyboard
 const ctrl = (key: string) => keys(`{Control>}${key}{/Control}`)
@@ -70,6 +71,21 @@ test('a field keeps what writes and erases; chords and F6 still get out of it', 
   await expect.element(row('b')).toHaveFocus()
   await ctrl('{Backspace}')
   expect(asked).toEqual(['conversation.delete b false'])
+})
+
+test('what is typed before a field is there waits for it', async () => {
+  const [before, late] = [document.createElement('input'), document.createElement('input')]
+  document.body.append(before, late)
+  onTestFinished(() => {
+    for (const input of [before, late]) input.remove()
+  })
+  before.focus()
+  keepTyping()
+  await keys('nexx{Backspace}t{Enter}')
+  late.focus()
+  await expect.poll(() => late.value).toBe('next')
+  await keys('!')
+  expect([late.value, before.value]).toEqual(['next!', ''])
 })
 
 test('the keys of a row also work in the archive, which only the list knows', async () => {

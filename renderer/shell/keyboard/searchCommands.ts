@@ -6,6 +6,7 @@ import type { ActionId } from '#renderer/shell/actions/order.ts'
 import { showTextSearch } from '#renderer/shell/actions/slots.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { getPaletteOverlay, type PaletteOverlayState, setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
+import { keepTyping } from './typingAhead.ts'
 
 const hasOwnFiles = (context: CommandContext, workspace: string | null) =>
   HOST_CAN.files && workspace !== null && !isShared(context)
@@ -21,7 +22,11 @@ function togglePalette(mode: PaletteOverlayState['mode']) {
   const now = getPaletteOverlay()
   const palette = !now.palette || now.mode !== mode
   setPaletteOverlay({ palette, mode: palette ? mode : 'all', picker: null, switcher: false })
+  if (!now.palette) keepTyping()
 }
+
+/** The keys are in that pane already. */
+const isInPane = (pane: string) => !!document.activeElement?.closest(`[data-pane="${pane}"]`)
 
 const withoutPalette = { palette: false, mode: 'all', picker: null } as const
 
@@ -42,6 +47,7 @@ export const searchCommands: Readonly<Partial<Record<ActionId, SearchCommand>>> 
     isPossible: (context, { workspace }) => canSearchText(context, workspace),
     run({ openPane }) {
       showSwitcher(false)
+      if (!isInPane('files')) keepTyping()
       showTextSearch(openPane)
     },
   },
