@@ -82,13 +82,14 @@ function endItem(sql: Sql, threadId: string, item: ItemRecord, turn: Ending['sta
 }
 
 function addError(sql: Sql, threadId: string, turnId: string, error: string, at: string): NewEvent {
-  const reason = /provider stop reason `([^`]+)`/.exec(error)?.[1]
+  const [words = '', reason] = / ?\(provider stop reason `([^`]+)`\)/.exec(error) ?? []
   const item: ItemRecord = {
     id: newId('item'),
     turn_id: turnId,
     kind: 'error',
     status: 'failed',
-    summary: error,
+    // Pages have words of their own for the reason.
+    summary: error.replace(words, ''),
     detail: error,
     ...(reason && { metadata: { stop_reason: reason } }),
     started_at: at,

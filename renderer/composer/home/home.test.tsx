@@ -150,6 +150,17 @@ describe('the page', () => {
     await expect.element(button(translate('action.choose_another_folder'))).toBeVisible()
   })
 
+  it('carries words out of a folder that is gone', async () => {
+    const home = showHome({
+      answer: (line) =>
+        line === 'GET /v1/workspace/status' && home.world.folder === '/work' ? refusal(410) : undefined,
+    })
+    await field().fill('first words')
+    await expect.element(heading()).toHaveTextContent(translate('empty.folder_unreadable'))
+    await home.api.openFolder('/other')
+    await expect.poll(() => draftAt('new:folder:/other').getState().text).toBe('first words')
+  })
+
   it('is whole at once when the person comes back from a conversation', async () => {
     let isSlow = false
     const home = await ready({

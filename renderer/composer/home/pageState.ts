@@ -20,6 +20,9 @@ export interface HomeFacts extends Pick<AppState, 'config' | 'workspace' | 'trus
   isLate: boolean
 }
 
+/** What tells where a draft belongs. */
+export type DraftFacts = Pick<HomeFacts, 'host' | 'start' | 'workspace'>
+
 const isCloudPlace = ({ place }: StartPlace) => place?.startsWith('cloud:') === true
 
 /** The place that was chosen is an environment that is no longer there. */
@@ -36,7 +39,7 @@ export function homePageState(facts: HomeFacts): HomePageState {
   return config.model || facts.hasChoice ? 'ready' : 'no_model'
 }
 
-export const isFolderToBlame = ({ host, workspace }: HomeFacts): boolean =>
+export const isFolderToBlame = ({ host, workspace }: Pick<HomeFacts, 'host' | 'workspace'>): boolean =>
   host.engine.folder === true || workspace?.missing === true
 
 /** Agents of other makers can be connected in place of a model, where there are any. */
@@ -75,6 +78,8 @@ export function homeDraftKey(host: HostState, start: StartPlace, project?: HomeP
   return project ? `new:project:${project.id}:${place}` : `new:${place}`
 }
 
-/** Nobody has chosen yet where what is written now shall run. */
-export const isUnplaced = (host: HostState, start: StartPlace, project?: HomeProject): boolean =>
-  !start.environment && !isPlaceGone(start) && (project !== undefined || chosenFolder(host) === null)
+/** Nobody has chosen yet where what is written now shall run, or it can't run there. */
+export const isUnplaced = (facts: DraftFacts, project?: HomeProject): boolean =>
+  !facts.start.environment &&
+  !isPlaceGone(facts.start) &&
+  (project !== undefined || chosenFolder(facts.host) === null || isFolderToBlame(facts))

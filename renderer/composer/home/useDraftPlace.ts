@@ -1,32 +1,35 @@
 /** Where the page's draft belongs. A message that was written before a place was chosen follows its writer there. */
 import { useContext, useLayoutEffect, useRef } from 'react'
-import type { HostState } from '#core/records/hostState.ts'
 import { draftScope, isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
 import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
-import { HostContext } from '#renderer/foundation/state/contexts.ts'
+import { AppContext, HostContext } from '#renderer/foundation/state/contexts.ts'
 import { moveWords, restOf, wasWrittenIn } from '#renderer/foundation/kept/moveWords.ts'
-import { homeDraftKey, isPlaceGone, isUnplaced } from './pageState.ts'
-import type { HomeProject, StartPlace } from './slots.ts'
+import { type DraftFacts, homeDraftKey, isPlaceGone, isUnplaced } from './pageState.ts'
+import type { HomeProject } from './slots.ts'
 
-function draftPlace(host: HostState, start: StartPlace, project?: HomeProject) {
+function draftPlace(facts: DraftFacts, project?: HomeProject) {
+  const { host, start } = facts
   const person = host.account.person?.id ?? null
   const draftKey = homeDraftKey(host, start, project)
-  const placing = isUnplaced(host, start, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
+  const placing = isUnplaced(facts, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
   return { draftKey, scope: draftScope(person, draftKey), placing, owner: JSON.stringify([person, project?.id]) }
 }
 
 type DraftPlace = ReturnType<typeof draftPlace>
 
 const isPlacing = (before: DraftPlace, now: DraftPlace) =>
-  before.owner === now.owner && before.placing === 'unplaced' && now.placing === 'placed'
+  before.scope !== now.scope && before.owner === now.owner && before.placing === 'unplaced' && now.placing === 'placed'
 
-export function useDraftPlace(state: HostState, start: StartPlace, project?: HomeProject): DraftPlace {
+export function useDraftPlace(facts: DraftFacts, project?: HomeProject): DraftPlace {
   const host = useContext(HostContext)!
-  const place = draftPlace(state, start, project)
+  const app = useContext(AppContext)!
+  const { start } = facts
+  const place = draftPlace(facts, project)
   const last = useRef(place)
   const look = useRef(() => place)
   useLayoutEffect(() => {
-    look.current = () => draftPlace(host.getState().state, start, project)
+    look.current = () =>
+      draftPlace({ host: host.getState().state, start, workspace: app.getState().workspace }, project)
   })
 
   // At once: the next letter goes to the new place already.
@@ -35,7 +38,7 @@ export function useDraftPlace(state: HostState, start: StartPlace, project?: Hom
     const before = last.current
     last.current = place
     void followWriter(before, () => look.current())
-  }, [place.scope])
+  }, [place.scope, place.placing])
 
   // A folder can open with a conversation in place of this page: then the message waits on the page behind it.
   useLayoutEffect(() => () => void followWriter(last.current, () => look.current()), [])

@@ -25,7 +25,7 @@ export function useHomePage(start: StartPlace, mode: string | undefined, project
   const isWaiting = homePageState({ ...known, isLate: false }) === 'loading' && host.engine.state !== 'starting'
   const facts: HomeFacts = { ...known, isLate: useIsLate(isWaiting ? host.workspace : null) }
 
-  const { draftKey, scope } = useDraftPlace(host, start, project)
+  const { draftKey, scope } = useDraftPlace(known, project)
   useStrayWords(project ? null : scope)
 
   const state = homePageState(facts)

@@ -4,6 +4,7 @@ import { rightsOf } from '#renderer/composer/sending/rights.ts'
 import { followStoppedMarks } from '#renderer/composer/sending/stoppedMarks.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -158,4 +159,18 @@ it.each([
   await fake.wait()
   await actions.forkAll()
   expect([gone, fake.asked('PATCH').map(({ body }) => body)]).toEqual([went, [{ archived: true }, { archived: false }]])
+})
+
+it('leaves a message that is to be said otherwise in the copy, where the person goes elsewhere meanwhile too', async () => {
+  const image = { mime: 'image/png', dataBase64: 'AAAA' }
+  const undone = ok({ id: 'copy', original_user_text: 'Why so slow?', original_user_images: [image] })
+  const api = createFakeHost(() => undone).host as unknown as HostApi
+  const app = { open: vi.fn(), startNew() {}, async refresh() {} }
+  let moves = 0
+  const place = () => `${moves++}`
+  const actions = createThreadActions({ api, app, person: 'ann', threadId: 'old', place, toast() {} })
+  await actions.editFrom('turn')
+  expect(app.open).not.toHaveBeenCalled()
+  const { text, items } = composerStore(draftScope('ann', 'copy')).getState()
+  expect([text, items]).toMatchObject(['Why so slow?', [{ mime: 'image/png' }]])
 })

@@ -14,7 +14,7 @@ import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { makeRoom, patchThread } from '#renderer/foundation/threadActions/changes.ts'
-import { fillComposerWhenOpen } from '#renderer/foundation/threadActions/fillComposer.ts'
+import { leaveAsDraft } from '#renderer/foundation/threadActions/fillComposer.ts'
 import {
   editFrom,
   forkAt,
@@ -67,9 +67,9 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
       say(failure)
       return false
     }
+    leaveAsDraft(person, made)
     await app.refresh()
     if (place() === before) app.open(made.id)
-    fillComposerWhenOpen(made)
     return true
   }
 

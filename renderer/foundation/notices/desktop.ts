@@ -23,7 +23,8 @@ export const reportBadgeCount = (waiting: number): void => tell((service) => ser
 
 const finished = createStore<{ unseen: ReadonlySet<string> }>(() => ({ unseen: new Set() }))
 
-const keepUnseen = (keeps: (id: string) => boolean) =>
+/** Those of all others are forgotten. */
+export const keepFinished = (keeps: (id: string) => boolean): void =>
   finished.setState((state) => {
     const unseen = new Set([...state.unseen].filter(keeps))
     return unseen.size === state.unseen.size ? state : { unseen }
@@ -31,8 +32,7 @@ const keepUnseen = (keeps: (id: string) => boolean) =>
 
 export const markFinishedUnseen = (id: string): void =>
   finished.setState((state) => (state.unseen.has(id) ? state : { unseen: new Set([...state.unseen, id]) }))
-export const markFinishedSeen = (id: string): void => keepUnseen((other) => other !== id)
-export const keepFinished = (ids: ReadonlySet<string>): void => keepUnseen((id) => ids.has(id))
+export const markFinishedSeen = (id: string): void => keepFinished((other) => other !== id)
 export const useUnseenFinished = (): ReadonlySet<string> => useStore(finished, ({ unseen }) => unseen)
 
 // Whether that makes a sound ---------------------------------------------------------------------------------------------

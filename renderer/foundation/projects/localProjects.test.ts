@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import * as projects from './localProjects.ts'
 import { parseLocalProjects } from './records.ts'
@@ -38,6 +38,17 @@ it('gives what was set up before to whoever signs in first', () => {
   writePref('local-projects:ann', JSON.stringify([{ id: 'x', name: 'Own', folder: '/w/app/' }]))
   expect(names('ann')).toEqual(['Own', 'lib'])
   expect([names(null), names('bob')]).toEqual([[], []])
+})
+
+it('leaves what was set up before where it is while there is no room for it', () => {
+  projects.addLocalProject('/w/app', null)
+  const before = { ...localStorage }
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  const shown = names('cleo')
+  full.mockRestore()
+  expect([shown, { ...localStorage }]).toEqual([['app'], before])
 })
 
 it('links folders to projects of the platform, and tells whoever listens', () => {

@@ -4,7 +4,7 @@
  */
 import { createSignal, type Off } from '#core/signal.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
-import { changePref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { changePref, isPrefSaved, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { pathKey, samePath } from '#renderer/foundation/page/paths.ts'
 import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { type LocalProject, parseLocalProjects, parseProjectFolders, projectOf, uniqueFolders } from './records.ts'
@@ -32,7 +32,8 @@ export function readLocalProjects(person: Person): LocalProject[] {
     if (!isKnown) own.push(project)
   }
   writePref(projectsKey(person), JSON.stringify(own))
-  writePref(projectsKey(null), null)
+  // Where the browser has no room for them, they stay where they are.
+  if (isPrefSaved(projectsKey(person))) writePref(projectsKey(null), null)
   return own
 }
 

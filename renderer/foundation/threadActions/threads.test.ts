@@ -1,9 +1,8 @@
-import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
 import { threads } from './threads.ts'
 import { leaveWorktree } from './worktrees.ts'
 
@@ -147,18 +146,4 @@ describe('a worktree', () => {
     )
     expect(opened).toEqual(expected)
   })
-})
-
-it('fills the composer only once the conversation is on the screen, pictures included', async () => {
-  const [insert, restore] = [vi.fn(), vi.fn()]
-  const view = document.body.appendChild(document.createElement('div'))
-  onTestFinished(() => view.remove())
-  setActiveComposer({ focus() {}, insert, restore })
-  view.dataset.conversation = 'old'
-  threads.fillComposerWhenOpen({ id: 'n"ew', text: 'again', images: [] })
-  threads.fillComposerWhenOpen({ id: 'n"ew', text: null, images: [picture] })
-  await new Promise(requestAnimationFrame)
-  expect([insert.mock.calls, restore.mock.calls]).toEqual([[], []])
-  view.dataset.conversation = 'n"ew'
-  await expect.poll(() => [insert.mock.calls, restore.mock.calls]).toEqual([[['again']], [['', [picture]]]])
 })

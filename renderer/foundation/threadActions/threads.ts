@@ -1,7 +1,7 @@
 /** Everything that can be done with a conversation as a whole, in one record for commands. Others import what they need. */
 import { FileRewindPreview } from '#core/engine/copies.ts'
 import { deleteThread, makeRoom, markThreadsRead, patchThread, stopThread } from './changes.ts'
-import { fillComposerWhenOpen } from './fillComposer.ts'
+import { leaveAsDraft } from './fillComposer.ts'
 import { editFrom, forkThread, freshStart } from './newThreads.ts'
 import { previewFileRewind, rewindFiles } from './rewind.ts'
 import { cleanupLinkedWorktree, findLinkedWorktreeForThread, hasOtherActiveThreadInWorktree } from './worktrees.ts'
@@ -17,7 +17,7 @@ export const threads = {
   previewFileRewind,
   rewindFiles,
   markThreadsRead,
-  fillComposerWhenOpen,
+  leaveAsDraft,
   hasOtherActiveThreadInWorktree,
   findLinkedWorktreeForThread,
   cleanupLinkedWorktree,

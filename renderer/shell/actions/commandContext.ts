@@ -54,6 +54,9 @@ export function useCommandContext(): CommandContext {
       get composer() {
         return composer ?? activeComposer()
       },
+      get person() {
+        return host.getState().state.account.person?.id ?? null
+      },
       get place() {
         return placeOf(host.getState(), app.getState())
       },

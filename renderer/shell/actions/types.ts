@@ -148,6 +148,8 @@ export interface CommandContext {
   /** The one around the caller, else the one that has the person's attention. */
   readonly composer: ComposerHandle | null
   readonly signedIn: boolean
+  /** Who is signed in; drafts are kept under it. */
+  readonly person: string | null
   /** Another one once the window has gone elsewhere. */
   readonly place: string
   readonly s: CommandServices

@@ -1,7 +1,9 @@
 /** Where a person reports a problem, or says what they would like. The palette store holds who asks for it. */
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { hasSupport } from '#core/support.ts'
+import { composerStore, draftScope, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -21,9 +23,6 @@ import { recoveryReport } from './recoveryReport.ts'
 
 const longest = 4000
 
-/** What was written stays there when the dialog closes: who looks something up writes on. */
-let written = ''
-
 export function FeedbackDialog(): ReactNode {
   const request = usePaletteOverlay(({ feedback }) => feedback)
   if (!request) return null
@@ -38,7 +37,9 @@ function AskedFor({ first }: { first: FeedbackCategory }) {
   const field = useRef<HTMLTextAreaElement>(null)
   const [isOpen, setOpen] = useState(true)
   const [category, setCategory] = useState(first)
-  const [description, setDescription] = useState(written)
+  // Who looks something up writes on, and a problem may end the window before it is told.
+  const draft = composerStore(draftScope(state.account.person?.id ?? null, 'feedback'))
+  const description = useStore(draft, (now) => written(now).text)
   /** Null until the person has chosen: then a problem comes with them. */
   const [wantsDiagnostics, setWantsDiagnostics] = useState<boolean | null>(null)
   const [hasFailed, setFailed] = useState(false)
@@ -47,8 +48,7 @@ function AskedFor({ first }: { first: FeedbackCategory }) {
   const includes = wantsDiagnostics ?? category === 'problem'
 
   function write(text: string) {
-    written = text
-    setDescription(text)
+    draft.setState((now) => rewritten(now, { text }))
     setFailed(false)
   }
 
@@ -92,7 +92,10 @@ function AskedFor({ first }: { first: FeedbackCategory }) {
         <SegmentedControl<FeedbackCategory>
           aria-label={translate('settings.feedback.category')}
           value={category}
-          onValueChange={setCategory}
+          onValueChange={(next) => {
+            setCategory(next)
+            setFailed(false)
+          }}
           options={feedbackCategories.map((value) => ({
             value,
             label: translate(`settings.feedback.category.${value}`),

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { openFeedback, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -70,7 +71,7 @@ function Requested() {
   return usePaletteOverlay(({ feedback }) => feedback !== null) && <LateFeedback />
 }
 
-test('a problem is reported by keyboard alone; what was written outlives the dialog', async () => {
+test('a problem is reported by keyboard alone; what was written outlives dialog and window', async () => {
   const copied: string[] = []
   const copy = vi.spyOn(document, 'execCommand').mockImplementation(() => {
     copied.push((document.activeElement as HTMLTextAreaElement).value)
@@ -92,6 +93,7 @@ test('a problem is reported by keyboard alone; what was written outlives the dia
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard('It stopped{Escape}')
   await expect.element(field).not.toBeInTheDocument()
+  await expect.poll(() => readRecord('draft:[null,"feedback"]')).toMatchObject({ text: 'It stopped' })
 
   openFeedback()
   await expect.element(field).toHaveValue('It stopped')

@@ -5,6 +5,7 @@ import { useUnseenFinished } from '#renderer/foundation/notices/desktop.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import type { VuzezStateName } from '#renderer/foundation/thread/types.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { openNoticePlace } from './openNoticePlace.ts'
@@ -19,7 +20,7 @@ const row = ([state, more]: Look) =>
   ({ id: 'a', title: 'A', row: { state, mark: null, word: '' }, needId: null, ended: null, ...more }) as RosterRow
 const ended = (token: string, failed = false) => ({ ended: { token, failed, at: 1 } })
 
-test.each<[string, Look[], news: string[], settled: string[]]>([
+test.each<[string, (Look | null)[], news: string[], settled: string[]]>([
   [
     'a need, and after it another',
     [['running'], ['needs_you', { needId: '1' }], ['needs_you', { needId: '2' }], ['running']],
@@ -48,13 +49,19 @@ test.each<[string, Look[], news: string[], settled: string[]]>([
     ['ready:t'],
     ['needs_you:'],
   ],
+  [
+    'a need whose conversation is put away',
+    [['running'], ['needs_you', { needId: '1' }], null],
+    ['needs_you:1'],
+    ['needs_you:1'],
+  ],
   ['an old ending, read only now', [['resting'], ['resting', ended('t')]], [], []],
 ])('%s', (_, looks, news, settled) => {
   const heard = { news: [] as string[], settled: [] as string[] }
   let known: KnownRows = new Map()
   const short = (key: string) => key.replace('conversation:a:', '')
   for (const look of looks) {
-    const changes = compareRows([row(look)], known)
+    const changes = compareRows(look ? [row(look)] : [], known, () => false)
     known = changes.known
     heard.news.push(...changes.news.map(({ key }) => short(key)))
     heard.settled.push(...changes.settled.map(short))
@@ -84,17 +91,18 @@ beforeEach(() => {
 })
 
 let unseen: ReadonlySet<string> = new Set()
-let open = (_id: string) => {}
-let state: VuzezStateName | undefined
+let app: AppState
 
 function Witness() {
   unseen = useUnseenFinished()
-  open = useApp(({ open }) => open)
-  state = useApp(({ conversations }) => conversations[0]?.row.state)
+  app = useApp((app) => app)
   return null
 }
 
-test('a turn that fails behind one’s back is told, counted, and settled by looking at it', async () => {
+const listed = () => app.conversations.map(({ id }) => id)
+
+/** In a conversation that nobody looks at. */
+async function failATurn() {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   onTestFinished(() => void vi.restoreAllMocks())
   const world = createWorld()
@@ -109,13 +117,29 @@ test('a turn that fails behind one’s back is told, counted, and settled by loo
   const turn = { id: 'turn', thread_id: 'a' }
   await expect.poll(() => world.settle().then(() => world.line('a'))).toBeDefined()
   world.tell('a', 'turn.started', { turn: { ...turn, status: 'in_progress' } })
-  await expect.poll(() => state).toBe('running')
+  await expect.poll(() => app.conversations[0]?.row.state).toBe('running')
   world.tell('a', 'turn.completed', { turn: { ...turn, status: 'failed', error: 'No' } })
   await expect.poll(() => told).toMatchObject([{ kind: 'blocked', title: 'Tides', body: 'Failed', threadId: 'a' }])
   expect([badge, ...unseen]).toEqual([1, 'a'])
-  open('a')
+  return world
+}
+
+test('a turn that fails behind one’s back is told, counted, and settled by looking at it', async () => {
+  await failATurn()
+  app.open('a')
   await expect.poll(() => settled).toContain(told[0]!.key)
   expect([badge, ...unseen]).toEqual([0])
+})
+
+test('a notice outlasts the row of its conversation, but not the conversation', async () => {
+  const world = await failATurn()
+  for (let newer = 0; newer < 12; newer++) world.thread(`newer-${newer}`)
+  await Promise.all([app.refresh(), world.settle()])
+  await expect.poll(listed).not.toContain('a')
+  expect([settled, badge]).toEqual([[], 1])
+  world.remove('a')
+  await Promise.all([app.refresh(), world.settle()])
+  await expect.poll(() => [settled, badge]).toEqual([[told[0]!.key], 0])
 })
 
 test.each([

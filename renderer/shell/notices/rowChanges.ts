@@ -34,8 +34,11 @@ export const endingKey = ({ id, ended }: Pick<Told, 'id' | 'ended'>): string | n
 const atWork = new Set<VuzezStateName>(['running', 'stopping', 'needs_you'])
 const away = new Set<VuzezStateName>(['reconnecting', 'offline'])
 
-/** Of a conversation that wasn't known nothing is news: all that it says may be old. */
-export function compareRows(rows: readonly RosterRow[], known: KnownRows) {
+/**
+ * Of a conversation that wasn't known nothing is news: all that it says may be old. `isThere`: older ones have no row, but
+ * aren't gone.
+ */
+export function compareRows(rows: readonly RosterRow[], known: KnownRows, isThere: (id: string) => boolean) {
   const news: News[] = []
   const settled: string[] = []
   const next = new Map<string, KnownRow>()
@@ -55,6 +58,11 @@ export function compareRows(rows: readonly RosterRow[], known: KnownRows) {
     } else if (ending && ending !== before.ending && atWork.has(before.state) && !atWork.has(state)) {
       news.push({ row, kind: row.ended?.failed ? 'blocked' : 'ready', key: ending, ended: true })
     }
+  }
+  for (const [id, before] of known) {
+    if (next.has(id)) continue
+    if (isThere(id)) next.set(id, before)
+    else settled.push(...[before.need, before.ending].filter((key) => key !== null))
   }
   return { news, settled, known: next }
 }

@@ -27,7 +27,8 @@ export function useConversationNotices(): void {
   const api = useHost(({ api }) => api)
   const rows = useApp(({ conversations }) => conversations)
   const homeId = useApp(({ homeId }) => homeId)
-  const isListed = useApp(({ threads }) => threads !== null)
+  const threads = useApp(({ threads }) => threads)
+  const isThere = useApp(({ isThere }) => isThere)
   const registry = useRegistry()
   const viewed = useViewed()
   const known = useRef<KnownRows>(new Map())
@@ -45,10 +46,10 @@ export function useConversationNotices(): void {
 
   useEffect(() => {
     // While the window goes to another folder nothing is listed, and nothing is over.
-    if (!isListed) return
-    keepFinished(new Set(rows.map(({ id }) => id)))
+    if (threads === null) return
+    keepFinished(isThere)
     const read = rows.filter(({ id }) => registry.get(id)?.conv.store.getState().hydrated)
-    const changes = compareRows(read, known.current)
+    const changes = compareRows(read, known.current, isThere)
     known.current = changes.known
     for (const key of changes.settled) settleNotice(key)
     for (const news of changes.news) {
@@ -59,7 +60,7 @@ export function useConversationNotices(): void {
       if (news.kind === 'ready' && id !== viewed) void playReady(api, `${id} ${ended?.token}`)
       tell(news, (id !== homeId && title) || registry.vuzezName())
     }
-  }, [rows, isListed, homeId, viewed, api, registry])
+  }, [rows, threads, isThere, homeId, viewed, api, registry])
 
   const unseen = useUnseenFinished()
   useEffect(() => {

@@ -1,5 +1,6 @@
 /** What both dialogs do alike: one thing at a time, and the repository's own commands at the end. */
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { useWorkspaceNeeds } from './needs.ts'
@@ -13,6 +14,15 @@ export function useWorkspaceFlow(onClose: () => void) {
   const [step, setStep] = useState<WorkspaceStep>({ kind: 'form' })
   const [isTrusting, setTrusting] = useState(false)
   const isBusy = useRef(false)
+  const folder = useHost(({ state }) => state.workspace)
+  const [begun] = useState(folder)
+
+  // Whoever is called to another folder would choose from one repository and change the other.
+  const isElsewhere = folder !== begun && step.kind === 'form'
+  const leave = useEffectEvent(onClose)
+  useEffect(() => {
+    if (isElsewhere) leave()
+  }, [isElsewhere])
 
   /** Null ends the dialog. */
   async function go(work: () => Promise<WorkspaceStep | null>) {

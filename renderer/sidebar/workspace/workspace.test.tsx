@@ -4,6 +4,7 @@ import type { JobOperation } from '#core/engine/jobs.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { deleteRecords } from '#renderer/foundation/kept/records.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { jobStatusWord } from './JobOperationsList.tsx'
 import { closeWorkspaceDialog, openExistingDialog, openNewWorkspaceDialog } from './dialogs.ts'
@@ -21,7 +22,7 @@ const isClosed = () => expect.poll(() => document.querySelector('[role="dialog"]
 
 async function show(options: Parameters<typeof createRepository>[0], open: () => void) {
   const repository = createRepository(options)
-  showInWindow(
+  const { tell } = showInWindow(
     <>
       <Active />
       <WorkspaceDialogs />
@@ -30,7 +31,7 @@ async function show(options: Parameters<typeof createRepository>[0], open: () =>
   )
   open()
   await expect.element(dialog).toBeVisible()
-  return repository
+  return { ...repository, tell }
 }
 
 const showNew = (options?: Parameters<typeof createRepository>[0]) => show(options, openNewWorkspaceDialog)
@@ -47,6 +48,12 @@ it('makes one worktree, on a branch that is proposed, and opens its conversation
   expect(repository.sent('POST /v1/worktrees')).toEqual([{ branch: 'fix', base: 'main' }])
   expect(repository.sent('POST /v1/threads')).toMatchObject([{ workspace: treePath('fix') }])
   await expect.poll(activeId).toBe('new-1')
+})
+
+it('goes when its person is called to another folder', async () => {
+  const { tell } = await showNew()
+  tell(hostState({ workspace: '/other' }))
+  await isClosed()
 })
 
 it('gives each agent its own, and opens the first', async () => {

@@ -50,6 +50,8 @@ interface CreateHow {
 
 export interface AppActions {
   open(id: string): void
+  /** False for a conversation that was put away or deleted. Very old ones can't be told from those. */
+  isThere(id: string): boolean
   /** Shows the page on which conversations begin. Its composer takes the focus, unless the caller has a place for it. */
   startNew(how?: { keepsFocus?: boolean }): void
   /** Tells later whether the person still waits for what they ask for now. Whoever has opened something else stays there. */

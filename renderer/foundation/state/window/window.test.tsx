@@ -249,6 +249,23 @@ test('a conversation that was shown and doesn’t exist is told to whoever keeps
   expect([app().activeId, missingSessions.read()]).toEqual([null, ['gone']])
 })
 
+test.each(['ready', 'unavailable'])('leaves a worktree that was put away elsewhere, its Engine %s', async (engine) => {
+  const tree = '/work/.ridavuz/worktrees/fix'
+  const first = hostState({ workspace: tree })
+  const world = threads('a')
+  world.folder = tree
+  const openFolder = vi.spyOn(world.host, 'openFolder')
+  const preview = async (path: string) => ({ kind: 'missing', path })
+  Object.assign(world.host, { state: async () => first, worktrees: { preview } })
+  const { say } = await open(world, first)
+  expect(openFolder).not.toHaveBeenCalled()
+  world.answer = (line) => (line.startsWith('GET /v1/workspace/status') ? refusal(410, 'folder_gone') : undefined)
+  if (engine === 'ready') dispatchEvent(new Event('focus'))
+  else await say({ ...first, engine: { ...first.engine, state: 'unavailable', folder: true } })
+  await world.settle(100)
+  expect(openFolder.mock.calls).toEqual([['/work']])
+})
+
 test('a service that is away takes nothing off the screen', async () => {
   const world = threads('a')
   world.groups = [{ id: 'g', role: 'owner' }]

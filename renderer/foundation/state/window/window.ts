@@ -47,6 +47,7 @@ import { isUntrusted } from '#renderer/foundation/state/workspace/untrusted.ts'
 import { createWorkspaceStatus } from '#renderer/foundation/state/workspace/workspace.ts'
 import { subscribeLocale, translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { leaveWorktree } from '#renderer/foundation/threadActions/worktrees.ts'
 import { createBeginnings } from './beginnings.ts'
 import { loadEngineDefaults } from './defaults.ts'
 import { createLists } from './lists.ts'
@@ -327,6 +328,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
 
   const actions: AppActions = {
     open,
+    isThere,
     startNew,
     waiting,
     create: (key = newOperationKey(), onFailure, preset, { folder = folderNow(), take = opening() } = {}) =>
@@ -433,6 +435,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       isOtherEngine = false
     }
     if (isBack || isElsewhere) void loadConfig()
+    if (state.engine.folder && !before.engine.folder) void leaveGoneFolder()
     if (state.account.signedIn && !before.account.signedIn) roster.wake('group')
     settle()
     presence.republish()
@@ -469,6 +472,15 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     workspace.look()
   }
 
+  /** Somebody has put away the worktree in which this window is. */
+  async function leaveGoneFolder() {
+    const folder = folderNow()
+    if (folder === null) return
+    // What is gone may be the conversation's folder alone, and an Engine can fail for other reasons.
+    const preview = await api.worktrees?.preview(folder).catch(() => null)
+    if (preview?.kind === 'missing') await leaveWorktree(api, folder)
+  }
+
   return {
     host,
     roster,
@@ -498,7 +510,10 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       addEventListener(SHOW_TERMINAL_EVENT, showTerminal)
       const ends = [
         roster.subscribe(hearRoster),
-        workspace.store.subscribe(show),
+        workspace.store.subscribe(({ info }, { info: before }) => {
+          show()
+          if (info?.missing && !before?.missing) void leaveGoneFolder()
+        }),
         presence.status.subscribe(show),
         presence.start(),
         followPref('vuzez-home-2', followHome),

@@ -5,14 +5,14 @@ import { turnOfEntry } from '#renderer/shell/actions/facts.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { sayNotDone } from './outcomes.ts'
 
-/** Opens it unless the window has gone elsewhere meanwhile. What the person had written waits in its composer. */
+/** Opens it unless the window has gone elsewhere meanwhile. What the person had written waits there as a draft. */
 export async function openForked(context: CommandContext, making: Promise<NewThreadRef | null>): Promise<void> {
   const { place } = context
   const made = await making
   if (!made) return sayNotDone(context)
+  context.s.threads.leaveAsDraft(context.person, made)
   await context.app.refresh()
   if (context.place === place) context.app.open(made.id)
-  context.s.threads.fillComposerWhenOpen(made)
 }
 
 /** Here the message is in the new conversation already, and mustn't be offered for sending again. */

@@ -63,8 +63,9 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
     const told = await switchGitBranch(api, scope, status, next, false)
     setBusy(false)
     setQuestion(null)
-    if (!told.ok) return void toasts.add({ title: told.message || translateLive('branch_pill.switch_failed') })
+    // Also after a refusal: it may be another state by now.
     void refreshChanges()
+    if (!told.ok) return void toasts.add({ title: told.message || translateLive('branch_pill.switch_failed') })
     toasts.add({ title: translateLive('branch_pill.switched', { branch: next }) })
     void refresh()
   }
@@ -97,11 +98,13 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
     <>
       <PopoverRoot open={isOpen} onOpenChange={change}>
         <PopoverTrigger
+          disabled={isBusy}
+          // It has the focus again by then.
+          focusableWhenDisabled
           render={
             <button
               type="button"
               className={joinClasses(pill.pill, styles.pill)}
-              disabled={isBusy}
               aria-label={`${translate('branch_pill.label')}: ${[detached, name].filter(Boolean).join(' ')}`}
               data-branch-pill=""
             >

@@ -65,6 +65,7 @@ it('switches to a branch that no other worktree has', async () => {
   await expect.element(page.getByRole('combobox', { name: 'Filter branches' })).toHaveFocus()
   await userEvent.keyboard('AUD{Enter}')
   await expect.element(pill).toHaveTextContent('audit-index')
+  await expect.element(pill).toHaveFocus()
   expect(repository.sent('POST /v1/git/branch')).toEqual([
     { name: 'audit-index', create: false, expect: { head: 'h' } },
   ])
