@@ -35,19 +35,17 @@ export async function runDeviceTool(
   const program = startProgram(file, args, { environment })
   const chunks: Uint8Array[] = []
   let size = 0
-  let isEnded = false
-  const end = () => {
-    isEnded = true
-    program.kill()
-  }
   program.onOutput((chunk) => {
     size += chunk.length
     if (size <= largestOutput) chunks.push(chunk)
-    else end()
+    else program.kill()
   })
-  const cancel = clock.after(limitMs, end)
-  await program.closed
-  cancel()
-  if (isEnded || program.exit?.code !== 0) throw new Error(`${file} ${args.join(' ')} has failed`)
+  // What it has started, a server say, may hold on to its output for ever.
+  await new Promise<void>((done) => {
+    const cancel = clock.after(limitMs, done)
+    void program.closed.then(cancel).then(done)
+  })
+  program.kill()
+  if (size > largestOutput || program.exit?.code !== 0) throw new Error(`${file} ${args.join(' ')} has failed`)
   return Buffer.concat(chunks)
 }

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { systemClock as clock } from '#core/clock.ts'
+import { type Clock, createTestClock, systemClock } from '#core/clock.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { findAdb } from './deviceTool.ts'
 import { createSimulators } from './simulators.ts'
@@ -11,7 +11,7 @@ const window = {} as WindowContext
 const png = '\\211PNG\\r\\n\\032\\n'
 const udid = '0F0E0D0C-0102-0304-0506-0708090A0B0C'
 
-function createAdb(script: string) {
+function createAdb(script: string, clock: Clock = systemClock) {
   const home = mkdtempSync(join(tmpdir(), 'phones-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
   const file = join(home, 'platform-tools/adb')
@@ -56,14 +56,24 @@ test('a tool that fails is no phone', async () => {
   await expect(handlers['vl:simulator-frame'](window, 'emulator-5554')).rejects.toThrow()
 })
 
+test('waits for no tool that hangs, nor for what it has started', async () => {
+  const clock = createTestClock()
+  const { handlers } = createAdb('sleep 5; echo emulator-5554 device', clock)
+  const listed = handlers['vl:simulators-list']()
+  await clock.advance(10_000)
+  expect(await listed).toEqual([])
+}, 3000)
+
 test('knows the other platform’s phones on its own system alone', async () => {
   const device = { udid, name: 'Phone 15', state: 'Booted', isAvailable: true }
   const told = {
     devices: { one: [device, { ...device, state: 'Shutdown' }, { ...device, udid: 'x' }, 'none'], two: [] },
   }
   const run = async () => Buffer.from(JSON.stringify(told))
-  const on = (system: NodeJS.Platform) =>
-    createSimulators({ system, home: '/nobody', environment: {}, clock, run }).handlers['vl:simulators-list']()
+  function on(system: NodeJS.Platform) {
+    const { handlers } = createSimulators({ system, home: '/nobody', environment: {}, clock: systemClock, run })
+    return handlers['vl:simulators-list']()
+  }
   expect(await on('darwin')).toContainEqual({ id: udid, label: 'Phone 15' })
   expect(await on('linux')).toEqual([])
 })

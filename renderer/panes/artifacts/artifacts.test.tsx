@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { createDisk } from '#renderer/panes/editor/testing/disk.ts'
@@ -34,6 +34,28 @@ it('has the plan as a document that lies in no file', async () => {
   await expect.poll(() => world.settle(1000).then(leaves)).toEqual(['Resume uploads'])
   await expect.element(page.getByRole('heading', { name: 'Steps' })).toBeVisible()
   expect(page.getByRole('button', { name: 'Save a copy' }).query()).toBeNull()
+})
+
+it('saves a picture that a tool has returned', async () => {
+  const revision = 'a'.repeat(64)
+  const id = `art_image_${revision}`
+  const path = `artifacts/${id}.image`
+  const content = document.createElement('canvas').toDataURL().split(',')[1]!
+  const size = atob(content).length
+  const piece = { artifact: { id, path }, size, revision, offset: 0, bytes: size, truncated: false, encoding: 'base64' }
+  const saveCloudFile = vi.fn(async () => 'saved' as const)
+  const { call, say, start } = await showArtifacts({
+    host: { saveCloudFile },
+    answers: { [`GET /v1/threads/{id}/turns/next/artifacts/${id}`]: { ...piece, content } },
+  })
+  start()
+  const kept = { id, revision, path, kind: 'media', source: 'tool_media', content_type: 'image/png', size }
+  const item = { id: 'shot', turn_id: 'next', kind: 'tool_call', status: 'completed', summary: '' }
+  call('shot', item)
+  say('item.completed', { item: { ...item, artifacts: [{ ...kept, item_id: 'shot' }] } }, { item_id: 'shot' })
+  await page.getByRole('button', { name: 'Save a copy' }).click()
+  await expect.element(page.getByText('Saved').first()).toBeVisible()
+  expect(saveCloudFile.mock.calls).toMatchObject([[{ path: 'Tool image.png', content, encoding: 'base64' }]])
 })
 
 it('leaves in view what the person writes about, with their words, whatever the agent makes meanwhile', async () => {

@@ -61,6 +61,14 @@ export async function saveCloudFileCopy(
   return file === 'failed' ? notDone() : noticeOf(await api.saveCloudFile(file).catch(failed))
 }
 
+/** A picture that lies in no file: its bytes are in the page, in base64. */
+export const savePicture = async (
+  api: Pick<HostApi, 'saveCloudFile'>,
+  path: string,
+  content: string,
+): Promise<SaveNotice | null> =>
+  noticeOf(await api.saveCloudFile({ path, content, encoding: 'base64', revision: null, size: null }).catch(failed))
+
 /** Several of them, into one folder. */
 export async function saveCloudFileCopies(
   api: Pick<HostApi, 'saveCloudFiles'>,

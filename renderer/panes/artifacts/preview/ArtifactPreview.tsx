@@ -33,7 +33,7 @@ const copiedMs = 1500
 export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode {
   const { kind, title, detail, target, editedAt } = artifact
   const file = useContent(artifact)
-  const ways = useWaysOut(artifact)
+  const ways = useWaysOut(artifact, file)
   const saying = useSaying()
   const scope = useArtifactScope(artifact)
   const comments = useArtifactComments(scope)
@@ -138,12 +138,14 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
             onClick={() => setSection(section === null ? 1 : null)}
           />
         )}
-        <IconButton
-          data-size="compact"
-          label={translate(hasCopied ? 'action.copied' : 'action.copy')}
-          icon={hasCopied ? <CheckIcon size={16} /> : <CopyIcon size={16} />}
-          onClick={() => setCopied(copyText(text ?? ('url' in target ? target.url : (detail ?? title))))}
-        />
+        {!('picture' in target) && (
+          <IconButton
+            data-size="compact"
+            label={translate(hasCopied ? 'action.copied' : 'action.copy')}
+            icon={hasCopied ? <CheckIcon size={16} /> : <CopyIcon size={16} />}
+            onClick={() => setCopied(copyText(text ?? ('url' in target ? target.url : (detail ?? title))))}
+          />
+        )}
         {ways.edit && (
           <IconButton
             data-size="compact"

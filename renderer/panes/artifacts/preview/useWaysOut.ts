@@ -1,14 +1,16 @@
 /** What can be done with an artifact outside its preview. Null: not with this one. */
 import { useRef } from 'react'
+import { extensions } from '#renderer/foundation/attachments/images.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
-import { saveCloudFileCopy, saveWorkspaceFileCopy } from '#renderer/shell/files/saving.ts'
+import type { FileKind } from '#renderer/panes/editor/kinds.ts'
+import { type SaveNotice, saveCloudFileCopy, savePicture, saveWorkspaceFileCopy } from '#renderer/shell/files/saving.ts'
 import { useWays } from '#renderer/transcript/changes/useWays.ts'
 
-export function useWaysOut({ target }: Artifact) {
+export function useWaysOut({ target, title }: Artifact, file: FileKind | null) {
   const api = useHost(({ api }) => api)
   const readThread = useApp(({ readThread }) => readThread)
   const readShared = useConversationPart(({ meta, commands }) => (meta.conversationId ? commands.readFile : null))
@@ -16,24 +18,29 @@ export function useWaysOut({ target }: Artifact) {
   const toasts = useToastManager()
   const isSaving = useRef(false)
 
-  async function save(path: string) {
+  async function save(copy: () => Promise<SaveNotice | null>) {
     if (isSaving.current) return
     isSaving.current = true
-    const notice = await (readShared
-      ? saveCloudFileCopy(api, readShared, path)
-      : saveWorkspaceFileCopy(api, path, readThread))
+    const notice = await copy()
     isSaving.current = false
     if (notice) toasts.add(notice)
   }
+  const saveFile = (path: string) =>
+    readShared ? saveCloudFileCopy(api, readShared, path) : saveWorkspaceFileCopy(api, path, readThread)
   async function openPage(url: string) {
     const isOpen = await api.openExternal(url).catch(() => false)
     if (isOpen === false) toasts.add({ title: translate('actions.not_done') })
   }
   const path = 'path' in target ? target.path : null
+  const picture = 'picture' in target && file?.kind === 'image' ? file : null
   const edit = path !== null && toEditor ? () => toEditor(path) : null
+  const copy =
+    path !== null
+      ? () => saveFile(path)
+      : picture && (() => savePicture(api, title + extensions[picture.mime], picture.data))
   return {
     edit,
-    save: path === null ? null : () => void save(path),
+    save: copy && (() => void save(copy)),
     open: 'url' in target ? () => void openPage(target.url) : edit,
   }
 }

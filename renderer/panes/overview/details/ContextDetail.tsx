@@ -20,7 +20,7 @@ export default restingDetail(function ContextDetail() {
   const key = useThreadResourceKey()
   const [rooms, setRooms] = useState(0)
   const { data: context } = useThreadContext(key && { ...key, seq: key.seq + rooms })
-  const compact = key && <CompactButton thread={key} onDone={() => setRooms((count) => count + 1)} />
+  const compact = key && <CompactButton key={key.threadId} thread={key} onDone={() => setRooms((count) => count + 1)} />
   return (
     <WorkPaneSection id="context" title="overview.context" aside={compact}>
       {key === null ? (
@@ -61,6 +61,8 @@ function CompactButton({ thread, onDone }: { thread: ThreadResourceKey; onDone()
 }
 
 function ContextWindow({ percent, used, window, compactAt }: ContextWindowUsage) {
+  // A server of one's own may not say how much it takes.
+  const known = window ?? used
   const label =
     used !== null && window !== null
       ? translate('work.context_used', { used: formatNumber(used), window: formatNumber(window) })
@@ -70,11 +72,7 @@ function ContextWindow({ percent, used, window, compactAt }: ContextWindowUsage)
       {percent !== null ? (
         <Meter value={percent} label={label} valueText={`${formatNumber(Math.round(percent))}%`} />
       ) : (
-        window !== null && (
-          <p className={styles.muted} data-context-window="">
-            {translate('usage.tokens', { count: formatNumber(window) })}
-          </p>
-        )
+        known !== null && <p className={styles.muted}>{translate('usage.tokens', { count: formatNumber(known) })}</p>
       )}
       {compactAt !== null && (
         <p className={styles.muted}>{translate('work.context_room', { n: formatNumber(compactAt) })}</p>

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { Outbox } from '#renderer/composer/sending/outbox.ts'
 import { useOutbox } from '#renderer/composer/sending/outboxes.ts'
 import { toast } from '#renderer/composer/sending/toast.ts'
@@ -15,6 +15,7 @@ import { PlanArtifactView } from '#renderer/panes/overview/plan/PlanArtifactView
 import { latestPlan, type PlanArtifact } from '#renderer/panes/overview/plan/planArtifact.ts'
 import { usePlan } from '#renderer/panes/overview/plan/usePlan.ts'
 import { WorkPaneTaskList } from '#renderer/panes/overview/tasks/TaskList.tsx'
+import { type Feedback, useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import { useThreadResourceKey, useThreadTodo } from '#renderer/shell/stores/threadResources.ts'
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
@@ -66,6 +67,9 @@ const Progress = ({ done, total, text }: { done: number; total: number; text: st
 function ThreadPlanBlock({ threadId, artifact }: { threadId: string; artifact: PlanArtifact }) {
   const api = useHost(({ api }) => api)
   const outbox = useOutbox(threadId)
+  const feedback = useFeedback()
+  /** The same notes leave again under the same key. */
+  const tried = useRef({ text: '', key: '' })
   const canBuild = useConversationPart(({ state }) => state.mode === 'plan' && state.activeTurnId === null)
   const [busy, setBusy] = useState(false)
 
@@ -77,12 +81,17 @@ function ThreadPlanBlock({ threadId, artifact }: { threadId: string; artifact: P
     setBusy(false)
     if (!ok) toast(message ?? translate('actions.not_done'))
   }
-  async function sendNotes(outbox: Outbox, text: string) {
-    if (busy) return
+  async function sendNotes({ send, find }: Feedback, text: string) {
+    if (busy) return false
     setBusy(true)
-    const { kind, message } = await outbox.deliver({ text, images: [], key: newOperationKey() })
+    if (tried.current.text !== text) tried.current = { text, key: newOperationKey() }
+    const { key } = tried.current
+    const result = await send(text, key)
+    const hasArrived = result.ok || (result.message !== null && (await find(key)) === 'arrived')
     setBusy(false)
-    if (kind !== 'sent' && kind !== 'queued') toast(message ?? translate('actions.not_done'))
+    if (hasArrived) tried.current = { text: '', key: '' }
+    else if (!result.ok && result.message) toast(result.message)
+    return hasArrived
   }
   return (
     <div data-thread-plan="">
@@ -91,7 +100,7 @@ function ThreadPlanBlock({ threadId, artifact }: { threadId: string; artifact: P
         artifact={artifact}
         busy={busy}
         onBuild={outbox && canBuild ? (posture) => void build(outbox, posture) : undefined}
-        onSendNotes={outbox ? (text) => void sendNotes(outbox, text) : undefined}
+        onSendNotes={feedback ? (text) => sendNotes(feedback, text) : undefined}
       />
     </div>
   )

@@ -2,6 +2,7 @@ import { type ReactNode, useId } from 'react'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { useDelayedShow } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import styles from '#renderer/panes/overview/overview.module.css'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
 
@@ -27,7 +28,10 @@ export function WorkPaneSection({ id, title, aside, children }: WorkPaneSectionP
   )
 }
 
-export const Quiet = ({ text }: { text: TextKey }): ReactNode => <p className={styles.muted}>{translate(text)}</p>
+/** That there is nothing. It waits a moment: what there is may be on its way. */
+export function Quiet({ text }: { text: TextKey }): ReactNode {
+  return useDelayedShow(150) && <p className={styles.muted}>{translate(text)}</p>
+}
 
 /** A detail that rests while the panel is put away. */
 export const restingDetail = (Detail: () => ReactNode) =>

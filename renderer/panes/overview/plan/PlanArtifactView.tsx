@@ -18,18 +18,21 @@ interface PlanArtifactViewProps {
   busy?: boolean
   onBuild?: ((posture: BuildPosture) => void) | undefined
   onKeepPlanning?: () => void
-  onSendNotes?: ((text: string) => void) | undefined
+  /** Answers whether they have arrived. */
+  onSendNotes?: ((text: string) => Promise<boolean>) | undefined
 }
 
 const CURRENT = 'current'
 
 export function PlanArtifactView({ artifact, ...props }: PlanArtifactViewProps): ReactNode {
-  const { current, revisions } = artifact
+  const { current, currentId, revisions } = artifact
   const [chosen, setChosen] = useState(CURRENT)
   const earlier = revisions.find(({ revision }) => revision === chosen)
   const plan = earlier?.plan ?? current ?? revisions.at(-1)?.plan
   if (!plan) return null
   const revision = earlier ? chosen : CURRENT
+  // What one writes on stays in view when there is a newer one.
+  const place = earlier ? chosen : (currentId ?? CURRENT)
   const marked = (value: string, label: string) => ({ value, label: <span data-plan-reopen={value}>{label}</span> })
   const options = [
     { value: CURRENT, label: translate('plan.current') },
@@ -45,17 +48,38 @@ export function PlanArtifactView({ artifact, ...props }: PlanArtifactViewProps):
           onValueChange={setChosen}
         />
       )}
-      <PlanText key={`${revision} ${plan.title}`} {...props} {...{ plan, revision }} />
+      <PlanText
+        key={`${place} ${plan.title}`}
+        {...props}
+        {...{ plan, place }}
+        isEarlier={earlier !== undefined}
+        onWrite={() => setChosen(place)}
+        onSent={() => setChosen(CURRENT)}
+      />
     </div>
   )
 }
 
-type PlanTextProps = Omit<PlanArtifactViewProps, 'artifact'> & { plan: ThreadPlan; revision: string }
+interface PlanTextProps extends Omit<PlanArtifactViewProps, 'artifact'> {
+  plan: ThreadPlan
+  /** The revision that its notes belong to. */
+  place: string
+  isEarlier: boolean
+  onWrite(): void
+  onSent(): void
+}
 
-function PlanText({ plan, revision, threadId, busy = false, onBuild, onKeepPlanning, onSendNotes }: PlanTextProps) {
+function PlanText({ plan, place, isEarlier, threadId, busy = false, onWrite, onSent, ...props }: PlanTextProps) {
+  const { onBuild, onKeepPlanning, onSendNotes } = props
   const person = useHost(({ state }) => state.account.person?.id ?? null)
-  const [notes, write] = usePlanNotes({ person, threadId, revision, title: plan.title })
+  const { notes, write, remove } = usePlanNotes({ person, threadId, revision: place, title: plan.title })
   const message = notesMessage(plan, notes)
+
+  async function send(text: string) {
+    if (!(await onSendNotes?.(text))) return
+    remove(notes)
+    onSent()
+  }
   return (
     <>
       {plan.title && <h3 dir="auto">{plan.title}</h3>}
@@ -77,21 +101,24 @@ function PlanText({ plan, revision, threadId, busy = false, onBuild, onKeepPlann
               placeholder={translate('plan.note')}
               aria-label={`${translate('plan.note')}: ${step}`}
               className={styles.note}
-              onChange={({ target }) => write(at, target.value)}
+              onChange={({ target }) => {
+                onWrite()
+                write(at, target.value)
+              }}
             />
           </li>
         ))}
       </ol>
       {onSendNotes && message !== null && (
-        <Button className={styles.send} disabled={busy} focusableWhenDisabled onClick={() => onSendNotes(message)}>
+        <Button className={styles.send} disabled={busy} focusableWhenDisabled onClick={() => void send(message)}>
           {translate('plan.send_notes')}
         </Button>
       )}
       {onBuild &&
-        (revision === CURRENT ? (
-          <PlanBuildChoices {...{ busy, onBuild, onKeepPlanning }} />
-        ) : (
+        (isEarlier ? (
           <p className={styles.muted}>{translate('plan.reopened')}</p>
+        ) : (
+          <PlanBuildChoices {...{ busy, onBuild, onKeepPlanning }} />
         ))}
     </>
   )

@@ -24,6 +24,8 @@ export interface PlanRevision {
 /** It has a plan or a revision. */
 export interface PlanArtifact {
   current: ThreadPlan | null
+  /** The revision that the current plan will be once there is a newer one, where the Engine tells. */
+  currentId: string | null
   revisions: readonly PlanRevision[]
 }
 
@@ -50,7 +52,7 @@ const isSamePlan = (a: ThreadPlan, b: ThreadPlan) => JSON.stringify(a) === JSON.
 export function parsePlanArtifact(value: unknown): PlanArtifact | null {
   if (!isRecord(value)) return null
   const current = parseThreadPlan('current' in value ? value.current : value)
-  const currentItem = textOf(value.itemId)
+  const currentId = textOf(value.itemId)
   const listed: unknown[] = Array.isArray(value.revisions) ? value.revisions : []
   const isRich = listed.some((entry) => isRecord(entry) && ('itemId' in entry || 'superseded' in entry))
 
@@ -60,7 +62,7 @@ export function parsePlanArtifact(value: unknown): PlanArtifact | null {
     if (!plan) return []
     const item = textOf(entry.itemId)
     if (isRich && current) {
-      const isCurrent = entry.superseded === false || (item !== null && item === currentItem)
+      const isCurrent = entry.superseded === false || (item !== null && item === currentId)
       if (isCurrent || (at === 0 && isSamePlan(plan, current))) return []
     }
     const id = item ?? entry.revision ?? entry.id
@@ -68,7 +70,7 @@ export function parsePlanArtifact(value: unknown): PlanArtifact | null {
   })
   // Those come with the newest first.
   if (isRich) revisions.reverse()
-  return current || revisions.length > 0 ? { current, revisions } : null
+  return current || revisions.length > 0 ? { current, currentId, revisions } : null
 }
 
 export const latestPlan = (artifact: PlanArtifact | null): ThreadPlan | null =>

@@ -37,7 +37,7 @@ const stores = new Map<string, StoreApi<NotesState>>()
 export interface NotesPlace {
   person: string | null
   threadId: string
-  /** 'current' for the latest. */
+  /** The notes stay with it when there is a newer one. */
   revision: string
   title: string | null
 }
@@ -55,8 +55,14 @@ function notesOf({ person, threadId, revision, title }: NotesPlace): StoreApi<No
 export function usePlanNotes(place: NotesPlace) {
   const store = notesOf(place)
   const notes = useStore(store, ({ notes }) => notes)
-  const write = (step: number, note: string) => store.setState({ notes: { ...store.getState().notes, [step]: note } })
-  return [notes, write] as const
+  const change = (change: (notes: PlanNotes) => PlanNotes) => store.setState(({ notes }) => ({ notes: change(notes) }))
+  return {
+    notes,
+    write: (step: number, note: string) => change((notes) => ({ ...notes, [step]: note })),
+    /** They have arrived. What was written meanwhile stays. */
+    remove: (sent: PlanNotes) =>
+      change((notes) => Object.fromEntries(Object.entries(notes).filter(([step, note]) => note !== sent[step]))),
+  }
 }
 
 /** For the model, and so in English. Null when nothing was noted. */
