@@ -1,7 +1,9 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
+import { openAsks } from '#engine/threads/asks.ts'
+import { loadThread, saveThread } from '#engine/threads/threads.ts'
 import { createChanges } from './changes.ts'
 import { createCopies } from './copies.ts'
 import { loadCall, makeRoom } from './records.ts'
@@ -111,6 +113,21 @@ it('knows what a command has changed until it was stopped', async () => {
   while (!existsSync(join(at.folder, 'made'))) await new Promise((done) => setTimeout(done, 20))
   at.stop()
   expect((await running).changes).toMatchObject({ state: 'captured', files: [{ path: 'a.txt' }] })
+})
+
+it('knows that a call changed nothing which waited for the person until its turn was over', async () => {
+  await at.store.write((sql) => saveThread(sql, { ...loadThread(sql, at.thread)!, permission_posture: 'ask' }))
+  const waiting = at.edit('a.txt', 'x\n').catch(() => {})
+  const asked = () =>
+    at.store
+      .read((sql) => openAsks(sql, at.thread))
+      .flatMap((ask) => (ask.kind === 'approval' ? (ask.record.tool_call_id ?? []) : []))
+  await vi.waitFor(() => expect(asked()).toHaveLength(1))
+  const [call = ''] = asked()
+  at.stop()
+  await waiting
+  await at.endTurn()
+  expect(await at.changesOf(call)).toEqual({ state: 'captured', files: [], truncated: false })
 })
 
 it('lets nobody wait for ever until it is known what the last command did', async () => {

@@ -4,6 +4,7 @@ import type { Answered } from '#core/engine/line.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
+import { wasLeftWaiting } from '#engine/threads/asks.ts'
 import { turnIdsOf } from '#engine/threads/copy.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
@@ -49,16 +50,20 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
     'GET /v1/threads/{id}/turns/{turn}/calls/{call}/changes'({ params, query }) {
       const found = store.read((sql) => {
         const item = callsOf(sql, params.id, params.turn).find(({ id }) => id === params.call)
-        return item && { item, record: loadCall(sql, params.call), isRunning: runningIn(sql, params.id) !== null }
+        if (!item) return null
+        const record = loadCall(sql, params.call)
+        // What was refused or failed has written nothing, or it would be known.
+        const isHarmless =
+          !record && (item.status === 'failed' || wasLeftWaiting(sql, params.id, params.turn, params.call))
+        return { item, record, isHarmless, isRunning: runningIn(sql, params.id) !== null }
       })
       if (!found) return noCall()
-      const { item, record, isRunning } = found
+      const { item, record, isHarmless, isRunning } = found
       const nothing = { files: [], truncated: false }
       const unknown: Said = { state: 'unavailable', reason: 'call_not_bounded', ...nothing }
       if (!record) {
         if (item.status === 'in_progress' || item.status === 'queued') return ok({ state: 'pending', ...nothing })
-        // What was refused or failed has written nothing, or it would be known.
-        if (item.status === 'failed') return ok({ state: 'captured', ...nothing })
+        if (isHarmless) return ok({ state: 'captured', ...nothing })
         return ok(item.kind === 'command_execution' ? unknown : { ...unknown, reason: null })
       }
       if (record.ended === null && (isRunning || changes.isAtWork(params.call)))

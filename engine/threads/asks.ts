@@ -74,18 +74,27 @@ export const latestApprovals = (sql: Sql, limit: number) =>
     .flatMap(read)
     .flatMap((ask) => (ask.kind === 'approval' ? [ask] : []))
 
-/** How long a turn has waited for the person, in milliseconds. Of questions at the same time, each moment counts once. */
-export function waitedFor(sql: Sql, thread: string, turn: string): number {
-  const asks = sql
+const asksOf = (sql: Sql, thread: string, turn: string): Ask[] =>
+  sql
     .all<Row>(
       'select thread, turn, kind, json, answer from asks where thread = ? and turn = ? order by rowid',
       thread,
       turn,
     )
     .flatMap(read)
+
+/** Whether a call still waited for the person when its turn was over. */
+export const wasLeftWaiting = (sql: Sql, thread: string, turn: string, call: string): boolean =>
+  asksOf(sql, thread, turn).some(
+    ({ kind, record, answer }) =>
+      kind === 'approval' && record.tool_call_id === call && answer !== null && 'cancelled' in answer,
+  )
+
+/** How long a turn has waited for the person, in milliseconds. Of questions at the same time, each moment counts once. */
+export function waitedFor(sql: Sql, thread: string, turn: string): number {
   let waited = 0
   let until = 0
-  for (const { asked_at = '', answered_at = '' } of asks) {
+  for (const { asked_at = '', answered_at = '' } of asksOf(sql, thread, turn)) {
     const from = Math.max(until, Date.parse(asked_at))
     const end = Date.parse(answered_at)
     if (!(end > from)) continue

@@ -172,7 +172,11 @@ it('has a file in conflict staged only once the person says that it is solved', 
   expect(seen.files).toMatchObject([{ path: 'a.txt', status: 'conflicted', staged: false }])
   at.write('a.txt', 'both\n')
   const { current } = (await call('POST /stage', { paths: ['a.txt'] })).body
-  expect(current).toMatchObject({ files: [{ path: 'a.txt', status: 'modified', staged: true }] })
+  expect(current).toMatchObject({ files: [{ path: 'a.txt', status: 'modified', staged: true }], merging: true })
+  // Solved as it was here, nothing is left to stage, and the merge still wants its commit.
+  at.write('a.txt', 'ours\n')
+  expect((await call('POST /stage', { paths: ['a.txt'] })).body.current).toMatchObject({ files: [], merging: true })
+  expect((await call('POST /commit', { message: 'Merge' })).body.current).toMatchObject({ merging: false })
 })
 
 it('keeps no file as a filter would not have it', async () => {

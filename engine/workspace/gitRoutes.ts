@@ -1,6 +1,4 @@
 /** Git in a checkout, for the person: how it stands, and what they do about it. */
-import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
 import { GitExpectation, gitLines } from '#core/engine/git.ts'
 import type { Answered } from '#core/engine/line.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
@@ -10,7 +8,6 @@ import { plainText } from '#engine/run/output.ts'
 import type { Said } from './askGit.ts'
 import { createGitState, type GitState, isAsExpected } from './gitState.ts'
 import type { Inside } from './paths.ts'
-import { gitFoldersOf } from './repository.ts'
 import { count, createScope, type ScopeNeeds } from './scope.ts'
 
 interface Asked {
@@ -124,7 +121,7 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
         ),
     ),
 
-    'POST /v1/git/commit': change(async ({ staged }, folder, body) => {
+    'POST /v1/git/commit': change(async ({ staged, merging }, folder, body) => {
       const message = text(body.message)?.trim()
       if (!message) return problem(400, 'invalid_body', 'A commit needs a message.')
       const elsewhere = await acts.stagedElsewhere(folder)
@@ -132,7 +129,7 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
         return withFiles(409, 'staged_elsewhere', 'Files outside of this folder are staged too.', elsewhere)
       }
       // Git would say so too, but looks into every module first.
-      if (!staged && !(await isMerging(folder))) return problem(409, 'nothing_staged', 'Nothing is staged.')
+      if (!staged && !merging) return problem(409, 'nothing_staged', 'Nothing is staged.')
       return acts.commit(folder, message)
     }),
 
@@ -155,12 +152,6 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
     }),
   })
 }
-
-const isMerging = async (folder: string) =>
-  stat(join((await gitFoldersOf(folder)).own, 'MERGE_HEAD')).then(
-    () => true,
-    () => false,
-  )
 
 /** A remote's address, or what a hook writes, can hold a password. */
 const shown = (text: string) => redactSecrets(plainText(text)).trim()

@@ -1,19 +1,25 @@
 /** How a checkout stands, with marks by which a change can be bound to just that. */
 import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { GitExpectation, gitLines } from '#core/engine/git.ts'
 import type { Answered } from '#core/engine/line.ts'
 import type { Git, GitAnswer } from './git.ts'
 import type { ChangedFile } from './gitStatus.ts'
+import { gitFoldersOf } from './repository.ts'
 
 export type GitState = Answered<(typeof gitLines)['GET /v1/git']>
 export type StateOf = (folder: string) => Promise<GitAnswer<{ state: GitState }>>
 
 export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): StateOf {
   return async function stateOf(folder) {
-    const [found, { branches, remotes, defaultBranch }] = await Promise.all([status(folder), refs.of(folder)])
+    const [found, { branches, remotes, defaultBranch }, merging] = await Promise.all([
+      status(folder),
+      refs.of(folder),
+      isMerging(folder),
+    ])
     if (found.kind !== 'known') return found
     const { branch, head, upstream, staged, unstaged, untracked } = found
     const index = markOf([head, ...found.index])
@@ -32,6 +38,7 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
       revision: markOf([index, ...revs]),
       ...{ staged, unstaged, untracked, branches, remotes },
       default_branch: defaultBranch,
+      merging,
       branch_preconditions: true,
       named_push: true,
       files: found.files.map(({ path, oldPath, status, letters }, at) => ({
@@ -44,6 +51,12 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
     return { kind: 'known', state }
   }
 }
+
+const isMerging = async (folder: string) =>
+  stat(join((await gitFoldersOf(folder)).own, 'MERGE_HEAD')).then(
+    () => true,
+    () => false,
+  )
 
 /** Whether a checkout still is what somebody has seen, as far as they say what that was. */
 export function isAsExpected(state: GitState, { head, index, revision, files }: GitExpectation): boolean {

@@ -31,6 +31,11 @@ it('answers from the list that there is, and knows what is new the next time', a
   expect((await listings.of(inside)).paths).toEqual(['a', 'b', 'c'])
   answers[3]!(['c'])
   await vi.waitFor(async () => expect((await listings.of(inside)).paths).toEqual(['c']))
+
+  now = 20_000
+  const newest = listings.renewed(inside)
+  await vi.waitFor(() => answers[4]!(['c', 'd']))
+  expect((await newest).paths).toEqual(['c', 'd'])
 })
 
 it('finds the best of many as if all had been put in order', () => {

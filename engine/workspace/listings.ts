@@ -33,17 +33,24 @@ export function createListings(git: Pick<Git, 'files'>, clock = () => performanc
     return known.renewing
   }
 
+  async function of(inside: Inside): Promise<Listing> {
+    const now = clock()
+    for (const [root, { askedAt }] of folders) if (now - askedAt > keptMs) folders.delete(root)
+    const known = folders.get(inside.root) ?? { listing: null, renewing: null, renewedAt: 0, askedAt: now }
+    folders.set(inside.root, known)
+    known.askedAt = now
+    if (!known.listing) return renew(known, inside)
+    // The next one who asks tries again.
+    if (now - known.renewedAt > freshMs) renew(known, inside).catch(() => {})
+    return known.listing
+  }
+
   return {
-    async of(inside: Inside): Promise<Listing> {
-      const now = clock()
-      for (const [root, { askedAt }] of folders) if (now - askedAt > keptMs) folders.delete(root)
-      const known = folders.get(inside.root) ?? { listing: null, renewing: null, renewedAt: 0, askedAt: now }
-      folders.set(inside.root, known)
-      known.askedAt = now
-      if (!known.listing) return renew(known, inside)
-      // The next one who asks tries again.
-      if (now - known.renewedAt > freshMs) renew(known, inside).catch(() => {})
-      return known.listing
+    of,
+    /** For who has found nothing, and may ask no more: the file can be newer than the list. */
+    async renewed(inside: Inside): Promise<Listing> {
+      const listing = await of(inside)
+      return (await folders.get(inside.root)?.renewing?.catch(() => null)) ?? listing
     },
     /** A file lies there for sure. It is found at once, and nobody has to wait for another list. */
     add(root: string, path: string) {

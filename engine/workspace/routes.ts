@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises'
 import { workspaceLines } from '#core/engine/workspace.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
-import { bestPaths } from './every.ts'
+import { bestPaths, type Listing } from './every.ts'
 import type { GitAnswer } from './git.ts'
 import { createListings } from './listings.ts'
 import type { Inside } from './paths.ts'
@@ -74,8 +74,10 @@ export function workspaceRoutes(needs: ScopeNeeds): Route[] {
     }),
 
     'GET /v1/workspace/files/search': within(async (inside, { query }) => {
-      const { paths } = await listings.of(inside)
-      return ok({ paths: bestPaths(paths, query.get('query') ?? '', Math.min(count(query, 'limit') ?? 50, 1000)) })
+      const limit = Math.min(count(query, 'limit') ?? 50, 1000)
+      const best = ({ paths }: Listing) => bestPaths(paths, query.get('query') ?? '', limit)
+      const found = best(await listings.of(inside))
+      return ok({ paths: found.length > 0 ? found : best(await listings.renewed(inside)) })
     }),
 
     'GET /v1/workspace/files/read': within(async (inside, { query, signal }) => {

@@ -11,14 +11,16 @@ export interface LineSpot {
   local: boolean
 }
 
-const Spot = createStore(() => ({ spot: null as LineSpot | null }))
+const Spot = createStore(() => ({ spot: null as LineSpot | null, by: null as object | null }))
 const useSpot = hookOf(Spot)
 
 export const lineSpot = (): LineSpot | null => Spot.getState().spot
 export const useLineSpot = (): LineSpot | null => useSpot(({ spot }) => spot)
 
-export function setLineSpot(spot: LineSpot | null): void {
-  const old = lineSpot()
-  const isSame = old?.path === spot?.path && old?.line === spot?.line && old?.text === spot?.text
-  if (!isSame || old?.local !== spot?.local) Spot.setState({ spot })
+/** `by`: whose cursor it is. A view that goes takes along its own spot, and not that of the one that has come for it. */
+export function setLineSpot(by: object, spot: LineSpot | null): void {
+  const old = Spot.getState()
+  if (!spot && old.by !== by) return
+  const isSame = old.spot?.path === spot?.path && old.spot?.line === spot?.line && old.spot?.text === spot?.text
+  if (!isSame || old.spot?.local !== spot?.local || old.by !== by) Spot.setState({ spot, by })
 }

@@ -46,14 +46,20 @@ const upTo = (length: number) => Array.from({ length }, (_, at) => at + 1)
 /** The whole file, as it is and as it was. Null when the patch doesn't lead to the text. */
 export function wholeFileDiffDocument(patch: string, current: string): DiffDocument | null {
   const now = current.split('\n')
-  const before = [...now]
   const hunks = parseUnifiedHunks(patch)
-  for (const { newStart, lines } of hunks.toReversed()) {
+  const parts: string[][] = []
+  let end = 0
+  for (const { newStart, lines } of hunks) {
     const added = lines.filter(isNew)
     const start = Math.max(0, added.length > 0 ? newStart - 1 : newStart)
     if (added.some(({ text }, at) => now[start + at] !== text)) return null
-    before.splice(start, added.length, ...lines.filter(isOld).map(({ text }) => text))
+    parts.push(
+      now.slice(end, start),
+      lines.filter(isOld).map(({ text }) => text),
+    )
+    end = start + added.length
   }
+  const before = [...parts, now.slice(end)].flat()
   return {
     original: before.join('\n'),
     modified: current,

@@ -8,7 +8,7 @@ import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import type { ComparisonProps } from './Comparison.tsx'
 import styles from './editor.module.css'
 import { goOnWriting, useTakeDisk } from './FileFoot.tsx'
-import type { FileState, OpenFile } from './openFile.ts'
+import { type FileState, isVersion, type OpenFile } from './openFile.ts'
 
 const Comparison = lazyPart<ComparisonProps>(async () => (await import('./Comparison.tsx')).Comparison)
 
@@ -77,7 +77,7 @@ function External({ file, external }: { file: OpenFile; external: Version }) {
 }
 
 /** Both versions are known, and the person says which one stays. */
-function Conflict({ file, rival }: { file: OpenFile; rival: Version }) {
+function Conflict({ file, rival }: { file: OpenFile; rival: NonNullable<FileState['rival']> }) {
   const takeDisk = useTakeDisk(file)
   function keepOwn() {
     goOnWriting()
@@ -85,13 +85,14 @@ function Conflict({ file, rival }: { file: OpenFile; rival: Version }) {
   }
   return (
     <>
-      <Comparison file={file} version={rival} />
+      {isVersion(rival) && <Comparison file={file} version={rival} />}
       <Notice
         tone="warning"
         className={styles.notice}
         action={{ label: translate('editor.use_latest'), loading: takeDisk.isBusy, onPress: takeDisk.run }}
       >
-        {translate('editor.conflict')} {translate('editor.use_latest.warning')}{' '}
+        {translate('editor.conflict')} {!isVersion(rival) && `${translate('editor.conflict_no_text')} `}
+        {translate('editor.use_latest.warning')}{' '}
         <Button variant="ghost" data-size="compact" onClick={keepOwn}>
           {translate('editor.keep_own')}
         </Button>

@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useAppearance } from '#renderer/foundation/kept/appearance.ts'
 import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
+import { setLineSpot } from '#renderer/review/lineSpot.ts'
 import { useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './editor.module.css'
 import type { OpenFile } from './openFile.ts'
@@ -30,8 +31,23 @@ export function TextEditor({ file, readOnly }: TextEditorProps): ReactNode {
   }, [file])
   useEffect(() => view?.change({ wraps, readOnly }), [view, wraps, readOnly])
   useSoughtLine(view, file)
+  useSpot(view, file)
   usePaneFocus('editor', view !== null, () => view?.focus())
   return <div ref={frame} data-editor={file.path} className={styles.text} />
+}
+
+/** Commands that are about a line mean the one with the cursor. */
+function useSpot(view: TextView | null, file: OpenFile) {
+  useEffect(() => {
+    if (!view) return
+    const tell = () => setLineSpot(view, { path: file.path, ...view.line(), local: true })
+    tell()
+    const stop = file.spot.subscribe(tell)
+    return () => {
+      stop()
+      setLineSpot(view, null)
+    }
+  }, [view, file])
 }
 
 /** Each call for a line counts once: who comes back finds the file as they left it. */

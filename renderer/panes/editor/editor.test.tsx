@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { discardEditorDraft } from '#renderer/panes/drafts/drafts.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
+import { lineSpot } from '#renderer/review/lineSpot.ts'
 import { openFileInEditor, WorkPaneStore, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import { createDisk } from './testing/disk.ts'
 
@@ -143,6 +144,25 @@ it('a file that was deleted meanwhile is made anew', async () => {
   await isSaid('Saved')
 })
 
+it('lets the person decide about a file that is no text any more', async () => {
+  const { files } = await showEditor({ 'jj.ts': 'one' }, ['jj.ts'])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('x')
+  files.set('jj.ts', { base64: btoa('\0\x01') })
+  await keyboard('{Control>}s{/Control}')
+  await press('Read file again')
+  await press('Keep your version')
+  await press('Save')
+  await expect.poll(() => files.get('jj.ts')).toBe('xone')
+
+  await keyboard('y')
+  files.set('jj.ts', { base64: btoa('\0\x02') })
+  await keyboard('{Control>}s{/Control}')
+  await press('Read file again')
+  await press('Use the file on disk')
+  await isSaid('This file can’t be shown as text.')
+})
+
 it('a file that merely shows leaves the focus where it is; put away and back, it is as it was left', async () => {
   const lines = Array.from({ length: 300 }, (_, at) => `line ${at}`).join('\n')
   await showEditor({ 'ff.ts': lines }, ['ff.ts', 200, false])
@@ -153,8 +173,10 @@ it('a file that merely shows leaves the focus where it is; put away and back, it
   const top = one('.cm-scroller')!.scrollTop
   expect(top).toBeGreaterThan(1000)
 
+  expect(lineSpot()).toMatchObject({ path: 'ff.ts', line: 200, text: 'xline 199' })
   tab('overview').click()
   await expect.poll(() => one('.cm-scroller')).toBeNull()
+  expect(lineSpot()).toBeNull()
   tab('editor').click()
   await expect.poll(() => one('.cm-scroller')?.scrollTop).toBe(top)
   one('.cm-content')!.focus()

@@ -9,7 +9,7 @@ import { flushRecord } from '#renderer/foundation/kept/records.ts'
 import type { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
 import { canWriteWorkspaceFiles, workspaceFileWriteQuery } from '#renderer/foundation/workspace/files.ts'
 import { type EditorDraft, editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
-import { type DiskFile, fileOf, type TextFile } from './kinds.ts'
+import { type DiskFile, fileOf, isTooLongToEdit, type TextFile } from './kinds.ts'
 import { type EditorPlace, readEditorFile } from './place.ts'
 
 export type SaveStatus = 'saving' | 'saved' | 'failed' | 'conflict' | 'unconfirmed'
@@ -20,13 +20,15 @@ export type SaveResult = Written | 'noop'
 type TextOnDisk = Extract<DiskFile, TextFile>
 /** A version that a draft can be based on. */
 export type Version = TextOnDisk & { revision: string }
+/** What can be decided about. It may be no text any more, or too long a one. */
+type Rival = DiskFile & { revision: string }
 
 export interface FileState {
   /** Null until it was read. */
   disk: DiskFile | 'failed' | null
   status: SaveStatus | null
   /** Read to settle a conflict: the person decides which version stays. */
-  rival: Version | null
+  rival: Rival | null
   /** Somebody has changed the file while the person was writing. */
   external: Version | null
   /** What is typed here outlives the page. */
@@ -66,6 +68,8 @@ export interface OpenFile {
 export const isVersion = (file: FileState['disk']): file is Version =>
   file !== null && file !== 'failed' && file.kind === 'text' && !file.isCut && file.revision !== null
 
+const isRival = (file: DiskFile | null): file is Rival => file !== null && file.revision !== null
+
 const isUndecided = ({ status, rival, external }: FileState) =>
   rival !== null || external !== null || status === 'conflict' || status === 'unconfirmed'
 
@@ -92,8 +96,9 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     return () => own === generation
   }
 
+  const onDisk = (answer: WorkspaceFileRead | string) => (typeof answer === 'string' ? null : fileOf(path, answer))
   const versionOf = (answer: WorkspaceFileRead | string): Version | null => {
-    const file = typeof answer === 'string' ? null : fileOf(path, answer)
+    const file = onDisk(answer)
     return isVersion(file) ? file : null
   }
 
@@ -104,7 +109,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
   }
 
   /** The editor must never see the disk without the draft that lies over it, be that an old or a new one. */
-  function settle(disk: Version, own: EditorDraft | null, status: SaveStatus | null) {
+  function settle(disk: DiskFile, own: EditorDraft | null, status: SaveStatus | null) {
     if (own) setDraft(own)
     set({ ...settled, disk, status })
     if (!own) setDraft(null)
@@ -227,22 +232,27 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     },
     async readRival() {
       const isLatest = begin()
-      const disk = versionOf(await readEditorFile(place, path))
+      const disk = onDisk(await readEditorFile(place, path))
       if (!isLatest()) return
-      if (!disk) set({ status: 'unconfirmed' })
-      else if (disk.text === text()) settle(disk, null, 'saved')
+      if (!isRival(disk)) set({ status: 'unconfirmed' })
+      else if (isVersion(disk) && disk.text === text()) settle(disk, null, 'saved')
       else set({ external: null, rival: disk, status: 'conflict' })
     },
     keepOwn() {
       const { rival } = now()
       const own = text()
       if (!rival || own === null) return
-      settle(rival, { baseRevision: rival.revision, baseText: rival.text, text: own }, null)
+      const { revision } = rival
+      const isLikeOurs = isVersion(rival) && !isTooLongToEdit(rival)
+      // Else it counts as an empty text, so that one can go on writing in its place.
+      const base = isLikeOurs ? rival : { kind: 'text' as const, text: '', isCut: false, revision, size: null }
+      settle(base, { baseRevision: revision, baseText: base.text, text: own }, null)
     },
     async takeDisk() {
       const isLatest = begin()
-      const disk = versionOf(await readEditorFile(place, path))
-      if (!disk) return false
+      const disk = onDisk(await readEditorFile(place, path))
+      // What can't come back as a text goes only for what the person was told of.
+      if (!disk || !(isVersion(disk) || disk.revision === now().rival?.revision)) return false
       if (!isLatest()) return true
       settle(disk, null, null)
       void flushRecord(kept.key)

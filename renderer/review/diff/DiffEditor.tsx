@@ -77,7 +77,7 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
     const line = row && view.numberOf(row)
     const hunk = row ? hunkAt(docs, row) : 0
     if (hunk > 0) props.onHunk(hunk)
-    setLineSpot(row && line ? { path, line, text: row.text, local } : null)
+    setLineSpot(frame, row && line ? { path, line, text: row.text, local } : null)
     if (view.main.hasFocus && row && row !== cursor) view.announce(spoken(view, row, comments))
   }
 
@@ -92,7 +92,7 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   }
   useLayoutEffect(place)
 
-  useEffect(() => () => setLineSpot(null), [])
+  useEffect(() => () => setLineSpot(frame, null), [])
   useComments(view, comments)
   const rested = useRested(local)
 

@@ -12,7 +12,7 @@ import { hookOf } from '#renderer/shell/stores/hook.ts'
 import { GitHistory } from './GitHistory.tsx'
 import styles from './gitPanel.module.css'
 import { pushRemote } from './pushRemote.ts'
-import type { GitFileGroups } from './rows.ts'
+import { type GitFileGroups, isMergeSolved } from './rows.ts'
 import type { GitActions } from './useGitActions.ts'
 import { useGitWork } from './work.ts'
 
@@ -51,7 +51,8 @@ export function CommitForm({
   const hasComments = usePendingComments(useCommentScope()).length > 0
   const noteId = useId()
 
-  const isClosed = staged.length === 0 || otherStaged.length > 0
+  const endsMerge = isMergeSolved(status)
+  const isClosed = (staged.length === 0 && !endsMerge) || otherStaged.length > 0
   const canCommit = !isClosed && message.trim() !== '' && busy === null
   async function commit() {
     if (!canCommit || !(await actions.commit(message.trim()))) return
@@ -65,10 +66,10 @@ export function CommitForm({
   }
 
   const elsewhere = otherStaged.map(({ path }) => path).join(', ')
-  const note =
-    staged.length === 0
-      ? translate('review.git.commit_none')
-      : elsewhere && translate('common.pair', { a: translate('review.git.state.staged'), b: elsewhere })
+  const about = endsMerge ? 'review.git.commit_merge' : staged.length === 0 ? 'review.git.commit_none' : null
+  const note = elsewhere
+    ? translate('common.pair', { a: translate('review.git.state.staged'), b: elsewhere })
+    : about && translate(about)
   const noPush = !pushRemote(status) ? 'review.git.push_none' : status.detached ? 'review.git.push_detached' : null
   const Chevron = showsHistory ? ChevronDownIcon : ChevronRightIcon
   const history = (
@@ -95,7 +96,7 @@ export function CommitForm({
           )}
         </div>
       )}
-      {files.length === 0 ? (
+      {files.length === 0 && !endsMerge ? (
         <div className={styles.others}>
           {others.length === 0 && translate('review.git.clean')}
           {history}

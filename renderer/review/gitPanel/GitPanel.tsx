@@ -14,7 +14,7 @@ import { CommitForm } from './CommitForm.tsx'
 import { GitQuestionDialog } from './GitQuestionDialog.tsx'
 import styles from './gitPanel.module.css'
 import { pushRemote } from './pushRemote.ts'
-import { groupGitFiles } from './rows.ts'
+import { groupGitFiles, isMergeSolved } from './rows.ts'
 import { useDoubt } from './useDoubt.ts'
 import { type GitActions, useGitActions } from './useGitActions.ts'
 import { changeGitWork, forgetGitWork, useGitWork } from './work.ts'
@@ -62,11 +62,12 @@ function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { 
   const groups = groupGitFiles(status.files, paths)
   const region = useId()
 
-  // Who stages a file is about to commit it.
+  // Who stages a file is about to commit it, and so is who has solved the last conflict.
   const stagedCount = groups.staged.length
+  const endsMerge = isMergeSolved(status)
   useEffect(() => {
-    if (stagedCount > 0) changeGitWork({ committing: true })
-  }, [stagedCount])
+    if (stagedCount > 0 || endsMerge) changeGitWork({ committing: true })
+  }, [stagedCount, endsMerge])
 
   const { ahead = null, behind = null } = status
   const Chevron = committing ? ChevronDownIcon : ChevronUpIcon

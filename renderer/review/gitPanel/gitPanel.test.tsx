@@ -117,6 +117,15 @@ test('what is staged outside the review keeps one from committing, and is named'
   await expect.element(page.getByText('Staged · b')).toBeVisible()
 })
 
+test('a merge that was solved as things were here is committed with nothing staged', async () => {
+  const { acts, status } = await show([row('a', 'UU', { status: 'conflicted' })])
+  Object.assign(status, { files: [], merging: true })
+  await button('Refresh').click()
+  await message.fill('Merge')
+  await button('Commit').click()
+  await expect.poll(() => acts).toEqual(['commit {"message":"Merge","expect":{"head":"1","index":"i"}}'])
+})
+
 test('switching asks only when changes come along', async () => {
   const { acts, status, world } = await show([row('a', ' M')])
   await button('Branch: work').click()

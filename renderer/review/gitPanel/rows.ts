@@ -1,5 +1,5 @@
 /** What can be done with a changed file, by what git says of it. */
-import type { GitFileStatus } from '#core/engine/git.ts'
+import type { GitFileStatus, GitStatus } from '#core/engine/git.ts'
 import { isTrackedWorktreeChange } from '#renderer/foundation/workspace/git.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
@@ -16,6 +16,9 @@ export function canStageFile(row: GitFileStatus): boolean {
   if (!isConflicted(row)) return !row.staged || isPartlyStaged(row)
   return !row.staged && row.index !== 'D' && row.worktree !== 'D'
 }
+
+/** Its commit may have nothing of its own to say, when everything was solved in favour of what was here. */
+export const isMergeSolved = ({ merging, files }: GitStatus): boolean => merging === true && !files.some(isConflicted)
 
 export function gitStateWord(row: GitFileStatus): TextKey | null {
   if (isConflicted(row)) return 'review.git.state.conflicted'

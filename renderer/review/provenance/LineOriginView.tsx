@@ -4,8 +4,8 @@ import { formatDayTime } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PencilIcon, TerminalIcon } from '#renderer/kit/icons/icons.ts'
+import { seekMessage } from '#renderer/transcript/list/soughtMessage.ts'
 import { VuzezRestMark } from '#renderer/transcript/marks/marks.tsx'
-import { scrollToMessage } from '#renderer/transcript/notices/scrollToMessage.ts'
 import { closeProvenance } from './asked.ts'
 import type { ProvenanceCall } from './calls.ts'
 import styles from './provenance.module.css'
@@ -52,7 +52,7 @@ function Origin({ call, later }: LineOrigin) {
   )
 }
 
-function OpenButton({ call: { thread, message, prompt } }: { call: ProvenanceCall }) {
+function OpenButton({ call: { thread, message } }: { call: ProvenanceCall }) {
   const open = useApp(({ open }) => open)
   const activeId = useApp(({ activeId }) => activeId)
   return (
@@ -61,7 +61,7 @@ function OpenButton({ call: { thread, message, prompt } }: { call: ProvenanceCal
       onClick={() => {
         closeProvenance(true)
         if (activeId !== thread) open(thread)
-        void scrollToMessage(message?.id ?? null, prompt, { turnNumber: message?.number ?? null })
+        if (message) seekMessage(thread, message)
       }}
     >
       {translate('provenance.open')}

@@ -8,9 +8,9 @@ import { type ChangeCall, changeCallOf } from '#renderer/review/changes/calls.ts
 export interface ProvenanceCall extends Pick<ChangeCall, 'turn' | 'call' | 'isCommand'> {
   thread: string
   at: string
-  /** What the person has asked for, and where that stands in the conversation. */
+  /** What the person has asked for, and the message in which they did. */
   prompt: string | null
-  message: { id: string; number: number } | null
+  message: string | null
   model: string | null
   /** What was done, in the words of the conversation. */
   label: string
@@ -29,12 +29,9 @@ function filesOf(item: EngineItem, { isCommand, reported }: ChangeCall, folder: 
 /** Each once, in their order. */
 export function provenanceCalls({ thread, turns, items }: ThreadSnapshot): ProvenanceCall[] {
   const turnOf = new Map(turns.map((turn) => [turn.id, turn]))
-  const asked = new Map<string, ProvenanceCall['message']>()
-  let number = 0
+  const asked = new Map<string, string>()
   for (const { id, turn_id, kind } of items) {
-    if (kind !== 'user_message') continue
-    number++
-    if (!asked.has(turn_id)) asked.set(turn_id, { id, number })
+    if (kind === 'user_message' && !asked.has(turn_id)) asked.set(turn_id, id)
   }
   const calls = new Map<string, ProvenanceCall>()
   for (const item of items) {

@@ -21,8 +21,8 @@ const edit = (id: string, turn_id: string) => ({
 function show() {
   const world = createWorld()
   const changes = new Map<string, string>()
-  const begin = (id: string, turn: string, prompt: string, diff: string) => {
-    const thread = world.thread(id, { title: `About ${id}`, workspace: '/work' }, [
+  const begin = (id: string, turn: string, prompt: string, diff: string, workspace = '/work') => {
+    const thread = world.thread(id, { title: `About ${id}`, workspace }, [
       message(`ask-${id}`, prompt, { turn_id: turn }),
       edit(id, turn),
     ])
@@ -35,7 +35,9 @@ function show() {
     })
     changes.set(`${id}-${turn}`, diff)
   }
-  begin('first', '1', 'Add the total', '@@ -0,0 +1,1 @@\n+export const total = price * count')
+  const total = '@@ -0,0 +1,1 @@\n+export const total = price * count'
+  // It has come home since.
+  begin('first', '1', 'Add the total', total, '/work/.ridavuz/worktrees/first')
   begin('second', '2', 'Explain it', '@@ -1,1 +1,2 @@\n+// In euros\n export const total = price * count')
   let asked = 0
   world.answer = (line) => {

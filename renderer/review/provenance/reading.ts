@@ -2,7 +2,8 @@
 import type { CallChanges } from '#core/engine/git.ts'
 import type { ThreadListing } from '#core/engine/threads.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
-import { samePath } from '#renderer/foundation/page/paths.ts'
+import { pathKey } from '#renderer/foundation/page/paths.ts'
+import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
 import { parseUnifiedHunks } from '#renderer/foundation/workspace/hunks.ts'
 import { type ProvenanceCall, provenanceCalls } from './calls.ts'
@@ -40,8 +41,11 @@ async function readCalls(host: EngineHost, { id, updated_at }: ThreadListing): P
   })
 }
 
+/** What was written in one worktree may have come home since, and from there into the others. */
+const repositoryKey = (folder: string) => pathKey(worktreeRepoRoot(folder) ?? folder)
+
 export interface Place {
-  /** Conversations in any of these may have changed the file. */
+  /** Conversations in any of these, or in worktrees of theirs, may have changed the file. */
   folders: readonly string[]
   /** The conversation in view, which is read even when many others are newer. */
   first: string | null
@@ -51,13 +55,14 @@ export interface Place {
 export async function findCalls(host: EngineHost, { folders, first }: Place, path: string): Promise<ProvenanceCall[]> {
   const query = { limit: 500, include_archived: true }
   const listed = (await look(host, 'GET /v1/threads/summary', { query })) ?? []
+  const near = new Set(folders.map(repositoryKey))
   const isFirst = ({ id }: ThreadListing) => Number(id === first)
-  const near = listed
-    .filter(({ workspace }) => !workspace || folders.some((folder) => samePath(folder, workspace)))
+  const recent = listed
+    .filter(({ workspace }) => !workspace || near.has(repositoryKey(workspace)))
     .sort((a, b) => isFirst(b) - isFirst(a) || (b.updated_at ?? '').localeCompare(a.updated_at ?? ''))
     .slice(0, mostThreads)
-  const found: ProvenanceCall[][] = near.map(() => [])
-  await runWithConcurrencyLimit([...near.entries()], atOnce, async ([at, thread]) => {
+  const found: ProvenanceCall[][] = recent.map(() => [])
+  await runWithConcurrencyLimit([...recent.entries()], atOnce, async ([at, thread]) => {
     found[at] = await readCalls(host, thread)
   })
   return found

@@ -19,8 +19,8 @@ export interface TurnCalls {
 /** Calls that the person, or the time, has kept from running. They have changed nothing. */
 export const deniedCallIds = (approvals: ReadonlyMap<string, ThreadApproval>): ReadonlySet<string> =>
   new Set(
-    [...approvals.values()].flatMap(({ state, toolCallId }) =>
-      toolCallId && (state === 'denied' || state === 'timed_out') ? [toolCallId] : [],
+    [...approvals.values()].flatMap(({ state, outcome, toolCallId }) =>
+      toolCallId && (state === 'denied' || state === 'timed_out' || outcome === 'cancelled') ? [toolCallId] : [],
     ),
   )
 

@@ -29,6 +29,7 @@ import { mayGoDown } from './follow.ts'
 import { createFollower } from './follower.ts'
 import { isEndKeyForTranscript, MESSAGE } from './keys.ts'
 import { LiveLine } from './LiveLine.tsx'
+import { useSoughtMessage } from './soughtMessage.ts'
 import styles from './transcript.module.css'
 import type { TranscriptProps } from './types.ts'
 import { useArrivals } from './useArrivals.ts'
@@ -70,6 +71,7 @@ function CellList(props: TranscriptProps): ReactNode {
     focusQuestion,
     toBottom,
   ])
+  useSoughtMessage(props.threadId, moves.focusMessage)
   useEndKey(detached, root, toBottom)
   useKeptFocus(root, scroller)
 

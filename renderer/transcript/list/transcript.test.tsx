@@ -8,6 +8,7 @@ import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { createScript } from '#renderer/transcript/cells/testing/script.ts'
 import { turnFileArtifacts } from '#renderer/transcript/slots.ts'
+import { seekMessage } from './soughtMessage.ts'
 import { Transcript } from './Transcript.tsx'
 import { useOpened } from './testing/useOpened.ts'
 import type { TranscriptHandle, TranscriptProps } from './types.ts'
@@ -280,6 +281,17 @@ test('a card that waits far away is fetched and takes the focus', async () => {
     })
     .toBe('ask1')
   await expect.element(one('[data-approval]')).toBeInViewport()
+})
+
+test('who is led to a message finds it, in a conversation that is opened for it too', async () => {
+  const { switchTo } = await open(30)
+  for (const id of ['a', 'b']) {
+    seekMessage(id, `${id}-asks7`)
+    switchTo(id)
+    await expect.poll(focused).toBe(`${id}-asks7`)
+    await rest()
+    await expect.element(cell(`${id}-asks7`)).toBeInViewport()
+  }
 })
 
 test.each([

@@ -108,6 +108,10 @@ function createMoves(
       const card = `[data-approval="${CSS.escape(id)}"][data-approval-ready="true"]`
       focusCard((cell) => cell.kind === 'approval' && cell.row.approval.id === id, card)
     },
+    focusMessage(id: string) {
+      // A conversation that has just been opened gives the focus to its composer first.
+      nextFrame(() => focusCard((cell) => cell.id === id, `article[data-message-id="${CSS.escape(id)}"]`))
+    },
     focusQuestion(anchor: string, skips = false) {
       const card = `[data-question="${CSS.escape(anchor)}"]`
       const isIt = (cell: TranscriptCell) => cell.kind === 'question' && cell.anchor === anchor

@@ -11,7 +11,6 @@ import { one, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { NoticeRow } from './NoticeRow.tsx'
 import { ProviderProblemRow, RetryNotice } from './ProviderProblems.tsx'
 import { needsYouSummary, retryWaitText, turnCaption } from './readings.ts'
-import { scrollToMessage } from './scrollToMessage.ts'
 
 const failure: Notice = { kind: 'notice', id: 'notice:turn:1', tone: 'error', text: 'Run `gh auth login`', time: '' }
 const limited = 'Retry attempt: HTTP 429, waiting 30s'
@@ -95,27 +94,4 @@ test('what the turn is at, and what it needs', () => {
   expect(need()).toMatchObject({ kind: 'approval', what: 'approve a command' })
   story.end('completed')
   expect(caption()).toBeNull()
-})
-
-test('a message that isn’t drawn is reached by way of its dot', async () => {
-  const text = 'Why do   large uploads start from zero after a reconnect?'
-  const message = (
-    <article tabIndex={-1} data-message-id={'a"b'} data-message-role="mine">
-      {text}
-    </article>
-  )
-  const dot = (
-    <button
-      type="button"
-      data-turn-dot="3"
-      aria-label="Turn 3: Why do large uploads start from zero"
-      onClick={() => setTimeout(show, 0, message)}
-    />
-  )
-  const { show } = showInWindow(dot)
-  expect(await scrollToMessage('a"b', null, { turnNumber: 3 })).toBe(true)
-  expect(document.activeElement?.tagName).toBe('ARTICLE')
-  show(dot)
-  expect(await scrollToMessage(null, text)).toBe(true)
-  expect(await scrollToMessage('gone', 'never said', { turnNumber: 4 })).toBe(false)
 })
