@@ -67,7 +67,8 @@ function pointsOf(path: string): [number, number][] {
 }
 
 test.each(['TD', 'LR', 'BT', 'RL'])('no edge is hidden by a node between its ends (%s)', (direction) => {
-  const { nodes, edges } = graph(`graph ${direction}\nA-->B-->C-->D\nA-->C\nA-->D\nB-->D`)
+  const back = 'D-->A\nD-->E & F & G-->H\nE-->D\nF-->A\nH-->D'
+  const { nodes, edges } = graph(`graph ${direction}\nA-->B-->C-->D\nA-->C\nA-->D\nB-->D\n${back}`)
   for (const { from, to, path } of edges) {
     const others = nodes.filter(({ id }) => id !== from && id !== to)
     const hidden = pointsOf(path).filter(([px, py]) =>
@@ -77,10 +78,14 @@ test.each(['TD', 'LR', 'BT', 'RL'])('no edge is hidden by a node between its end
   }
 })
 
-test('texts on edges lie neither under a node nor on each other', () => {
-  const { nodes, edges } = graph(
-    'graph LR\nA -->|what comes from the one| B\nA -->|and what from the other| C\nA -->|shortcut| D\nB & C --> D',
-  )
+test.each([
+  'LR\nA -->|what comes from the one| B\nA -->|and what from the other| C\nA -->|shortcut| D\nB & C --> D',
+  'LR\nA -->|one| B\nA -->|two| B\nA -->|three| B\nB -->|back| A\nB -->|and again| A',
+  'TD\nA -->|when the user closes it| B\nA -->|when its time is over| B\nB -->|opened again| A',
+  'TD\nA -->|yes, and all of the keys that it must have are there| B\nA -->|no, or it could not be read at all| C',
+  'TD\nA -->|tries again after some time| A\nA -->|or at once| A\nA --> B',
+])('texts on edges lie neither under a node nor on each other: %j', (source) => {
+  const { nodes, edges } = graph(`graph ${source}`)
   const plates = edges
     .filter(({ label }) => label)
     .map(({ label, labelX, labelY }) => {
@@ -95,8 +100,36 @@ test('texts on edges lie neither under a node nor on each other', () => {
   expect(overlaps).toEqual([])
 })
 
+test.each(['TD', 'LR', 'BT', 'RL'])('a box holds its own nodes and boxes, and no others (%s)', (direction) => {
+  // Each name begins with that of the group around it.
+  const { nodes, subgraphs } = graph(`graph ${direction}
+    subgraph a
+      subgraph ab
+        ab1 --> ab2 & ab3 --> ab4
+      end
+      ab3 --> a1
+    end
+    subgraph c
+      c1 --> c2
+    end
+    d --> ab1 & c1
+    ab2 --> e --> ab4
+    c2 --> f`)
+  expect(subgraphs).toHaveLength(3)
+  for (const group of subgraphs) {
+    for (const { id, x, y, w, h } of [...nodes, ...subgraphs]) {
+      if (group.id.startsWith(id)) continue
+      const isInside = x > group.x && y > group.y + 20 && x + w < group.x + group.w && y + h < group.y + group.h
+      const isOutside = x >= group.x + group.w || y >= group.y + group.h || x + w <= group.x || y + h <= group.y
+      expect([isInside, isOutside], `${id} in ${group.id}`).toEqual(
+        id.startsWith(group.id) ? [true, false] : [false, true],
+      )
+    }
+  }
+})
+
 test('an edge to a group ends at its box, and no box of that name stands beside it', () => {
-  const { nodes, subgraphs, edges } = graph('graph LR\nsubgraph one\nA-->B\nend\nX-->one')
+  const { nodes, subgraphs, edges } = graph('graph LR\nsubgraph größe [Size]\nA-->B\nend\nX-->größe')
   expect(nodes.map(({ id }) => id)).toEqual(['A', 'B', 'X'])
   const [end] = pointsOf(edges[1]!.path).slice(-1)
   expect(Math.abs(end![0] - subgraphs[0]!.x)).toBeLessThan(5)

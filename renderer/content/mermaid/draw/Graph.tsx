@@ -8,12 +8,14 @@ export const Graph = ({ nodes, edges, subgraphs, prefix }: GraphLayout & { prefi
   <>
     {subgraphs.map((group, at) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: they never change
-      <g key={at}>
-        <Rect box={group} rx={10} as={styles.subgraph} />
-        <Words x={group.x + 12} y={group.y + 19} as={styles.subgraphTitle} from="start">
-          {group.title}
-        </Words>
-      </g>
+      <Rect key={at} box={group} rx={10} as={styles.subgraph} />
+    ))}
+    {/* No box hides the title of another one. */}
+    {subgraphs.map((group, at) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: they never change
+      <Words key={at} x={group.x + 12} y={group.y + 19} as={styles.subgraphTitle} from="start">
+        {group.title}
+      </Words>
     ))}
     <Edges edges={edges} prefix={prefix} />
     {nodes.map((node) => (

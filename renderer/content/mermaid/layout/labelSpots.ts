@@ -1,22 +1,37 @@
 import type { Box, Edge, GraphNode, Point } from '#renderer/content/mermaid/model.ts'
+import { type Curve, curvePoint } from './curves.ts'
 import { plateWidth, textLength } from './textSize.ts'
 
 const shares = [0.5, 0.38, 0.62, 0.28, 0.72, 0.2, 0.8]
 /** Above a line, below it, and farther away. */
 const besides = [0, 20, -13, 33, -26]
+/** Off the line, where there is no room on it: one step at a time, to all sides. */
+const steps = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((far) => [
+  [0, far],
+  [0, -far],
+  [far, 0],
+  [-far, 0],
+  [far, far],
+  [-far, far],
+  [far, -far],
+  [-far, -far],
+]) as [number, number][]
 
 /** Moves texts of edges a little, where they would lie on each other or under a node. */
 export function labelSpots(edges: readonly Edge[], nodes: readonly GraphNode[]): void {
   const taken: Box[] = [...nodes]
-  const settle = (spots: Point[], w: number, h: number): Point => {
-    const plates = spots.map(({ x, y }): Box => ({ x: x - w / 2, y: y - h / 2, w, h }))
-    const free = plates.findIndex((plate) => !taken.some((box) => overlap(box, plate)))
-    taken.push(plates[Math.max(0, free)]!)
-    return spots[Math.max(0, free)]!
+  const settle = (spots: readonly Point[], w: number, h: number): Point => {
+    const plateAt = ({ x, y }: Point): Box => ({ x: x - w / 2, y: y - h / 2, w, h })
+    const isFree = (spot: Point) => !taken.some((box) => overlap(box, plateAt(spot)))
+    const spot = spots.find(isFree) ?? spots[0]!
+    taken.push(plateAt(spot))
+    return spot
   }
   for (const edge of edges) {
     if (!edge.label) continue
-    const spot = settle([{ x: edge.labelX, y: edge.labelY }, ...pointsOn(edge.path)], plateWidth(edge.label), 20)
+    const { labelX: x, labelY: y } = edge
+    const besideLine = steps.map(([right, down]) => ({ x: x + 24 * right, y: y + 11 * down }))
+    const spot = settle([{ x, y }, ...pointsOn(edge.path), ...besideLine], plateWidth(edge.label), 20)
     edge.labelX = spot.x
     edge.labelY = spot.y
   }
@@ -38,13 +53,7 @@ const overlap = (one: Box, other: Box): boolean =>
 
 /** On the first curve of a path, the middle first. */
 function pointsOn(path: string): Point[] {
-  const numbers = path
-    .match(/-?\d[\d.e+-]*/g)!
-    .slice(0, 8)
-    .map(Number)
-  return shares.map((t) => {
-    const weights = [(1 - t) ** 3, 3 * (1 - t) ** 2 * t, 3 * (1 - t) * t ** 2, t ** 3]
-    const along = (first: 0 | 1) => weights.reduce((sum, weight, at) => sum + weight * numbers[2 * at + first]!, 0)
-    return { x: along(0), y: along(1) }
-  })
+  const numbers = path.match(/-?\d[\d.e+-]*/g)!.map(Number)
+  const curve = [0, 2, 4, 6].map((at) => ({ x: numbers[at]!, y: numbers[at + 1]! })) as Curve
+  return shares.map((share) => curvePoint(curve, share))
 }

@@ -4,7 +4,7 @@ import { type NodeRef, readArrow, readNodeRef, type Scanner, take } from './flow
 import { withoutGroups } from './groups.ts'
 import { Refusal, unreadable } from './refusal.ts'
 import { directionRule, ignore, type Rule, readLine, styling } from './rules.ts'
-import { readDirection, unquoteLabel } from './source.ts'
+import { name, readDirection, unquoteLabel } from './source.ts'
 
 const mostNodes = 200
 const mostEdges = 500
@@ -84,8 +84,10 @@ export function parseFlowchart(header: string, body: readonly string[]): Mermaid
   }
 }
 
+const titled = new RegExp(String.raw`^(${name}) ?\[(.*)\]$`, 'u')
+
 function readTitle(text: string): Pick<Subgraph, 'id' | 'title'> {
-  const [, id, title = ''] = /^([\w-]+) ?\[(.*)\]$/.exec(text) ?? []
+  const [, id, title = ''] = titled.exec(text) ?? []
   const whole = unquoteLabel(text)
   return id ? { id, title: unquoteLabel(title) } : { id: whole, title: whole }
 }
