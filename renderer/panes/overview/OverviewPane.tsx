@@ -25,10 +25,13 @@ export default function OverviewPane({ visible }: PaneProps): ReactNode {
   const id = useConversationPart(({ id }) => id)
   return (
     <RestingPane visible={visible}>
-      <section aria-label={translate('overview.title')} data-pane="overview" className={`scroll ${styles.pane}`}>
-        <OverviewSections key={id}>
-          {id === null ? <PlaceOverview /> : <ConversationOverview id={id} />}
-        </OverviewSections>
+      <section
+        key={id}
+        aria-label={translate('overview.title')}
+        data-pane="overview"
+        className={`scroll ${styles.pane}`}
+      >
+        <OverviewSections>{id === null ? <PlaceOverview /> : <ConversationOverview id={id} />}</OverviewSections>
       </section>
     </RestingPane>
   )

@@ -2,6 +2,7 @@ import '#core/look/index.css'
 import { describe, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { GitStatus } from '#core/engine/git.ts'
+import { lost } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import type { ContextWindowUsage, UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
 import { createStory } from '#renderer/foundation/thread/testing/story.ts'
@@ -87,6 +88,30 @@ describe('the overview', () => {
     expect(one('[data-pane-live]')).toBeNull()
   })
 
+  it('tells of git what a push has changed, which changes no file', async () => {
+    const git = { git_repo: true, branch: 'main', ahead: 2, behind: 0, files: [] }
+    const able = { capabilities: { thread_scoped_git_writes: true } }
+    await showPanel({ answers: { 'GET /v1/git': git, 'GET /v1/runtime/info': able } })
+    await expect.poll(() => section('git')?.textContent).toContain('↑2')
+    git.ahead = 0
+    dispatchEvent(new Event('focus'))
+    await expect.poll(() => section('git')?.textContent).toContain('↑0')
+  })
+
+  it('keeps what it knows of commands while the Engine can’t be asked', async () => {
+    const { world, start } = await showPanel({
+      answers: { 'GET /v1/threads/{id}/jobs': { jobs: [job('a', 'Failed')] } },
+    })
+    await expect.poll(() => section('attention')).not.toBeNull()
+    const { answer } = world
+    world.answer = (line, request) => (line.includes('/jobs') ? lost : answer(line, request))
+    const before = world.fake.asked('/jobs').length
+    start()
+    await expect.poll(() => world.fake.asked('/jobs').length).toBeGreaterThan(before)
+    await world.settle()
+    expect(section('attention')).not.toBeNull()
+  })
+
   it('asks nothing while nobody sees it', async () => {
     const { world } = await showPanel()
     await expect.poll(() => section('environment')).not.toBeNull()
@@ -104,10 +129,9 @@ describe('the overview', () => {
 
 it('a plan is built from its detail, and its notes are sent', async () => {
   const plan = { title: 'Uploads', steps: [{ step: 'Probe', status: 'pending' }] }
-  const { world, id } = await showPanel({
-    answers: { 'GET /v1/threads/{id}/plan': { current: plan, revisions: [] } },
-    listing: { mode: 'plan' },
-  })
+  const answers: Record<string, unknown> = { 'GET /v1/threads/{id}/plan': { current: plan, revisions: [] } }
+  const { world, id } = await showPanel({ answers, listing: { mode: 'plan' } })
+  answers['POST /v1/threads/{id}/turns'] = { turn: { id: 'next', thread_id: id, status: 'in_progress' } }
   tab('more').click()
   await page.getByRole('menuitemcheckbox', { name: 'Tasks' }).click()
   await userEvent.type(page.getByRole('textbox', { name: 'Add a note: Probe' }), 'First')
@@ -115,6 +139,32 @@ it('a plan is built from its detail, and its notes are sent', async () => {
   const sent = () => world.fake.asked(`/v1/threads/${id}/turns`).map(({ body }) => (body as { prompt: string }).prompt)
   await expect.poll(sent).toEqual(['Notes on the plan "Uploads":\n1. Probe\n   Note: First'])
   await expect.element(page.getByRole('button', { name: 'Accept edits' })).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Add a note: Probe' })).toHaveValue('')
+})
+
+it('the plan that one writes on stays in view when the agent has made another', async () => {
+  const made = (itemId: string, step: string) => ({
+    itemId,
+    superseded: true,
+    plan: { title: 'Uploads', steps: [{ step, status: 'pending' }] },
+  })
+  const told = (...[newest, ...before]: ReturnType<typeof made>[]) => ({
+    'GET /v1/threads/{id}/plan': { current: newest!.plan, itemId: newest!.itemId, revisions: before },
+  })
+  const answers = told(made('a', 'Probe'))
+  const { world, start, end } = await showPanel({ answers, listing: { mode: 'plan' } })
+  tab('more').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Tasks' }).click()
+  const note = page.getByRole('textbox', { name: 'Add a note: Probe' })
+  await userEvent.type(note, 'First')
+  Object.assign(answers, told(made('b', 'Cut'), made('a', 'Probe')))
+  start()
+  end()
+  await expect.poll(() => world.settle(1000).then(() => one('[data-plan-revision]')?.dataset.planRevision)).toBe('a')
+  await userEvent.keyboard(' of all')
+  await expect.element(note).toHaveValue('First of all')
+  await page.getByRole('button', { name: 'Latest' }).click()
+  await expect.element(page.getByRole('textbox', { name: 'Add a note: Cut' })).toHaveValue('')
 })
 
 // Rules ------------------------------------------------------------------------------------------------------------------

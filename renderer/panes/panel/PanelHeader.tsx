@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type MouseEvent, type PointerEvent, type ReactNode, useRef } from 'react'
 import { useApp, useHost, useLayout, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -28,6 +28,7 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
   const dir = useTextDirection()
   const editor = useEditorCounts()
   const changes = useChangeCount()
+  const presses = useMeantPresses()
 
   function choose(pane: Pane) {
     // From here on the person leads.
@@ -43,7 +44,7 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
     </PaneTab>
   )
   return (
-    <header className={styles.header}>
+    <header className={styles.header} {...presses}>
       <ToolbarRoot dir={dir} aria-label={translate('pane.panes')} className={styles.tabs}>
         {view.tabs.map((pane) =>
           tab(pane, pane === 'review' ? <Count of="review" n={changes} /> : pane === 'terminal' && <LiveDot />),
@@ -56,6 +57,31 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
       <HideButton />
     </header>
   )
+}
+
+const DOUBLE_CLICK = { ms: 500, px: 4 }
+
+/** A press can make the panel grow under the hand: the second of a double click isn't meant for what lies there now. */
+function useMeantPresses() {
+  const last = useRef<{ at: number; x: number; y: number; button: Element | null } | null>(null)
+  const isMeant = useRef(true)
+  function heed(event: MouseEvent) {
+    // Keys click too, without a number.
+    if (isMeant.current || (event.type === 'click' && event.detail === 0)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  function press(event: PointerEvent) {
+    const { timeStamp: at, clientX: x, clientY: y } = event
+    const press = { at, x, y, button: (event.target as Element).closest('button') }
+    const { current: before } = last
+    const isSecond =
+      before && at - before.at < DOUBLE_CLICK.ms && Math.hypot(x - before.x, y - before.y) <= DOUBLE_CLICK.px
+    isMeant.current = !isSecond || before.button === press.button
+    if (isMeant.current) last.current = press
+    else event.stopPropagation()
+  }
+  return { onPointerDownCapture: press, onMouseDownCapture: heed, onClickCapture: heed }
 }
 
 interface PaneTabProps {

@@ -32,6 +32,8 @@ export function useAgeingJobs(): LiveJobs {
 
 export const isJobLive = ({ status, stale }: EngineJob): boolean => status === 'Running' && !stale
 
+const none: readonly EngineJob[] = []
+
 export function LiveJobsProvider({ isSeen, children }: { isSeen: boolean; children: ReactNode }): ReactNode {
   const key = useThreadResourceKey({ followSeq: false })
   const [refreshes, setRefreshes] = useState(0)
@@ -45,8 +47,9 @@ export function LiveJobsProvider({ isSeen, children }: { isSeen: boolean; childr
     isSeen && thread !== null ? { params: { id: thread } } : null,
     { view: jobsOf, seq: refreshes * 2 + (key?.running ? 1 : 0), poll: isBusy ? BUSY_MS : RESTING_MS },
   )
-  // Another pace begins anew, with nothing: until it has its answer, the last one holds.
-  const jobs = useMemo(() => (status === null ? last.current.jobs : backgroundJobs(data)), [data, status])
+  const told = useMemo(() => data && backgroundJobs(data), [data])
+  // Another pace begins anew, with nothing: until somebody can say, the last answer holds.
+  const jobs = told ?? (status === 404 ? none : last.current.jobs)
   last.current = { thread, jobs }
   const live = useMemo(() => ({ jobs, at: Date.now(), refresh: () => setRefreshes((count) => count + 1) }), [jobs])
   return <LiveJobsContext value={live}>{children}</LiveJobsContext>

@@ -63,6 +63,22 @@ describe('the panel', () => {
     expect([field('terminal')?.value, begun]).toEqual(['half a command', ['terminal', 'files']])
   })
 
+  it('shows what a double click began with, when the tabs have moved under it', async () => {
+    await showPanel({ panes })
+    const press = (name: string, clientX: number) => {
+      const facts = { bubbles: true, cancelable: true, clientX, detail: 1 }
+      tab(name).dispatchEvent(new PointerEvent('pointerdown', facts))
+      tab(name).dispatchEvent(new MouseEvent('click', facts))
+    }
+    press('terminal', 100)
+    await expect.poll(shown).toBe('terminal')
+    press('files', 101)
+    await expect.poll(() => field('terminal')?.dataset.visible).toBe('true')
+    expect(shown()).toBe('terminal')
+    press('files', 130)
+    await expect.poll(shown).toBe('files')
+  })
+
   it('shows a detail over the overview until another pane is opened', async () => {
     await showPanel({ panes })
     tab('files').click()

@@ -5,8 +5,8 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useOpenReview } from '#renderer/panes/overview/useOpenReview.ts'
+import { useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
 import { OverviewSection } from './OverviewSection.tsx'
-import { useWorkspaceGitStatus } from './useWorkspaceGitStatus.ts'
 
 /** The branch, and how far it is from the one that it follows. `fallback` names it while git hasn't answered. */
 export function gitSummaryText(status: GitStatus | null, fallback: string | null): string | null {
@@ -34,7 +34,7 @@ export function GitSection({ summary }: { summary: string | null }): ReactNode {
 }
 
 export const ThreadGitSection = ({ threadId }: { threadId: string }): ReactNode => (
-  <GitSection summary={gitSummaryText(useWorkspaceGitStatus(threadId), null)} />
+  <GitSection summary={gitSummaryText(useGitStatus(threadId, true).status, null)} />
 )
 
 export const ReportedGitSection = (): ReactNode => (
@@ -44,6 +44,6 @@ export const ReportedGitSection = (): ReactNode => (
 /** Of the window's folder. */
 export function useFolderGitSummary(): string | null {
   const branch = useApp(({ workspace }) => workspace?.branch ?? null)
-  const status = useWorkspaceGitStatus(null)
+  const { status } = useGitStatus(null, true)
   return gitSummaryText(status, branch)
 }

@@ -41,7 +41,7 @@ export function ActivitySection({ id }: { id: string }): ReactNode {
 }
 
 export function AnsweredSection(): ReactNode {
-  const waiting = useConversationPart(({ view }) => view.approvals.length)
+  const waiting = useConversationPart(({ view }) => view.approvals.map(({ id }) => id).join())
   const answered = useAnsweredApprovals(waiting)
   if (!answered.loaded || (!answered.failed && answered.rows.length === 0)) return null
   return (
