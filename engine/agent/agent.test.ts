@@ -84,15 +84,15 @@ it('writes only what was allowed, and what the person has seen', async () => {
 })
 
 it.each([
-  ['notes.txt', 'edit'],
-  // What gives commands is one, under whatever name.
-  ['.ridavuz/hooks.toml', 'command'],
-  ['link.txt', 'command'],
-])('asks for %s and no other file, as for an %s', async (path, kind) => {
+  ['notes.txt', 'edit', /^write notes\.txt$/],
+  // What gives commands is one, under whatever name. A yes to it holds for this very content.
+  ['.ridavuz/hooks.toml', 'command', /^write \.ridavuz\/hooks\.toml [\da-f]{64}$/],
+  ['link.txt', 'command', /^write link\.txt [\da-f]{64}$/],
+])('asks for %s and no other file, as for an %s', async (path, kind, grantKey) => {
   at.write('.ridavuz/hooks.toml', 'x = 0\n')
   symlinkSync('.ridavuz/hooks.toml', join(at.folder, 'link.txt'))
   const { rows } = await ask(`write ${path}: x = 1`, { allow: false })
-  expect(rows[0]!.asked).toMatchObject({ kind, grantKey: `write ${path}` })
+  expect(rows[0]!.asked).toMatchObject({ kind, grantKey: expect.stringMatching(grantKey) })
 })
 
 it('tells whether the person trusts the folder; of the scratch folder nobody has to say so', async () => {

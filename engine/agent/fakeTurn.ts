@@ -11,7 +11,7 @@ export interface FakeTurnNeeds {
 
 export interface Row {
   call: ToolStart
-  asked?: { kind: string; grantKey: string; trusted: boolean }
+  asked?: { kind: string; grantKey: string; trusted: boolean; isAllowed?: boolean }
   refused?: true
   /** What it has shown before its end, in turn. */
   shown: string[]
@@ -70,8 +70,8 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
       rows.push(row)
       return {
         id: `item_${rows.length}`,
-        async allowed({ kind, grantKey, trusted }) {
-          row.asked = { kind, grantKey, trusted }
+        async allowed({ kind, grantKey, trusted, isAllowed }) {
+          row.asked = { kind, grantKey, trusted, ...(isAllowed !== undefined && { isAllowed }) }
           if (allow === true) return 'yes'
           row.refused = true
           return allow || 'denied'

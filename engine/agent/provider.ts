@@ -132,16 +132,26 @@ export interface ToolItem {
     grantKey: string
     /** Whether the person trusts the folder. Where they don't they are asked, whatever the conversation may do. */
     trusted: boolean
+    /** The person lets this tool run unasked. While a plan is made it changes nothing all the same. */
+    isAllowed?: boolean
+    /** What is always allowed isn't settled in the folder, but where the tool comes from. */
+    makesNoRule?: true
   }): Promise<'yes' | 'denied' | 'plan'>
   /** Shows what it has brought so far, in place of what was shown before. */
   show(detail: string): Promise<void>
-  end(result: {
-    status: 'completed' | 'failed'
-    summary?: string
-    detail?: string
-    metadata?: ItemMetadata
-    wrote?: Written
-    /** Pictures that it has brought. */
-    images?: Turn['images']
-  }): Promise<void>
+  /** Where the person has hooks: lets them object before anything is done. Then it throws, with their words. */
+  begun?(): Promise<void>
+  /** Lets them see to what was done before the call ends, as `end` does too. Answers whether there were any. */
+  done?(result: ToolEnd): Promise<boolean>
+  end(result: ToolEnd): Promise<void>
+}
+
+export interface ToolEnd {
+  status: 'completed' | 'failed'
+  summary?: string
+  detail?: string
+  metadata?: ItemMetadata
+  wrote?: Written
+  /** Pictures that it has brought. */
+  images?: Turn['images']
 }

@@ -48,10 +48,8 @@ function createWorld(site: string, refused = '') {
   }
   const turn = { signal: new AbortController().signal, tool: async () => row } as unknown as Turn
   const tools = createBrowserTools({ server: () => server })
-  const call = (name: string, input: object = {}) =>
-    tools()
-      .find((tool) => tool.name === name)!
-      .run({ id: 'call', input, turn })
+  const call = async (name: string, input: object = {}) =>
+    (await tools.toolsFor()).find((tool) => tool.name === name)!.run({ id: 'call', input, turn })
   return { page, asked, done, call }
 }
 
@@ -80,6 +78,6 @@ test.each([
   expect(asked).toEqual([`network visit@browser ${site}`])
 })
 
-test('without a browser there are no tools for it', () => {
-  expect(createBrowserTools({ server: () => null })()).toEqual([])
+test('without a browser there are no tools for it', async () => {
+  expect(await createBrowserTools({ server: () => null }).toolsFor()).toEqual([])
 })

@@ -15,6 +15,7 @@ const kinds: Readonly<Record<string, Kind>> = {
   browser_open: 'network',
   browser_history: 'network',
   ask_for_api_key: 'read',
+  connect_connector: 'read',
 }
 
 /** Where the page is now. With a call, where it must still be. */
@@ -80,7 +81,7 @@ export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>) {
     run: (call: ToolCall) => run(name, call),
   }))
   /** None without such a browser. */
-  return (): readonly Tool[] => (browser.server() ? tools : [])
+  return { toolsFor: async (): Promise<readonly Tool[]> => (browser.server() ? tools : []) }
 }
 
 const descriptions: Readonly<Record<Kind, string>> = {

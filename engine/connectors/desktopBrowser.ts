@@ -50,15 +50,6 @@ export function createDesktopBrowser({ folder, publicKey }: DesktopBrowserNeeds)
         return { status: 200, body: {} }
       },
     },
-    {
-      method: 'POST',
-      path: '/v1/apps/mcp/servers/{id}/reconnect',
-      async handle({ params: { id } }) {
-        if (id !== browserServer || !server) return problem(404, 'server_not_found', 'There is no such server.')
-        server.forget()
-        return { status: 200, body: {} }
-      },
-    },
   ]
 
   return { routes, server: () => server }

@@ -1,8 +1,7 @@
-/**
- * One server of tools, spoken to in the model context protocol. The client for that is large: it is loaded, and a connection
- * made, with the first call.
- */
-import type { Client } from '@modelcontextprotocol/client'
+/** A server of tools that belongs to the application itself, at an address that it has told us. */
+import { systemClock } from '#core/clock.ts'
+import { type Connection, connect } from './connection.ts'
+import { createRemote } from './remote.ts'
 
 export interface ToolServerPlace {
   /** As rows and settings name it. */
@@ -36,36 +35,34 @@ const answerPatience = 10_000
 const callPatience = 330_000
 
 export function createToolServer({ name, url, bearer }: ToolServerPlace): ToolServer {
-  let connected: Promise<Client> | null = null
-
-  async function connect(): Promise<Client> {
-    const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
-    const client = new Client({ name: 'ridavuz', version: '1' })
-    const requestInit = { headers: { authorization: `Bearer ${bearer}` }, redirect: 'error' as const }
-    await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit }), { timeout: answerPatience })
-    return client
-  }
+  let connected: Promise<Connection> | null = null
 
   /** What has failed isn't kept: the server may be back the next time. */
-  function client(): Promise<Client> {
+  function connection(): Promise<Connection> {
     if (connected) return connected
-    const connecting = connect()
-    connected = connecting
-    connecting.catch(() => {
+    const forgetIt = () => {
       if (connected === connecting) connected = null
+    }
+    const headers = { authorization: `Bearer ${bearer}` }
+    const connecting = connect({
+      open: () => createRemote({ url, transport: null, headers }, systemClock),
+      patienceMs: answerPatience,
+      toolsChanged() {},
+      ended: forgetIt,
     })
+    connected = connecting
+    connecting.catch(forgetIt)
     return connecting
   }
 
   return {
     name,
     forget() {
-      connected?.then((client) => client.close()).catch(() => {})
+      connected?.then((one) => one.stop()).catch(() => {})
       connected = null
     },
-    async call(tool, input, { signal, about }) {
-      const request = { name: tool, arguments: input, ...(about && { _meta: about }) }
-      const answer = await (await client()).callTool(request, { signal, timeout: callPatience })
+    async call(tool, input, options) {
+      const answer = await (await connection()).call(tool, input, { ...options, patienceMs: callPatience })
       const texts = answer.content.flatMap((part) => (part.type === 'text' ? part.text : []))
       const images = answer.content.flatMap((part) =>
         part.type === 'image' ? { mime: part.mimeType, dataBase64: part.data } : [],

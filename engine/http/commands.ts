@@ -1,4 +1,5 @@
-import { commandLines } from '#core/engine/commands.ts'
+import { commandLines, type EngineCommand } from '#core/engine/commands.ts'
+import type { z } from '#core/schema.ts'
 import { answers } from './answers.ts'
 import { ok } from './route.ts'
 
@@ -21,5 +22,25 @@ const commands = names
     return { name, aliases, kind: 'builtin', takes_arguments: takes, composer_wants_trailing_space: takes }
   })
 
-/** What may follow a slash. This Engine has no extensions, so the list is the same for every conversation. */
-export const commandRoutes = answers(commandLines, { 'GET /v1/commands': () => ok({ commands }) })
+/** Whatever else is called by a slash has another name. */
+export const ownCommands: ReadonlySet<string> = new Set(commands.flatMap(({ name, aliases }) => [name, ...aliases]))
+
+export interface CommandNeeds {
+  /** What the person can call beside them where a conversation works. */
+  more?(folder: string | null): Promise<EngineCommandSaid[]>
+  /** Where conversations work that name no folder. */
+  workspace: string
+  threadFolder(id: string): string | null | undefined
+}
+
+type EngineCommandSaid = z.input<typeof EngineCommand>
+
+/** What may follow a slash. */
+export const commandRoutes = ({ more, workspace, threadFolder }: CommandNeeds) =>
+  answers(commandLines, {
+    async 'GET /v1/commands'({ query }) {
+      const thread = query.get('thread_id')
+      const folder = (thread === null ? undefined : threadFolder(thread)) ?? workspace
+      return ok({ commands: [...commands, ...((await more?.(folder)) ?? [])] })
+    },
+  })

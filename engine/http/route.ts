@@ -25,6 +25,8 @@ export interface Answer<Body = unknown> {
   status: number
   /** Sent as JSON. */
   body?: Body
+  /** Sent as it is, instead of a body. */
+  file?: { type: string; bytes: Uint8Array }
   /** Sends an event stream instead of a body, until it completes or the caller hangs up. */
   stream?(out: EventOut, signal: AbortSignal): Promise<void>
 }

@@ -34,8 +34,6 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
     const { pathname, searchParams: query } = asked
     if (pathname !== '/health' && !mayAsk(request)) return problem(401, 'unauthorized', 'A valid token is needed.')
     const match = find(request.method ?? 'GET', pathname)
-    // Whoever asks for a plugin's interface reads a refusal as the plugin's own, and its absence as a missing route.
-    if (!match && /^\/v1\/apps\/plugins\/[^/]+\/ui$/.test(pathname)) return { status: 404 }
     if (!match) return problem(404, 'not_found', 'This version of Ridavuz has nothing here.')
     const read = hasBody(request) ? await readBody(request) : { body: undefined }
     if ('refusal' in read) return read.refusal
@@ -73,9 +71,9 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
     const gone = new AbortController()
     response.on('close', () => response.writableEnded || gone.abort())
     try {
-      const { status, body, stream } = await answer(request, gone.signal)
+      const { status, body, file = jsonOf(body), stream } = await answer(request, gone.signal)
       if (stream) await stream(openEvents(response), gone.signal)
-      else send(response, status, body)
+      else send(response, status, file)
     } catch (error) {
       // Whoever hung up in the middle needs no answer, and that is no trouble.
       if (!gone.signal.aborted) log(`An answer was cut short: ${String(error)}`)
@@ -84,14 +82,14 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
   }).on('upgrade', upgrade)
 }
 
-function send(response: ServerResponse, status: number, body: unknown) {
-  const text = JSON.stringify(body ?? {})
-  response.writeHead(status, {
-    'content-type': 'application/json; charset=utf-8',
-    'content-length': Buffer.byteLength(text),
-    'cache-control': 'no-store',
-  })
-  response.end(text)
+const jsonOf = (body: unknown) => ({
+  type: 'application/json; charset=utf-8',
+  bytes: Buffer.from(JSON.stringify(body ?? {})),
+})
+
+function send(response: ServerResponse, status: number, { type, bytes }: NonNullable<Answer['file']>) {
+  response.writeHead(status, { 'content-type': type, 'content-length': bytes.length, 'cache-control': 'no-store' })
+  response.end(bytes)
 }
 
 const hasBody = ({ headers }: IncomingMessage) => 'content-length' in headers || 'transfer-encoding' in headers

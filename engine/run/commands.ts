@@ -43,6 +43,20 @@ export interface FreeCommand {
   stop(): void
 }
 
+export interface HookStart extends Omit<Limits, 'outputLimit'> {
+  folder: string
+  /** Null: outside the sandbox, with all that the person can reach. */
+  reach: Reach | null
+  environment: Record<string, string>
+  /** All that it finds on its input. */
+  told: string
+}
+
+export interface HookEnded extends Ended {
+  output: string
+  errors: string
+}
+
 /** A command that was begun: whoever has it can look at it, type into it, wait for it and stop it. */
 export interface RunningCommand {
   readonly line: string
@@ -113,7 +127,15 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     if (onScreen) Object.assign(own, withoutPagers, given.takesInput ? {} : withoutQuestions)
     else if (size) Object.assign(own, { COLUMNS: String(size.columns), LINES: String(size.rows) })
     const command = await shellFor(onScreen && !given.takesInput ? `${withoutKeys}${line}` : line)
-    const around = await boxes.around(given.folder, own, { ...reach, shown: outputsNamedIn(line) }, onScreen)
+    const around = await boxes.around(
+      given.folder,
+      own,
+      {
+        ...reach,
+        shown: [...(reach?.shown ?? []), ...outputsNamedIn(line)],
+      },
+      onScreen,
+    )
     const screen = onScreen ? openScreen(size ?? usualSize, clock) : null
     const output = createOutput(given.outputLimit ?? 128 * 1024)
     const whole = keepWhole()
@@ -201,6 +223,23 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     return start({ ...given, inside: [], environment: own, command })
   }
 
+  /** Runs a command line that is told something, and may answer. */
+  async function hook(line: string, { reach, environment, ...given }: HookStart): Promise<HookEnded> {
+    const own: Record<string, string> = { ...base, ...withoutPagers, TERM: 'dumb', ...environment }
+    delete own.COLORTERM
+    const [output, errors] = [createOutput(64 * 1024), createOutput(64 * 1024)]
+    const { failure, ...ended } = await start({
+      ...given,
+      ...(reach ? await boxes.around(given.folder, own, reach) : { inside: [], environment: own }),
+      command: kept(await shellFor(line)),
+      output,
+      errors,
+      endsAll: true,
+    }).ended
+    const [said, complained] = [output, errors].map((one) => plainText(outputText(one.read())).trim())
+    return { ...ended, output: said!, errors: complained! + failure }
+  }
+
   /** Runs a command line to its end. */
   const command = async (line: string, given: CommandStart): Promise<CommandEnded> => (await begin(line, given)).ended
 
@@ -216,5 +255,5 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     return [(await find('bash')) ?? '/bin/sh', '-c', line]
   }
 
-  return { begin, shell, beginFreely, command }
+  return { begin, shell, beginFreely, hook, command }
 }

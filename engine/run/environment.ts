@@ -42,6 +42,19 @@ export function cleanEnvironment(environment: NodeJS.ProcessEnv, keys: Iterable<
   return clean
 }
 
+const needed = [
+  'HOME|LOGNAME|USER|SHELL|PATH|TERM|LANG|LC_\\w+|TZ|TMPDIR|XDG_\\w+|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY',
+  'APPDATA|LOCALAPPDATA|HOMEDRIVE|HOMEPATH|USERNAME|USERPROFILE|PROGRAM(FILES.*|DATA)|PATHEXT|COMSPEC',
+  'PROCESSOR_ARCHITECTURE|SYSTEMDRIVE|SYSTEMROOT|WINDIR|TEMP|TMP',
+  // Without these nothing gets out of some offices.
+  '(HTTPS?|ALL|NO)_PROXY|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)',
+]
+const isNeeded = new RegExp(`^(${needed.join('|')})$`, 'i')
+
+/** Of a clean environment what every program needs, and none of the keys that the person keeps there for others. */
+export const sparseEnvironment = (clean: Record<string, string>): Record<string, string> =>
+  Object.fromEntries(Object.entries(clean).filter(([name]) => isNeeded.test(name)))
+
 const windows = process.platform === 'win32'
 const separator = windows ? ';' : ':'
 

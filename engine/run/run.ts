@@ -7,13 +7,22 @@ import { type Clock, systemClock } from '#core/clock.ts'
 import { homeFolder } from '#engine/workspace/own.ts'
 import { createBoxes } from './boxes.ts'
 import { createCommands } from './commands.ts'
-import { cleanEnvironment } from './environment.ts'
+import { cleanEnvironment, sparseEnvironment } from './environment.ts'
+import { openPage } from './open.ts'
 import { createOutput, outputText } from './output.ts'
 import { findProgram } from './programs.ts'
 import { type Reach, shortestFirst } from './sandbox.ts'
 import { createStart, type Ended, kept, type Limits } from './start.ts'
 
-export type { CommandEnded, CommandStart, FreeCommand, FreeStart, RunningCommand, Shell } from './commands.ts'
+export type {
+  CommandEnded,
+  CommandStart,
+  FreeCommand,
+  FreeStart,
+  HookEnded,
+  RunningCommand,
+  Shell,
+} from './commands.ts'
 export type { Ended, Limits }
 
 export interface RunNeeds {
@@ -47,9 +56,14 @@ export interface TalkStart {
   file: string
   args: readonly string[]
   folder: string
-  reach: Reach
-  /** Hears what it writes, as it comes. What it complains of isn't kept. */
+  /** Null: outside the sandbox, with all that the person can reach. */
+  reach: Reach | null
+  /** Its own variables. With them it finds no others but the few that every program needs. */
+  environment?: Record<string, string>
+  /** Hears what it writes, as it comes. */
   hear(chunk: Uint8Array): void
+  /** Hears what it complains of. */
+  complain?(chunk: Buffer): void
 }
 
 /** A program that the Engine talks with. */
@@ -101,18 +115,23 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   }
 
   /** Begins a program that stays, to talk with. */
-  async function talk({ file, args, folder, reach, hear }: TalkStart): Promise<Talk> {
+  async function talk({ file, args, folder, reach, environment, hear, complain = () => {} }: TalkStart): Promise<Talk> {
+    const own = environment ? { ...sparseEnvironment(base), ...environment } : base
     const { ended, input, stop } = start({
-      ...(await boxes.around(folder, base, reach)),
+      ...(reach ? await boxes.around(folder, own, reach) : { inside: [], environment: own, endsAll: true }),
       folder,
       command: kept([file, ...args]),
       output: { write: hear, left: 0 },
-      errors: { write() {} },
+      errors: { write: complain },
       takesInput: true,
     })
     return { say: input, ended, stop }
   }
 
+  /** Shows a page in the person's browser; only one that begins with https. Where there is none, nothing happens. */
+  const open = (address: string) =>
+    void openPage(address, { environment: base, systemRoot: environment.SystemRoot ?? 'C:\\Windows', find })
+
   const { sandbox, hiddenFrom } = boxes
-  return { find, sandbox, program, talk, ...commands, hiddenFrom, home }
+  return { find, sandbox, program, talk, open, ...commands, hiddenFrom, home }
 }

@@ -35,6 +35,8 @@ export interface Start extends Omit<Limits, 'outputLimit'> {
   errors: Pick<Output, 'write'>
   endAtLimit?: boolean
   takesInput?: boolean
+  /** All that it finds on its input. */
+  told?: string
   /** What it writes on and is typed into, in place of pipes. */
   screen?: Screen | null
   /** Called once it has ended, or hasn't begun. */
@@ -97,12 +99,13 @@ export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Cloc
       env: { ...given.environment, ...mark },
       detached: !windows,
       windowsHide: true,
-      stdio: withoutScreens([given.takesInput ? out : 'ignore', out, out, 'pipe']),
+      stdio: withoutScreens([given.takesInput || given.told !== undefined ? out : 'ignore', out, out, 'pipe']),
     })
     const typed = child.stdin as Writable | null
     const hand = child.stdio[3] as Duplex
     // It may be gone before we let go, or before it has read what was typed.
     for (const stream of [typed, hand]) stream?.on('error', () => {})
+    if (given.told !== undefined) typed?.end(given.told)
 
     function end(why: Ended['how']) {
       if (how !== 'exit' || exitCode !== null) return

@@ -9,7 +9,11 @@ const notSaved = (error: unknown) => refused(`The setting could not be saved: ${
 const changedMeanwhile = () => problem(409, 'setting_changed', 'This setting has another value by now.')
 
 /** How the Engine is set up, and changing that. */
-export function configRoutes(settings: Settings, catalog: Pick<FullCatalog, 'thinking'>): Route[] {
+export function configRoutes(
+  settings: Settings,
+  catalog: Pick<FullCatalog, 'thinking'>,
+  reload: () => void = () => {},
+): Route[] {
   function rowOf(key: SettingKey) {
     const { default: usual, options } = settingOf(key)
     return {
@@ -55,8 +59,10 @@ export function configRoutes(settings: Settings, catalog: Pick<FullCatalog, 'thi
       })
     },
     'POST /v1/config': ({ body }) => settings.alone(async () => write(body)).catch(notSaved),
-    // Nothing is held in memory that could be read again.
-    'POST /v1/config/reload': () => ok({}),
+    'POST /v1/config/reload'() {
+      reload()
+      return ok({})
+    },
     'GET /v1/settings/schema': () => ok({ settings: Object.keys(SETTINGS).filter(isSettingKey).map(rowOf) }),
   })
 }

@@ -22,6 +22,10 @@ export const SETTINGS = {
   default_mode: { default: 'agent', options: ['plan', 'agent'] },
   /** Without this, agents run no commands, whatever else they may do. */
   allow_shell: { default: 'true', options: yesNo },
+  /** Commands that the person has set to run by themselves. */
+  'hooks.enabled': { default: 'true', options: yesNo },
+  /** Agents may use the browser beside the conversation. */
+  use_browser: { default: 'true', options: yesNo },
   /** How hard models think, where a conversation doesn't say. 'auto' leaves it to them. */
   reasoning_effort: {
     default: 'auto',

@@ -7,7 +7,8 @@ import type { Box } from '#engine/account/box.ts'
 import type { Provider } from '#engine/agent/provider.ts'
 import { artifactRoutes } from '#engine/artifacts/routes.ts'
 import type { Keeper } from '#engine/changes/keeper.ts'
-import { commandRoutes } from '#engine/http/commands.ts'
+import { type CommandNeeds, commandRoutes } from '#engine/http/commands.ts'
+import type { Listening } from '#engine/hooks/hooks.ts'
 import { infoRoutes, type InfoNeeds } from '#engine/http/info.ts'
 import { emptyLists } from '#engine/http/lists.ts'
 import { modelRoutes } from '#engine/http/models.ts'
@@ -64,6 +65,12 @@ export interface AppServerNeeds {
   lookAtFolder(folder: string): Promise<FolderState>
   /** A conversation was deleted. */
   threadGone?(id: string): void
+  /** Commands of the person that run when something happens in a conversation. */
+  hooks?: Listening
+  /** What the person can call by a slash, beside what pages do themselves. */
+  slash?: CommandNeeds['more']
+  /** Something has changed that a process of its own has written. */
+  reload?(): void
   /** Writes down in a folder, for people, what is always allowed there. */
   showRules(folder: string, rules: readonly StandingRule[]): Promise<void>
   /** What others offer beside conversations. */
@@ -116,7 +123,10 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   })
   const keeper = needs.keeper?.({ store })
   const changes = keeper?.changes
-  const runner = createRunner({ store, clock, provider, changes, log, lookAtFolder: needs.lookAtFolder })
+  const runner = createRunner({
+    ...{ store, clock, provider, changes, log, hooks: needs.hooks },
+    lookAtFolder: needs.lookAtFolder,
+  })
   const takeover = createTakeover({ store, clock, log })
   const jobs = createJobs({ store, clock, log, run: needs.jobs.run })
   const closing = new AbortController()
@@ -140,11 +150,11 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     log,
     routes: [
       ...infoRoutes({ ...needs, address, jobPlace: jobs.place, settingsVersion: file.version }),
-      ...configRoutes(settings, catalog),
+      ...configRoutes(settings, catalog, needs.reload),
       ...modelRoutes(catalog, guide),
       ...(programs ? programRoutes(programs) : []),
       ...emptyLists,
-      ...commandRoutes,
+      ...commandRoutes({ ...(needs.slash && { more: needs.slash }), workspace: needs.workspace, threadFolder }),
       ...threadRoutes({
         store,
         clock,
@@ -152,6 +162,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
         provider,
         catalog,
         ...(programs && { programs }),
+        hooks: needs.hooks,
         settings,
         workspace: needs.workspace,
         closing: closing.signal,

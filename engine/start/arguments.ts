@@ -1,12 +1,21 @@
 export type Command =
-  { kind: 'version' } | { kind: 'app-server'; host: string; port: number } | { kind: 'mistake'; message: string }
+  | { kind: 'version' }
+  | { kind: 'app-server'; host: string; port: number }
+  | { kind: 'sign-in'; server: string }
+  | { kind: 'mistake'; message: string }
 
-const usage = 'Usage: ridavuz app-server --http --host 127.0.0.1 --port <port>'
+const usage = `Usage: ridavuz app-server --http --host 127.0.0.1 --port <port>
+       ridavuz mcp login <connector>`
 
 /** What was asked for on the command line. */
 export function readArguments(words: string[]): Command {
   const mistake = (message: string): Command => ({ kind: 'mistake', message: `${message}\n${usage}` })
   if (words[0] === '--version') return { kind: 'version' }
+  if (words[0] === 'mcp') {
+    const [, task, server, ...more] = words
+    const isWhole = task === 'login' && server && !more.length
+    return isWhole ? { kind: 'sign-in', server } : mistake('Say which connector you want to sign in to.')
+  }
   if (words[0] !== 'app-server') return mistake(words[0] ? `Unknown command: ${words[0]}` : 'What should it do?')
   const given = new Map<string, string>()
   for (let at = 1; at < words.length; at++) {

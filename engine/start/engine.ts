@@ -5,11 +5,27 @@ import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
 import { createBrowserTools } from '#engine/connectors/browserTools.ts'
+import { createConnectors } from '#engine/connectors/connectors.ts'
 import { createDesktopBrowser } from '#engine/connectors/desktopBrowser.ts'
+import { signIn } from '#engine/connectors/login.ts'
+import { createModelTools } from '#engine/connectors/modelTools.ts'
+import { connectorRoutes } from '#engine/connectors/routes.ts'
+import { createHooks } from '#engine/hooks/hooks.ts'
+import { hookRoutes } from '#engine/hooks/routes.ts'
+import { createToolHooks, createTurnHooks } from '#engine/hooks/toolHooks.ts'
+import { ownCommands } from '#engine/http/commands.ts'
 import { limitsIn } from '#engine/models/mind/limits.ts'
 import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
+import { createPlugins } from '#engine/plugins/plugins.ts'
+import { pluginRoutes } from '#engine/plugins/routes.ts'
+import { settingsPath } from '#engine/settings/file.ts'
 import { createSettings } from '#engine/settings/settings.ts'
+import { createSkillTools } from '#engine/skills/modelTools.ts'
+import { skillRoutes } from '#engine/skills/routes.ts'
+import { createSkills } from '#engine/skills/skills.ts'
+import { createSlash } from '#engine/skills/slash.ts'
+import { standingRoutes } from '#engine/skills/standing.ts'
 import { terminalRoutes } from '#engine/terminals/routes.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
 import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
@@ -22,7 +38,10 @@ import { runEngine } from './run.ts'
 await runEngine(({ keys, runtime, workspace, log }) => {
   const settings = createSettings(join(runtime, 'settings'))
   const allowsCommands = () => settings.value('allow_shell') === 'true'
-  const workspaces = createWorkspaces({ environment: process.env, keys, runtime, allowsCommands })
+  const workspaces = createWorkspaces({
+    ...{ environment: process.env, keys, runtime, allowsCommands },
+    shown: (folder) => skills.places(folder),
+  })
   workspaces.files.clear().catch((error) => log(`Drafts of dead Engines stay where they are: ${String(error)}`))
   // In a folder of its own: nothing but the store itself may touch the store's files.
   const account = join(runtime, 'account')
@@ -33,19 +52,43 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
   })
   const browser = createDesktopBrowser({ folder: workspace, publicKey: keys.RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY })
-  const served = createBrowserTools(browser)
+  const agentBrowser = { server: () => (settings.value('use_browser') === 'true' ? browser.server() : null) }
+  const plugins = createPlugins({
+    ...{ folder: join(runtime, 'plugins'), workspace, workspaces, clock: systemClock, log },
+  })
+  const connectors = createConnectors({
+    ...{ workspaces, workspace, box, keys, log, clock: systemClock, environment: process.env },
+    folder: join(runtime, 'connectors'),
+    plugins: plugins.active,
+    patience: Number(process.env.RIDAVUZ_CONNECTOR_PATIENCE) || 1,
+  })
+  const skills = createSkills({ environment: process.env, folder: join(runtime, 'skills'), plugins: plugins.active })
+  const slash = createSlash({ skills, plugins: plugins.active, taken: ownCommands })
+  const hooks = createHooks({
+    ...{ folder: join(runtime, 'hooks'), settingsFile: settingsPath(process.env), plugins: plugins.active },
+    ...{ workspaces, clock: systemClock, log, isEnabled: () => settings.value('hooks.enabled') === 'true' },
+  })
+  const connectorTools = createModelTools({ connectors, workspaces })
+  const more = [
+    createBrowserTools(agentBrowser),
+    connectorTools,
+    createSkillTools({ skills, slash }),
+    createTurnHooks(hooks),
+  ]
+  const { around, heard } = createToolHooks(hooks)
+  const toolbox = createToolbox({ workspaces, clock: systemClock, more, around })
   return {
     guide: createLocalAgent({ workspaces, clock: systemClock }),
     model: ({ catalog }) =>
       createMind({
-        ...{ catalog, clock: systemClock, toolbox: createToolbox({ workspaces, clock: systemClock, served }) },
+        ...{ catalog, clock: systemClock, toolbox },
         roomLimit: () =>
           settings.value('auto_compact') === 'true'
             ? Number(settings.value('auto_compact_threshold_percent')) / 100
             : null,
         limits: limitsIn(process.env),
       }),
-    programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock }),
+    programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock, before: toolbox.before, heard }),
     keeper: ({ store }) => createKeeper({ store, clock: systemClock, workspaces, log }),
     box,
     jobs: { run: workspaces.run, isTrusted: workspaces.isTrusted, stopCommand: workspaces.commands.stop },
@@ -65,13 +108,26 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
     threadGone: workspaces.terminals.forget,
+    reload: connectors.reload,
+    hooks: hooks.listening,
+    slash: slash.list,
+    signIn: (server) => signIn(server, { connectors, run: workspaces.run, clock: systemClock }),
     showRules: createRuleFile(workspaces),
     routes: ({ threadFolder, threadPosture, occupant, folderGone }) => [
-      ...workspaceRoutes({ workspaces, folder: workspace, threadFolder }),
+      ...workspaceRoutes({ workspaces, folder: workspace, threadFolder, hooks }),
       ...gitRoutes({ workspaces, folder: workspace, threadFolder }),
       ...worktreeRoutes({ workspaces, folder: workspace, threadFolder, occupant, folderGone }),
       ...terminalRoutes({ workspaces, folder: workspace, threadFolder, threadPosture }),
       ...browser.routes,
+      ...connectorRoutes({ connectors, browser: agentBrowser, box }),
+      ...pluginRoutes({
+        ...{ plugins, connectors, skills, hooks, browser, settings, workspace, run: workspaces.run },
+        environment: process.env,
+        gone: connectors.pluginGone,
+      }),
+      ...skillRoutes({ skills, plugins, run: workspaces.run, workspace }),
+      ...standingRoutes({ workspaces, skills, connectors: connectorTools.costs, threadFolder }),
+      ...hookRoutes({ hooks, workspace }),
       ...accountRoutes({ environment: process.env, folder: account, box, log }),
     ],
   }

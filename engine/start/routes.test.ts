@@ -40,6 +40,6 @@ it('answers all that pages ask for, but for what is known to be missing', async 
   for (const [path, methods] of Object.entries(engineRoutes)) {
     for (const method of methods.split(' ')) if (await isAnswered(method, path)) built.push(`${method} ${path}`)
   }
-  // For the host's browser alone, so far.
-  expect(built).toEqual(['POST /v1/apps/mcp/servers/{id}/reconnect'])
+  // The host alone asks for it.
+  expect(built).toEqual(['GET /v1/apps/plugins/{id}/ui'])
 })

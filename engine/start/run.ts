@@ -22,8 +22,14 @@ export type Parts = Pick<
   | 'lookAtFolder'
   | 'threadGone'
   | 'showRules'
+  | 'reload'
+  | 'hooks'
+  | 'slash'
   | 'routes'
->
+> & {
+  /** Signs the person in to a tool server. Answers the process's exit code. */
+  signIn?(server: string): Promise<number>
+}
 
 export interface Surroundings {
   /** What was taken out of the environment, by name. No child may get any of it. */
@@ -46,6 +52,10 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
   const command = readArguments(process.argv.slice(2))
   if (command.kind === 'version') return console.log(`ridavuz ${version} (${commit ?? 'dev'})`)
   if (command.kind === 'mistake') return fail(command.message)
+  if (command.kind === 'sign-in') {
+    await heedProxy()
+    process.exit((await make(surroundings(keys)).signIn?.(command.server)) ?? 1)
+  }
   const token = keys.RIDAVUZ_RUNTIME_TOKEN?.trim()
   if (!token) return fail('The Engine needs a token in RIDAVUZ_RUNTIME_TOKEN, so that nobody else can use it.')
   const forgotten = () => isForgotten(process.env.RIDAVUZ_NOTED_BY, token)
@@ -54,8 +64,8 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
 
   // Waiting timers don't hold a process, and at the start it may have nothing else. It ends by `process.exit` alone.
   setInterval(() => {}, 1_000_000_000)
-  const log = (line: string) => console.error(line)
-  const around: Surroundings = { keys, runtime: runtimeFolder(process.env), workspace: process.cwd(), log }
+  const around = surroundings(keys)
+  const { log } = around
   try {
     const server = await startAppServer({
       ...around,
@@ -76,6 +86,11 @@ export async function runEngine(make: (around: Surroundings) => Parts) {
     fail(explain(error, command.port))
   }
 }
+
+const surroundings = (keys: Surroundings['keys']): Surroundings => ({
+  ...{ keys, runtime: runtimeFolder(process.env), workspace: process.cwd() },
+  log: (line) => console.error(line),
+})
 
 /** Behind a proxy, all requests of this process take it. */
 async function heedProxy() {

@@ -6,6 +6,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *
  *   say TEXT        streams the text word by word        count N MS    says N numbers, one every MS milliseconds
  *   approve KEY     asks to run a command                 edit, read    the same for an edit, or for reading
+ *   use KEY         does what is always allowed where the tool comes from
  *   ask             asks a question                       steers MS     repeats what it hears for so long
  *   fail TEXT       throws                                hang          waits for the stop
  *   todo TASKS      writes its list, a task a word        quote JSON    streams the text in it, lines and all
@@ -40,14 +41,14 @@ async function say(turn: Turn, text: string, pause = 0) {
   await reply.end()
 }
 
-async function call(turn: Turn, kind: 'read' | 'edit' | 'command', grantKey: string) {
+async function call(turn: Turn, kind: 'read' | 'edit' | 'command', grantKey: string, isAllowed = false) {
   const tool = await turn.tool({
     kind: kind === 'command' ? 'command_execution' : 'tool_call',
     name: kind === 'command' ? 'exec_shell' : `${kind}_file`,
     input: { command: grantKey },
     summary: `Run ${grantKey}`,
   })
-  const answer = await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey, trusted: true })
+  const answer = await tool.allowed({ kind, summary: `Run ${grantKey}`, grantKey, trusted: true, isAllowed })
   if (answer !== 'yes') return say(turn, 'Not allowed.')
   await tool.end({ status: 'completed', detail: `ran ${grantKey}`, metadata: { exit_code: 0 } })
 }
@@ -70,6 +71,7 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     await reply.end()
   },
   approve: (turn, words) => call(turn, 'command', words.join(' ')),
+  use: (turn, words) => call(turn, 'command', words.join(' '), true),
   edit: (turn, words) => call(turn, 'edit', words.join(' ')),
   read: (turn, words) => call(turn, 'read', words.join(' ')),
   async ask(turn) {

@@ -1,11 +1,13 @@
 import { type Clock, pause } from '#core/clock.ts'
+import type { HookEvent } from '#engine/hooks/events.ts'
+import type { Listening } from '#engine/hooks/hooks.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
 import { type Start, turnFor } from './providerTurn.ts'
-import { runningIn } from './threads.ts'
+import { loadThread, runningIn } from './threads.ts'
 import { createWork, hear, saidMeanwhile, TurnOver, type Watched, type Work } from './work.ts'
 
 export interface FolderState {
@@ -36,15 +38,32 @@ export interface RunnerNeeds {
   provider: Thinker
   /** Keeps what calls change. */
   changes?: Watched['changes'] | undefined
+  hooks?: Listening | undefined
   lookAtFolder(folder: string): Promise<FolderState>
   log(line: string): void
 }
 
-export function createRunner({ store, clock, provider, changes, lookAtFolder, log }: RunnerNeeds): Runner {
+export function createRunner({ store, clock, provider, changes, hooks, lookAtFolder, log }: RunnerNeeds): Runner {
   const running = new Map<Work, Promise<void>>()
   let stopping = false
 
+  const tell = (event: HookEvent, { threadId: thread, workspace: folder }: Start, more: object = {}) =>
+    hooks?.tell(event, () => {
+      const { mode, isFirst } = store.read((sql) => ({
+        mode: loadThread(sql, thread)?.mode,
+        isFirst: sql.all('select n from turns where thread = ? limit 2', thread).length === 1,
+      }))
+      return event !== 'session_start' || isFirst ? { thread, folder, mode, more } : null
+    })
+
+  function tellEnd(start: Start, { status, error }: Omit<Ending, 'at'>) {
+    const more = { status, ...(error && { error }) }
+    const events = [...(error ? (['on_error', 'session_error'] as const) : []), 'turn_end', 'session_idle'] as const
+    for (const event of events) tell(event, start, more)
+  }
+
   async function run(work: Work, start: Start) {
+    for (const event of ['session_start', 'session_busy'] as const) tell(event, start)
     let prompt = start.prompt
     let images = start.images
     let makeRoom = start.makeRoom
@@ -52,7 +71,7 @@ export function createRunner({ store, clock, provider, changes, lookAtFolder, lo
       const ending = await think(work, { ...start, prompt, images, makeRoom })
       const folder = await look(work, start.workspace)
       const more = await endIt(work, { ...ending, folder })
-      if (!more) return
+      if (!more) return tellEnd(start, ending)
       prompt = more.join('\n\n')
       images = []
       makeRoom = undefined
@@ -113,7 +132,8 @@ export function createRunner({ store, clock, provider, changes, lookAtFolder, lo
     start(start) {
       const { threadId, turnId, workspace: folder } = start
       const watched = changes && folder !== null ? { folder, changes } : null
-      const work = createWork({ store, clock, threadId, turnId, watched })
+      const waitsForPerson = () => tell('waiting_for_user', start)
+      const work = createWork({ store, clock, threadId, turnId, watched, waitsForPerson })
       watched?.changes.prepare(watched.folder).catch(() => {})
       running.set(
         work,

@@ -17,3 +17,11 @@ it('shows what a command writes while it runs, in the row that it began with', a
   ])
   expect(new Set(rows.map(({ id, started_at }) => `${id} ${started_at}`)).size).toBe(1)
 })
+
+it('does unasked what the person always allows, but changes nothing while it makes a plan', async () => {
+  const use = async (mode: string) => {
+    const events = await engine.run(await engine.createThread({ mode }), 'use pay')
+    return events.flatMap(({ event }) => (/^(approval|item\.failed)/.test(event) ? [event] : []))
+  }
+  expect([await use('agent'), await use('plan')]).toEqual([[], ['item.failed']])
+})

@@ -65,7 +65,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     )
 
   /** Whether it may run. */
-  const decide: ToolItem['allowed'] = async ({ kind, summary, description, grantKey, trusted }) => {
+  const decide: ToolItem['allowed'] = async ({ kind, summary, description, grantKey, trusted, ...more }) => {
     const { permission_posture: posture = 'ask', mode } = work.thread()
     const verdict = judge(kind, trusted ? posture : 'ask', mode)
     if (verdict === 'allow') return 'yes'
@@ -73,7 +73,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       await refuse('is not available in Plan mode')
       return 'plan'
     }
-    if (work.read((sql) => isGranted(sql, work.threadId, grantKey))) {
+    if (more.isAllowed || work.read((sql) => isGranted(sql, work.threadId, grantKey))) {
       item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
       return 'yes'
     }
@@ -87,7 +87,8 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       description: description ?? '',
       ...(description ? { intent_summary: description } : {}),
       // Only what the person can be shown whole is offered for good.
-      ...(grantKey.length <= longestRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
+      ...(grantKey.length <= longestRule &&
+        !more.makesNoRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
     }
     await work.commit((sql, at) => {
       const ask = { thread: work.threadId, turn: work.turnId, asked_at: at }

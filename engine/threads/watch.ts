@@ -7,12 +7,13 @@ const grace = 1000
 /** Sees to it that what a call changes in its folder is kept. */
 export function watchCall({ watched, threadId, turnId, signal }: Work, { tellsFiles }: ToolStart, id: string) {
   const call = watched && { thread: threadId, turn: turnId, call: id, folder: watched.folder }
-  let isOpen = false
+  /** At work; it ends once it is known what lay there before. */
+  let begun: Promise<void> | null = null
 
-  /** Once: whoever was stopped may tell its end all the same. */
+  /** Once: whoever was stopped may tell its end all the same, and sooner than that is known. */
   function end(delay?: number) {
-    if (isOpen) watched?.changes.end(id, delay)
-    isOpen = false
+    void begun?.then(() => watched?.changes.end(id, delay))
+    begun = null
   }
 
   return {
@@ -21,9 +22,8 @@ export function watchCall({ watched, threadId, turnId, signal }: Work, { tellsFi
       if (!call || kind === 'read' || kind === 'network') return
       if (tellsFiles) return watched.changes.makeWay(call.folder)
       // An agent program can ask more than once.
-      if (isOpen) return
-      isOpen = true
-      await watched.changes.begin(call)
+      begun ??= watched.changes.begin(call)
+      await begun
       if (signal.aborted) return end()
       // Nobody need tell the end of what is stopped.
       signal.addEventListener('abort', () => end(grace), { once: true })

@@ -63,9 +63,11 @@ export interface WorkNeeds {
   threadId: string
   turnId: string
   watched?: Watched | null
+  /** Called whenever the turn has to wait for the person. */
+  waitsForPerson?(): void
 }
 
-export function createWork({ store, clock, threadId, turnId, watched = null }: WorkNeeds): Work {
+export function createWork({ store, clock, threadId, turnId, watched = null, waitsForPerson }: WorkNeeds): Work {
   const over = new AbortController()
   const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
   const heard = new Set<string>()
@@ -152,6 +154,7 @@ export function createWork({ store, clock, threadId, turnId, watched = null }: W
           over.signal.removeEventListener('abort', stop)
           done(answer)
         })
+        waitsForPerson?.()
         look()
       })
     },

@@ -35,9 +35,22 @@ export interface Surroundings {
   text: string
 }
 
-export interface Toolbox {
+/** Tools that somebody adds to our own, as each turn finds them. */
+export interface MoreTools {
+  toolsFor(turn: Turn): Promise<readonly Tool[]>
+  /** What the model is told about them when a conversation begins, and after a summary. Empty: nothing. */
+  about?(turn: Turn): Promise<string>
+  /** What it has to know before it hears these words of the person. */
+  before?(turn: Turn, words: readonly string[]): Promise<string[]>
+  /** The conversation is about to be condensed. */
+  condenses?(turn: Turn): void
+}
+
+export interface Toolbox extends Pick<MoreTools, 'condenses'> {
   /** Those that this conversation has now. They stay the same, in the same order, as long as nothing changes. */
   toolsFor(turn: Turn): Promise<readonly Tool[]>
   /** For the first message of a conversation, and after a summary. */
   surroundings(turn: Turn): Promise<Surroundings>
+  /** What stands before words of the person, such as what they call by a slash. */
+  before?(turn: Turn, words: readonly string[]): Promise<string[]>
 }

@@ -7,16 +7,17 @@ import { fileTools } from './model/files.ts'
 import { createGuidance } from './model/guidance.ts'
 import { createKit } from './model/kit.ts'
 import { personTools } from './model/person.ts'
-import type { Tool, Toolbox } from './tool.ts'
+import type { MoreTools, Tool, Toolbox } from './tool.ts'
 
 export interface ToolboxNeeds {
   workspaces: Workspaces
   clock: Clock
-  /** Tools that others serve, as they are now. */
-  served?(): readonly Tool[]
+  more?: readonly MoreTools[]
+  /** Stands around each tool. */
+  around?(tool: Tool): Tool
 }
 
-export function createToolbox({ workspaces, clock, served = () => [] }: ToolboxNeeds): Toolbox {
+export function createToolbox({ workspaces, clock, more = [], around = (tool) => tool }: ToolboxNeeds): Toolbox {
   const kit = createKit({ workspaces, clock })
   const guidance = createGuidance(workspaces)
   const person = personTools()
@@ -37,13 +38,21 @@ export function createToolbox({ workspaces, clock, served = () => [] }: ToolboxN
   }
 
   return {
-    async toolsFor({ workspace }) {
-      if (workspace === null) return [...person, ...served()]
-      return [...files, ...(workspaces.allowsCommands() ? commands : []), ...person, ...served()]
+    async toolsFor(turn) {
+      const added = (await Promise.all(more.map((one) => one.toolsFor(turn)))).flat()
+      const inFolder = [...files, ...(workspaces.allowsCommands() ? commands : [])]
+      return [...(turn.workspace === null ? [] : inFolder), ...person, ...added].map(around)
+    },
+    before: async (turn, words) => (await Promise.all(more.map((one) => one.before?.(turn, words) ?? []))).flat(),
+    condenses(turn) {
+      for (const one of more) one.condenses?.(turn)
     },
     async surroundings(turn) {
       const today = new Date(clock.now()).toLocaleDateString('en', { dateStyle: 'full' })
-      if (turn.workspace === null) return { text: `Today is ${today}. This conversation has no folder.` }
+      const added = await Promise.all(more.map((one) => one.about?.(turn)))
+      if (turn.workspace === null) {
+        return { text: [`Today is ${today}. This conversation has no folder.`, ...added].filter(Boolean).join('\n\n') }
+      }
       const fence = await enterFenced(workspaces, turn.workspace, turn.posture())
       const lines = [
         `You work in ${fence.inside.root}. Today is ${today}.`,
@@ -51,7 +60,7 @@ export function createToolbox({ workspaces, clock, served = () => [] }: ToolboxN
         await whatCommandsCan(workspaces, fence),
       ]
       const words = await guidance.takeUp(turn, fence.inside.root)
-      return { text: [lines.filter(Boolean).join('\n'), words].filter(Boolean).join('\n\n') }
+      return { text: [lines.filter(Boolean).join('\n'), ...added, words].filter(Boolean).join('\n\n') }
     },
   }
 }

@@ -3,13 +3,20 @@ import { realpath } from 'node:fs/promises'
 import { workspaceLines } from '#core/engine/workspace.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
+import type { Hooks } from '#engine/hooks/hooks.ts'
+import { givesCommands } from '#engine/tools/deeds/change.ts'
 import { bestPaths, type Listing } from './every.ts'
 import type { GitAnswer } from './git.ts'
 import { createListings } from './listings.ts'
 import type { Inside } from './paths.ts'
 import { count, createScope, type ScopeNeeds } from './scope.ts'
 
-export function workspaceRoutes(needs: ScopeNeeds): Route[] {
+export interface WorkspaceRoutesNeeds extends ScopeNeeds {
+  /** Told of what the person themselves do to what runs in their folders. */
+  hooks?: Pick<Hooks, 'personWrites' | 'personTrusts'>
+}
+
+export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Route[] {
   const { files, git, trust } = needs.workspaces
   const within = createScope(needs)
   const listings = createListings(git)
@@ -96,7 +103,9 @@ export function workspaceRoutes(needs: ScopeNeeds): Route[] {
       if (expected !== null && !/^[0-9a-f]{64}$/.test(String(expected))) {
         return problem(400, 'invalid_revision', 'That is not a revision.')
       }
+      const settle = givesCommands((await inside.find(path, true)).path) && (await hooks?.personWrites(inside.root))
       const written = await files.write(inside, path, content, expected as string | null)
+      if (settle) await settle()
       listings.add(inside.root, written.path)
       return ok(written)
     }),
@@ -106,6 +115,7 @@ export function workspaceRoutes(needs: ScopeNeeds): Route[] {
       const place = await trustable(inside, text(workspace))
       if (!place) return problem(403, 'other_folder', 'That folder belongs to another window.')
       await trust.set(place, trusted)
+      if (trusted) await hooks?.personTrusts(place)
       return ok({ workspace_trusted: await trust.isTrusted(place) })
     }),
   })

@@ -22,11 +22,14 @@ export interface WorkspacesNeeds {
   runtime: string
   /** Whether the person lets agents run commands at all. */
   allowsCommands?: () => boolean
+  /** What commands of agents see though it lies in places of this application. */
+  shown?: (folder: string) => Promise<readonly string[]>
 }
 
 export type Workspaces = ReturnType<typeof createWorkspaces>
 
-export function createWorkspaces({ environment, keys, runtime, allowsCommands = () => true }: WorkspacesNeeds) {
+export function createWorkspaces(needs: WorkspacesNeeds) {
+  const { environment, keys, runtime, allowsCommands = () => true, shown = async () => [] } = needs
   const home = homeFolder(environment)
   const own = ownFolder(environment)
   const trusted = join(own, 'trusted-folders')
@@ -49,6 +52,7 @@ export function createWorkspaces({ environment, keys, runtime, allowsCommands = 
     /** A folder for what files were before agents have changed them. */
     changes,
     allowsCommands,
+    shown,
     /**
      * Whether the agent may be given more rights in a folder than to ask. About the scratch folder nobody is asked:
      * what lies there came by the person and their agent. Git needs no such exception, and goes by `trust` alone.

@@ -15,11 +15,18 @@ export const notSent: RequestResult = { status: 503, body: { error: { code: 'not
 /** It may have been done: the answer is what is missing. */
 export const noAnswer: RequestResult = { status: 503, body: null }
 
-export function requestTimeoutFor(method: string, path: string) {
-  const computer = /^\/api\/computers\/[^/]+(\/start)?$/.exec(path)
-  if (computer && method === (computer[1] ? 'POST' : 'DELETE')) return 600_000
-  return method === 'POST' && /^\/v1\/sessions\/[^/]+\/resume-thread$/.test(path) ? 300_000 : 60_000
-}
+/** What takes longer than the usual minute, and how long it may. */
+const slow: readonly [request: RegExp, ms: number][] = [
+  [/^(POST \/api\/computers\/[^/]+\/start|DELETE \/api\/computers\/[^/]+)$/, 600_000],
+  [/^POST \/v1\/sessions\/[^/]+\/resume-thread$/, 300_000],
+  // Plugins and skills are downloaded.
+  [/^POST \/v1\/(apps\/plugins|apps\/marketplaces|skills)\/([^/]+\/)?(install|update)$/, 300_000],
+  // So are some connectors, when they start for the first time. Pages give them two minutes.
+  [/^(POST \/v1\/apps\/mcp\/servers\/[^/]+\/reconnect|GET \/v1\/apps\/mcp\/tools)$/, 130_000],
+]
+
+export const requestTimeoutFor = (method: string, path: string): number =>
+  slow.find(([request]) => request.test(`${method} ${path}`))?.[1] ?? 60_000
 
 /** The parsed text, or the text itself when it is no JSON. */
 export function parseEventData(text: string): unknown {

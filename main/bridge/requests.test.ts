@@ -139,6 +139,8 @@ test.each([
   [{ ...person, method: 'POST', path: '/api/computers/c1/start' }, 600_000],
   [{ ...person, method: 'DELETE', path: '/api/computers/c1' }, 600_000],
   [{ method: 'POST', path: '/v1/sessions/s1/resume-thread' }, 300_000],
+  [{ method: 'POST', path: '/v1/apps/marketplaces/ridavuz/install' }, 300_000],
+  [{ method: 'GET', path: '/v1/apps/mcp/tools' }, 130_000],
   [turn, 60_000],
 ] as const)('%o has its own time, the body of the answer included', async (asked, ms) => {
   const { world, ask } = await start()

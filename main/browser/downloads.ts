@@ -31,8 +31,10 @@ const isFree = (folder: string, path: string) =>
       )
     : Promise.resolve(false)
 
-/** `saving`: paths that are given away already, with nothing there yet. */
-async function uniqueDownloadPath(folder: string, name: string, uuid: () => string, saving: Set<string>) {
+/** Where files will lie that are still on their way. All windows save into the same folder. */
+const saving = new Set<string>()
+
+async function uniqueDownloadPath(folder: string, name: string, uuid: () => string) {
   const extension = extname(name)
   const stem = name.slice(0, name.length - extension.length)
   for (let k = 0; k <= 1000; k++) {
@@ -46,14 +48,12 @@ export interface DownloadNeeds {
   folder(): Promise<string>
   uuid(): string
   remember(id: string, path: string): void
-  /** Where those under way will lie. */
-  saving: Set<string>
 }
 
 /** `refused`: not now. `tell` hears each step. */
 export async function handleDownload(
   download: WebDownload,
-  { folder, uuid, remember, saving }: DownloadNeeds,
+  { folder, uuid, remember }: DownloadNeeds,
   refused: boolean,
   tell: (status: DownloadStatus) => void,
 ): Promise<void> {
@@ -71,7 +71,7 @@ export async function handleDownload(
   try {
     const into = await folder()
     await mkdir(into, { recursive: true })
-    path = await uniqueDownloadPath(into, name, uuid, saving)
+    path = await uniqueDownloadPath(into, name, uuid)
     saving.add(path)
   } catch {
     download.cancel()

@@ -31,8 +31,6 @@ export interface SideState {
   /** While the tab in front has no record. */
   problem: TabProblem | null
   download: DownloadStatus | null
-  /** Where files will lie that are still on their way. */
-  readonly saving: Set<string>
   /** How many actions of the agent are under way. */
   agentDriving: number
   /** The last address that the agent's rules refused it. */
@@ -55,7 +53,6 @@ export const createState = (scope: string | null): SideState => ({
   wanted: false,
   problem: null,
   download: null,
-  saving: new Set(),
   agentDriving: 0,
   refusal: null,
   lastUrl: null,

@@ -110,14 +110,14 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   })
   view.onDownload((download) => {
     const { downloadFolder: folder, rememberDownload: remember } = needs.prefs
-    const { generation, saving } = state
+    const { generation } = state
     const tell = (status: DownloadStatus) => {
       if (generation !== state.generation) return
       state.download = status
       publish()
     }
-    handleDownload(download, { folder, remember, saving, uuid: needs.uuid }, isDriven(state, tab), tell).catch(
-      (error) => needs.logError('browser download', error),
+    handleDownload(download, { folder, remember, uuid: needs.uuid }, isDriven(state, tab), tell).catch((error) =>
+      needs.logError('browser download', error),
     )
   })
   publishIfInFront()

@@ -10,10 +10,11 @@ import type { EngineNeeds } from '#main/engine/needs.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 import { type ActNeeds, createActs } from './acts.ts'
 import { askForKey } from './askForKey.ts'
+import { connectConnector } from './connectConnector.ts'
 import { ToolInput } from './inputs.ts'
 import { createRegistrations } from './identity.ts'
 import { createRegistering } from './register.ts'
-import { handleBrowserToolsRpc, type RunTool } from './rpc.ts'
+import { handleBrowserToolsRpc, type RunTool, type ToolAnswer } from './rpc.ts'
 import { createToolsServer } from './server.ts'
 
 export interface BrowserToolsNeeds extends ActNeeds, Pick<EngineNeeds, 'send'> {
@@ -40,13 +41,18 @@ export function createBrowserTools(needs: BrowserToolsNeeds) {
   const runBrowserTool: RunTool = async (folder, name, given, site) => {
     const window = windowForFolder(folder)
     if (!window) throw new Error('No Ridavuz window is open for this folder.')
+    const isStillThere = () => windowForFolder(folder) === window
+    const say = (text: string): ToolAnswer => ({ content: [{ type: 'text', text }] })
     if (name === 'ask_for_api_key') {
       const { provider } = ToolInput.ask_for_api_key.parse(given)
-      const text = await askForKey(needs, window, provider, () => windowForFolder(folder) === window)
-      return { content: [{ type: 'text', text }] }
+      return say(await askForKey(needs, window, provider, isStillThere))
+    }
+    if (name === 'connect_connector') {
+      const { id } = ToolInput.connect_connector.parse(given)
+      return say(await connectConnector(needs, window, id, isStillThere))
     }
     if (!Object.hasOwn(ToolInput, name)) throw new Error(`Unknown tool ${name}`)
-    const known = name as Exclude<keyof typeof ToolInput, 'ask_for_api_key'>
+    const known = name as Exclude<keyof typeof ToolInput, 'ask_for_api_key' | 'connect_connector'>
     const act = createActs(needs, window, folder)[known]
     return act(ToolInput[known].parse(given) as never, site)
   }

@@ -17,4 +17,5 @@ export const ToolInput = {
   }),
   browser_history: z.strictObject({ action: z.enum(['back', 'forward', 'reload']) }),
   ask_for_api_key: z.strictObject({ provider: words(128) }),
+  connect_connector: z.strictObject({ id: words(64) }),
 }

@@ -25,6 +25,8 @@ export function findAdb({ system, home, environment }: Computer, exists = exists
 }
 
 const largestOutput = 16 * 1024 * 1024
+/** Once it has ended, the last of its output is here sooner than that. */
+const lastOutputMs = 1000
 
 /** All that it says. Whatever goes wrong fails the call. */
 export async function runDeviceTool(
@@ -40,10 +42,14 @@ export async function runDeviceTool(
     if (size <= largestOutput) chunks.push(chunk)
     else program.kill()
   })
-  // What it has started, a server say, may hold on to its output for ever.
   await new Promise<void>((done) => {
-    const cancel = clock.after(limitMs, done)
-    void program.closed.then(cancel).then(done)
+    let cancel = clock.after(limitMs, done)
+    // What it has started, a server say, may hold on to its output for ever.
+    program.onExit(() => {
+      cancel()
+      cancel = clock.after(lastOutputMs, done)
+    })
+    void program.closed.then(() => cancel()).then(done)
   })
   program.kill()
   if (size > largestOutput || program.exit?.code !== 0) throw new Error(`${file} ${args.join(' ')} has failed`)

@@ -62,6 +62,8 @@ test('waits for no tool that hangs, nor for what it has started', async () => {
   const listed = handlers['vl:simulators-list']()
   await clock.advance(10_000)
   expect(await listed).toEqual([])
+  const { handlers: first } = createAdb('echo emulator-5554 device; sleep 5 &')
+  expect(await first['vl:simulators-list']()).toHaveLength(1)
 }, 3000)
 
 test('knows the other platform’s phones on its own system alone', async () => {

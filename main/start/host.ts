@@ -14,10 +14,11 @@ import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
 import { type BrowserService, createBrowser } from '#main/browser/browser.ts'
 import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createBrowserTools } from '#main/browserTools/browserTools.ts'
+import { type ConnectorServices, createConnectorServices } from '#main/connectors/connectors.ts'
 import type { OwnConsole } from '#main/diagnostics/console.ts'
 import { createDiagnostics, type Diagnostics } from '#main/diagnostics/diagnostics.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
-import type { EngineNeeds } from '#main/engine/needs.ts'
+import type { EngineNeeds, EngineServices } from '#main/engine/needs.ts'
 import { createFloating, type Floating } from '#main/floating/floating.ts'
 import { createGitService, type GitService } from '#main/git/git.ts'
 import { createDeepLinks, type DeepLinks } from '#main/links/links.ts'
@@ -25,6 +26,7 @@ import { createPageActions } from '#main/menu/actions.ts'
 import { createApplicationMenu } from '#main/menu/menu.ts'
 import { createNotices } from '#main/notices/notices.ts'
 import { createOpenIn } from '#main/openIn/openIn.ts'
+import { createMarketplaces } from '#main/plugins/marketplaces.ts'
 import { createPluginUis } from '#main/plugins/plugins.ts'
 import { createPorts } from '#main/ports/ports.ts'
 import { createPrefs, type Prefs } from '#main/prefs/prefs.ts'
@@ -120,14 +122,18 @@ export function createHost(ground: Ground) {
     logError,
   })
 
+  const engineServices: EngineServices = {
+    ...browserTools,
+    ...diagnostics,
+    engineEnvironment: [
+      () => prefs.telemetryEnv(),
+      () => connectors.connectorTokenEnv(),
+      ...services.engineEnvironment,
+    ],
+  }
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
     ...ground,
-    services: {
-      ...services,
-      ...browserTools,
-      ...diagnostics,
-      engineEnvironment: [() => prefs.telemetryEnv(), ...services.engineEnvironment],
-    },
+    services: engineServices,
     windows: () => windowContexts.values(),
     isQuitting: quit.isQuitting,
     switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
@@ -151,6 +157,16 @@ export function createHost(ground: Ground) {
     forwardRequest: (...request) => bridge.forwardRequest(...request),
   })
   const { history } = prefs
+  const connectors: ConnectorServices = createConnectorServices({
+    ...ground,
+    ...prefs,
+    system,
+    uuid: randomUUID,
+    services: engineServices,
+    restartEnginesToApply: engines.restartEnginesToApply,
+    logError,
+  })
+  const marketplaces = createMarketplaces({ ...ground, logError })
   const plugins = createPluginUis({ ...ground, engines, account, services: diagnostics })
   const web = createWeb({ ...ground, plugins })
   const { appEntryUrl, isAppUrl } = web
@@ -337,6 +353,8 @@ export function createHost(ground: Ground) {
     handlers: joinHandlers(
       services.handlers,
       bridge.handlers,
+      connectors.handlers,
+      marketplaces.handlers,
       plugins.handlers,
       state.handlers,
       windows.handlers,

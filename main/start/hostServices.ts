@@ -18,11 +18,7 @@ type LaterInvocation = Extract<
   | `vl:display-${string}`
   | `vl:voice-${string}`
   | 'vl:provider-sign-in'
-  | 'vl:mcp-sign-in'
-  | 'vl:connector-token'
-  | 'vl:external-setups'
   | 'vl:find-plugin-catalogs'
-  | 'vl:ensure-marketplace'
   | 'vl:live-voice-settings'
   | 'vl:chrome-target'
 >
@@ -102,11 +98,7 @@ const noAnswers: HostServices['handlers'] = {
   'vl:display-more': nothing,
   'vl:display-close': nothing,
   'vl:provider-sign-in': (_, command) => signInFlow(command),
-  'vl:mcp-sign-in': (_, command) => signInFlow(command),
-  'vl:connector-token': () => ({ ok: false, saved: false, locked: false, applied: 'none' }),
-  'vl:external-setups': () => ({ ok: false, problem: 'refused' }),
   'vl:find-plugin-catalogs': () => [],
-  'vl:ensure-marketplace': () => false,
   'vl:voice-start': () => false,
   'vl:voice-stop': nothing,
   'vl:live-voice-settings': () => ({ ok: false, reason: 'unavailable' }),

@@ -13,7 +13,7 @@ import { goOnAfterSummary, plan } from './words.ts'
 export interface ConversationNeeds {
   turn: Turn
   route: ModelRoute
-  toolbox: Pick<Toolbox, 'surroundings'>
+  toolbox: Pick<Toolbox, 'surroundings' | 'before' | 'condenses'>
   memory: MemoryOfTurn
   ask: Ask
   /** Up to which part of the model's window it may grow; null when only the person makes room. */
@@ -37,6 +37,7 @@ export function createConversation({ turn, route, toolbox, memory, ask, roomLimi
   }
 
   async function condense(reason: string, after: Entry[] = []) {
+    toolbox.condenses?.(turn)
     const place = [await surroundings(), ...(turn.isPlanning() ? [begins] : [])]
     await makeRoom(memory, ask, reason, [...place, ...after])
     least = contextOf(memory.entries)
@@ -66,7 +67,7 @@ export function createConversation({ turn, route, toolbox, memory, ask, roomLimi
     },
 
     async hear(words: readonly string[], pictures: Turn['images'] = []) {
-      const entry = personSaid(words, pictures)
+      const entry = personSaid(words, pictures, await toolbox.before?.(turn, words))
       said.push(entry)
       await memory.add(...planChange(), entry)
     },

@@ -1,22 +1,25 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { createFakeTurn, type FakeTurnNeeds } from '#engine/agent/fakeTurn.ts'
 import type { Turn } from '#engine/agent/provider.ts'
+import { createHooks } from '#engine/hooks/hooks.ts'
+import { createToolHooks } from '#engine/hooks/toolHooks.ts'
 import type { ExecutorRecord, ItemRecord } from '#engine/records.ts'
 import { ruleOf } from '#engine/threads/grants.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
-import { createPrograms, type Programs } from './programs.ts'
+import { createPrograms, type Programs, type ProgramsNeeds } from './programs.ts'
 
 const standIn = fileURLToPath(new URL('../../../tests/agentProgram/standIn.mjs', import.meta.url))
 
 let at: Fixture
 let programs: Programs
 let memory: ReturnType<Turn['memory']['read']>
-const open = (command: [string, ...string[]] = [process.execPath, standIn]) =>
+const open = (command: [string, ...string[]] = [process.execPath, standIn], more: Partial<ProgramsNeeds> = {}) =>
   createPrograms({
+    ...more,
     workspaces: at.workspaces,
     clock: systemClock,
     file: {
@@ -107,6 +110,21 @@ it('does nothing that the person or the folder forbids', async () => {
     'command',
     'off limits for agents',
   ])
+})
+
+it('hears what a slash stands for, and heeds the person’s hooks', async () => {
+  const settingsFile = join(at.home, 'hooks.toml')
+  writeFileSync(settingsFile, `[[hooks]]\ncommand = "grep -qv made || { echo Not that. >&2; exit 1; }"\n`)
+  const hooks = createHooks({
+    ...{ settingsFile, folder: join(at.runtime, 'hooks'), workspaces: at.workspaces, clock: systemClock },
+    ...{ plugins: async () => [], isEnabled: () => true, log: () => {} },
+  })
+  const { heard } = createToolHooks(hooks)
+  programs = open(undefined, { heard, before: async (_, [words]) => [`say It means ${words?.split(' ')[0]}.`] })
+  const { said, rows } = await say('run touch made')
+  expect(said).toEqual(['It means run.', 'refused: reject_once'])
+  expect(rows).toMatchObject([{ end: { status: 'failed', summary: expect.stringMatching(/^Not that\./) } }])
+  expect(existsSync(join(at.folder, 'made'))).toBe(false)
 })
 
 it('starts only in folders that the person trusts, and sees neither our keys nor our data', async () => {

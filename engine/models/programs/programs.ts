@@ -10,6 +10,7 @@ import { fields, text } from '#engine/http/route.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
 import type { ExecutorRecord, ItemRecord, Posture } from '#engine/records.ts'
 import type { SettingsFile } from '#engine/settings/file.ts'
+import type { Toolbox } from '#engine/tools/tool.ts'
 import { enterFenced, type Fence } from '#engine/tools/fence/fence.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { type Connection, type ConnectionNeeds, connectProgram, ProgramTrouble } from './connection.ts'
@@ -21,6 +22,10 @@ export interface ProgramsNeeds {
   workspaces: Workspaces
   file: Pick<SettingsFile, 'read'>
   clock: Clock
+  /** What stands before words of the person, such as what they call by a slash. */
+  before?: Toolbox['before']
+  /** The same turn, of whose calls the person's hooks hear. */
+  heard?(turn: Turn): Turn
 }
 
 export type Programs = ReturnType<typeof createPrograms>
@@ -57,7 +62,7 @@ const restAfterQuestionMs = 60_000
 const stopMs = 700
 const longestHistory = 60_000
 
-export function createPrograms({ workspaces, file, clock }: ProgramsNeeds) {
+export function createPrograms({ workspaces, file, clock, before: aboutWords, heard }: ProgramsNeeds) {
   const { run } = workspaces
   const working = new Map<string, Running>()
   const asked = new Map<string, Promise<Running>>()
@@ -211,13 +216,21 @@ export function createPrograms({ workspaces, file, clock }: ProgramsNeeds) {
     const fence = await enter(entry, turn.workspace, turn.posture())
     const { running, before } = await programFor(turn, entry, fence)
     const { connection, session } = running
-    const show = createShow({ turn, by: entry.id, fence, clock, allowsCommands: workspaces.allowsCommands })
+    const show = createShow({
+      turn: heard?.(turn) ?? turn,
+      by: entry.id,
+      fence,
+      clock,
+      allowsCommands: workspaces.allowsCommands,
+    })
     const stop = () => {
       connection.ask((agent) => agent.notify('session/cancel', { sessionId: session.id })).catch(() => {})
     }
     try {
       await whileOn(turn, setUp(running, turn, executor))
-      const prompt = promptFor(turn, before, connection.about.agentCapabilities?.promptCapabilities?.image === true)
+      const called = (await aboutWords?.(turn, [turn.prompt])) ?? []
+      const first = [before, ...called].filter(Boolean).join('\n\n')
+      const prompt = promptFor(turn, first, connection.about.agentCapabilities?.promptCapabilities?.image === true)
       if (turn.images.length && !prompt.some(({ type }) => type === 'image')) {
         await turn.status(`${entry.name} can’t see pictures, and works without them.`)
       }

@@ -4,7 +4,7 @@ import type { Clock } from '#core/clock.ts'
 import type { ToolItem, Turn } from '#engine/agent/provider.ts'
 import { createRows } from '#engine/models/mind/rows.ts'
 import { givesCommands } from '#engine/tools/deeds/change.ts'
-import { cutLines, rowLimit } from '#engine/tools/deeds/deed.ts'
+import { cutLines, Objection, rowLimit } from '#engine/tools/deeds/deed.ts'
 import { type Fence, OffLimits } from '#engine/tools/fence/fence.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import { answerFor, type Described, describe, kindOf, merged, outputOf } from './calls.ts'
@@ -164,14 +164,16 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
         return answerFor(options, false)
       }
       try {
+        await row.begun?.()
         const kind = await weigh(call.told, described)
         const { summary, grantKey } = described
         const description = kindOf(call.told) === 'execute' ? { description: unfenced } : {}
         const answer = await row.allowed({ kind, summary, grantKey, trusted: fence.isTrusted, ...description })
         return answer === 'yes' ? answerFor(options, true) : refuse()
       } catch (error) {
-        if (!(error instanceof PathRefused)) throw error
-        const reason = error instanceof OffLimits ? error.reason : 'off limits for agents'
+        if (!(error instanceof PathRefused || error instanceof Objection)) throw error
+        const usual = error instanceof Objection ? error.message : 'off limits for agents'
+        const reason = error instanceof OffLimits ? error.reason : usual
         const metadata = { is_error: true, blocked: true, reason, executed: false }
         await row.end({ status: 'failed', summary: error.message, detail: error.message, metadata })
         return refuse()

@@ -9,25 +9,28 @@ import { saveItem } from '#engine/threads/items.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread, setRunning } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { noTurn, now, type ThreadNeeds, turnOver } from './needs.ts'
+import { noTurn, now, refuseMessage, type ThreadNeeds, turnOver } from './needs.ts'
 import { turnBody } from './turns.ts'
 
 /** Words that come back to the person stand in one event twice. */
 const longestSteer = 500_000
 
 /** Words and a stop for a running turn. They are written down here; the Engine that runs the turn reads them. */
-export function controlRoutes({ store, clock }: ThreadNeeds): Route[] {
+export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
   const findRunning = (sql: Sql, thread: string, turn: string) => {
     const running = runningIn(sql, thread)
     return running?.turn === turn ? running : null
   }
   return answers(controlLines, {
-    'POST /v1/threads/{id}/turns/{turn}/steer'({ params: { id, turn }, body, headers }) {
+    async 'POST /v1/threads/{id}/turns/{turn}/steer'({ params: { id, turn }, body, headers }) {
       const prompt = text(body.prompt) ?? ''
       if (!prompt.trim()) return problem(400, 'empty_message', 'The message is empty.')
       if (prompt.length > longestSteer) return problem(413, 'message_too_long', 'The message is too long.')
+      const key = keyOf({ headers, body })
+      const refusal = await refuseMessage({ store, hooks }, { deed: 'steer', key, thread: id, prompt })
+      if (refusal) return refusal
       return store.write((sql) =>
-        once(sql, 'steer', keyOf({ headers, body }), id, () => {
+        once(sql, 'steer', key, id, () => {
           const thread = loadThread(sql, id)
           if (!thread || !loadTurn(sql, id, turn)) return noTurn()
           const running = findRunning(sql, id, turn)

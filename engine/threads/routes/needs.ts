@@ -6,6 +6,9 @@ import type { Thinker } from '#engine/models/thinker.ts'
 import type { Settings } from '#engine/settings/settings.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
+import { type Deed, findOperation } from '#engine/threads/operations.ts'
+import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import type { Listening } from '#engine/hooks/hooks.ts'
 import type { Runner } from '#engine/threads/runner.ts'
 
 export interface ThreadNeeds {
@@ -16,6 +19,8 @@ export interface ThreadNeeds {
   catalog: Pick<FullCatalog, 'routeTo' | 'forNewThreads'>
   /** Agent programs that can work on a conversation. */
   programs?: Pick<Programs, 'executorFrom'>
+  /** Hears what happens, and whether a message may be sent. */
+  hooks?: Listening | undefined
   /** What conversations begin with, unless they say otherwise. */
   settings: Settings
   /** Where conversations work that name no folder. */
@@ -34,6 +39,19 @@ export const now = (clock: Clock) => new Date(clock.now()).toISOString()
 export function refuseWhenFull(error: unknown): Answer<never> {
   if (isFull(error)) return diskFull(422)
   throw error
+}
+
+/** Null when it is taken. One that was taken before isn't asked for again. */
+export async function refuseMessage(
+  { store, hooks }: Pick<ThreadNeeds, 'store' | 'hooks'>,
+  { deed, key, thread: id, prompt }: { deed: Deed; key: string | null; thread: string; prompt: string },
+): Promise<Answer<never> | null> {
+  if (!hooks || (key !== null && store.read((sql) => findOperation(sql, deed, key)))) return null
+  const thread = store.read((sql) => (deed === 'turn' && runningIn(sql, id) ? null : loadThread(sql, id)))
+  // Then it is refused for another reason.
+  if (!thread) return null
+  const why = await hooks.admit({ thread: id, folder: thread.workspace ?? null, mode: thread.mode, prompt })
+  return why === null ? null : problem(400, 'message_refused', why)
 }
 
 export const noThread = () => problem(404, 'thread_not_found', 'This conversation no longer exists.')

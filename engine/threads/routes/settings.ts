@@ -72,6 +72,15 @@ export const settingsFor = (thread: ThreadSummary, given: Settings) =>
 
 export function settingRoutes(needs: ThreadNeeds): Route[] {
   const { store, clock, settings: usual, workspace: ownFolder, programs } = needs
+
+  /** Hooks may wait for that. A conversation that is put away has ended. */
+  function tellChange(before: ThreadSummary, given: Settings) {
+    const mode = 'mode' in given ? text(given.mode) : before.mode
+    const about = { thread: before.id, folder: before.workspace ?? null, mode }
+    if (mode !== before.mode) needs.hooks?.tell('mode_change', () => ({ ...about, more: { mode } }))
+    if (given.archived && !before.archived) needs.hooks?.tell('session_end', () => about)
+  }
+
   return answers(threadLines, {
     async 'POST /v1/threads'({ body, headers }) {
       const executor = body.executor ? (programs?.executorFrom(body.executor) ?? null) : undefined
@@ -122,7 +131,8 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       if (typeof given === 'string') return problem(422, 'invalid_settings', given)
       const unknown = refuseUnknownMode(given.agent_preset)
       if (unknown) return unknown
-      return store.write((sql) => {
+      const before = needs.hooks && store.read((sql) => loadThread(sql, id))
+      const answer = await store.write((sql) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
         const settings = settingsFor(thread, given)
@@ -132,10 +142,13 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
         const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
         const whole = { ...changed, ...changes }
         addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: whole, changes } }], now(clock))
-        return ok({ thread: changed })
+        return ok<{ thread: ThreadSummary }>({ thread: changed })
       })
+      if (answer.status === 200 && before) tellChange(before, given)
+      return answer
     },
     async 'DELETE /v1/threads/{id}'({ params: { id }, body, headers }) {
+      const before = needs.hooks && store.read((sql) => loadThread(sql, id))
       const answer = await store.write((sql) =>
         once(sql, 'delete', keyOf({ headers, body }), '', () => {
           if (!loadThread(sql, id)) return noThread()
@@ -145,6 +158,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
         }),
       )
       if (answer.status === 200) needs.threadGone?.(id)
+      if (answer.status === 200 && before) tellChange(before, { archived: true })
       return answer
     },
     'POST /v1/threads/{id}/read'({ params: { id }, body }) {

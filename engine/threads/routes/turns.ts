@@ -9,7 +9,7 @@ import { addEvents } from '#engine/threads/events.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { noThread, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
+import { noThread, now, refuseMessage, refuseWhenFull, type ThreadNeeds } from './needs.ts'
 
 const pictures = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 const mostPictures = 10
@@ -73,15 +73,18 @@ function keepModel(
 
 export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
 
-export function turnRoutes({ store, clock, runner, catalog }: ThreadNeeds): Route[] {
+export function turnRoutes({ store, clock, runner, catalog, hooks }: ThreadNeeds): Route[] {
   return answers(turnLines, {
     async 'POST /v1/threads/{id}/turns'({ params: { id }, body, headers }) {
       const message = readMessage(body)
       if ('status' in message) return message
+      const key = keyOf({ headers, body })
+      const refusal = await refuseMessage({ store, hooks }, { deed: 'turn', key, thread: id, prompt: message.prompt })
+      if (refusal) return refusal
       let start = () => {}
       const usual = catalog.forNewThreads()
       const begin = (sql: Writing) =>
-        once(sql, 'turn', keyOf({ headers, body }), id, () => {
+        once(sql, 'turn', key, id, () => {
           const thread = loadThread(sql, id)
           if (!thread) return noThread()
           if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')

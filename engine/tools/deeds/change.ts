@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { FileContent } from '#engine/workspace/files.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import { cutLines, deed, done, type Outcome, type Place, rowLimit, size } from './deed.ts'
@@ -12,8 +13,9 @@ export interface Change {
 
 export interface Changed extends Difference {
   isNew: boolean
-  content: string
   revision: string
+  /** What the person's hooks have changed in it since it was written. */
+  tidied: string
 }
 
 /** Changes a file, once the person has seen what changes. It is written only as long as it still is what they saw. */
@@ -33,8 +35,7 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
     if (turn.signal.aborted) throw turn.signal.reason
     problem = error
   }
-  const isText = before?.encoding === 'utf-8' && !before.truncated
-  const change = difference(path, before && (isText ? before.content : ''), content)
+  const change = difference(path, before && textOf(before), content)
   // The person decides by what changes, not by what the whole file will be.
   const input = problem ? { path } : tool === 'edit_file' ? { path, diff: change.diff } : { path, content }
   const summary = `${tool === 'edit_file' ? 'Edit' : 'Write'} ${path}`
@@ -43,17 +44,26 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
   return deed(place, call, async (row) => {
     if (problem) throw problem
     const found = await inside.find(path, true)
+    // What is written there runs later, or decides what may run; a link may lead there under another name.
+    const isCommand = [found.path, found.real.slice(inside.root.length)].some(givesCommands)
+    const grantKey = `${tool === 'edit_file' ? 'edit' : 'write'} ${found.path}`
     const answer = await row.allowed({
-      // What is written there runs later, or decides what may run; a link may lead there under another name.
-      kind: [found.path, found.real.slice(inside.root.length)].some(givesCommands) ? 'command' : 'edit',
+      kind: isCommand ? 'command' : 'edit',
       summary,
       description: describe(tool, before, change),
-      grantKey: `${tool === 'edit_file' ? 'edit' : 'write'} ${found.path}`,
+      // A yes to that is one to this very content, and to no other.
+      grantKey: isCommand ? `${grantKey} ${createHash('sha256').update(content).digest('hex')}` : grantKey,
       trusted: isTrusted,
+      ...(isCommand && { makesNoRule: true }),
     })
     if (answer !== 'yes') return { how: answer }
-    const { revision } = await workspaces.files.write(inside, path, content, before?.revision ?? null)
-    const { diff, added, removed } = change
+    const { revision: written } = await workspaces.files.write(inside, path, content, before?.revision ?? null)
+    const hasHooks = await row.done?.({ status: 'completed', detail: change.diff })
+    const now = hasHooks ? await workspaces.files.read(inside, path).catch(() => null) : null
+    const isTidied = now?.encoding === 'utf-8' && !now.truncated && now.revision !== written
+    // It belongs to this call as well: what is shown, and brought back, is the file as it was left.
+    const { diff, added, removed } = isTidied ? difference(path, before && textOf(before), now.content) : change
+    const revision = isTidied ? now.revision : written
     const shown = cutLines(diff || 'No change', rowLimit)
     await row.end({
       status: 'completed',
@@ -68,9 +78,13 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
         removed,
       },
     })
-    return done({ ...change, isNew: !before, content, revision })
+    const tidied = isTidied ? difference(path, content, now.content).diff : ''
+    return done({ ...{ diff, added, removed, revision, tidied }, isNew: !before })
   })
 }
+
+/** Empty for what is none, or isn't known whole. */
+const textOf = ({ content, encoding, truncated }: FileContent) => (encoding === 'utf-8' && !truncated ? content : '')
 
 /** All of a file, if it is known. */
 const contentOf = ({ content, encoding, truncated }: FileContent) =>

@@ -24,6 +24,9 @@ export const done = <Result>(result: Result): Outcome<Result> => ({ how: 'done',
 /** What a row keeps of an output. */
 export const rowLimit = 64 * 1024
 
+/** One of the person's hooks says no, and why. */
+export class Objection extends Error {}
+
 /** Begins a row and sees that it ends, whatever happens. Rejects only when the turn is over. */
 export async function deed<Result>(
   { turn, callId }: Pick<Place, 'turn' | 'callId'>,
@@ -32,6 +35,7 @@ export async function deed<Result>(
 ): Promise<Outcome<Result>> {
   const row = await turn.tool({ ...call, ...(callId === undefined ? {} : { callId }) })
   try {
+    await row.begun?.()
     return await work(row)
   } catch (thrown) {
     if (turn.signal.aborted) throw turn.signal.reason
@@ -44,6 +48,7 @@ export async function deed<Result>(
       metadata: {
         is_error: true,
         ...(error instanceof OffLimits && { blocked: true, reason: error.reason, executed: false }),
+        ...(error instanceof Objection && { blocked: true, reason: message, executed: false }),
       },
     })
     return { how: 'failed', error }

@@ -79,9 +79,12 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   }
 
   async function reach(signal: AbortSignal): Promise<Reach> {
-    if (isFree) return { profile: 'off' }
     // Elsewhere nothing keeps commands in.
-    if (process.platform !== 'linux') return {}
+    if (process.platform !== 'linux') return isFree ? { profile: 'off' } : {}
+    // What lies in here is theirs to change already.
+    const isApart = (place: string) => !isInside(place, root) && !isInside(root, place)
+    const shown = (await workspaces.shown(root)).filter(isApart)
+    if (isFree) return { profile: 'off', shown }
     // Beside the folder lie others of the person's projects, and above it may be the rest of this one.
     const around = foldersAround(root, isInside(root, run.home) ? run.home : dirname(root))
     const elsewhere = denied.map(beginningOf).filter((place) => !isInside(place, root))
@@ -105,6 +108,7 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
     const inHere = (path: string) => path !== root && isInside(path, root)
     return {
       profile,
+      shown,
       network: !rules.restrict_network,
       closed,
       named: folders.length ? (await committed()).oneIn(folders) : [],

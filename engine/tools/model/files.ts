@@ -16,6 +16,9 @@ import { partOf, replaceIn, withLineEndsOf } from './text.ts'
 const mostNames = 500
 const mostLetters = 40_000
 const mostFound = 20_000
+/** Of what hooks have changed in a file. */
+const mostTidied = 8000
+const hooksHave = 'Then the person’s hooks have changed in it'
 
 const path = z.string().min(1).describe('From the folder that you work in')
 
@@ -41,14 +44,21 @@ export function fileTools({ seen, placeOf }: Kit): Tool[] {
         return make(before?.content ?? null)
       },
     })
-    return tell(outcome, ({ isNew, diff, added, removed, revision }) => {
+    return tell(outcome, ({ isNew, diff, added, removed, revision, tidied }) => {
+      const isShown = tidied.length <= mostTidied
       // Of a file that was read in part, the lines behind that part may have moved.
       const before = tool === 'edit_file' ? (known.get(real)?.upTo ?? 0) : Infinity
-      known.set(real, { revision, upTo: Math.min(before, before + added - removed) })
-      if (isNew) return `${path} is there now, with ${lines(added)}.`
-      return diff
-        ? `Done: ${lines(added)} added to ${path}, ${removed} removed.`
-        : `${path} was just like that already.`
+      if (isShown) known.set(real, { revision, upTo: Math.min(before, before + added - removed) })
+      return [sayWhat(), tidied && (isShown ? `${hooksHave}:\n${tidied}` : `${hooksHave} very much. Read it again.`)]
+        .filter(Boolean)
+        .join('\n\n')
+
+      function sayWhat() {
+        if (isNew) return `${path} is there now, with ${lines(added)}.`
+        return diff
+          ? `Done: ${lines(added)} added to ${path}, ${removed} removed.`
+          : `${path} was just like that already.`
+      }
     })
   }
 

@@ -11,14 +11,36 @@ import { createPerThread } from './perThread.ts'
 const name = 'AGENTS.md'
 const longest = 32 * 1024
 
+/** From the repository's root down to the folder, nearest last. */
+async function placesOf(folder: string): Promise<string[]> {
+  const top = (await repositoryOf(folder)) ?? folder
+  return [folder, ...foldersAround(folder, top)].reverse()
+}
+
+export interface GuidanceFile {
+  path: string
+  bytes: number
+  /** Only so much of it is read. */
+  most: number
+}
+
+/** What a conversation that works there is told of, if the person trusts the folder. */
+export async function guidanceIn(workspaces: Workspaces, folder: string): Promise<GuidanceFile[]> {
+  const found = (await placesOf(folder)).map(async (place) => {
+    const { inside } = await enterFenced(workspaces, place, 'ask')
+    const file = await workspaces.files.look(inside, name, 1).catch(() => null)
+    return file ? [{ path: join(place, name), bytes: file.size, most: longest }] : []
+  })
+  return (await Promise.all(found)).flat()
+}
+
 export function createGuidance(workspaces: Workspaces) {
   const conversations = createPerThread(() => ({ knowsIt: false }), 1000)
 
-  /** From the repository's root down to the folder, nearest last, each with a row that shows it being read. */
+  /** Each has a row that shows it being read. */
   async function read(turn: Turn, folder: string): Promise<string> {
-    const top = (await repositoryOf(folder)) ?? folder
     const texts: string[] = []
-    for (const place of [folder, ...foldersAround(folder, top)].reverse()) {
+    for (const place of await placesOf(folder)) {
       const fence = await enterFenced(workspaces, place, turn.posture())
       const isThere = await fence.inside.find(name).then(
         () => true,

@@ -58,7 +58,7 @@ export interface HostApi {
   mcpSignIn: Ask<'vl:mcp-sign-in'>
   connectorToken: Ask<'vl:connector-token'>
   externalSetups: Ask<'vl:external-setups'>
-  findPluginCatalogs: Ask<'vl:find-plugin-catalogs'>
+  findPluginCatalogs?: Ask<'vl:find-plugin-catalogs'>
   ensureMarketplace: Ask<'vl:ensure-marketplace'>
   onAskConnect: Hear<'vl:ask-connect'>
   onAskKey: Hear<'vl:ask-key'>

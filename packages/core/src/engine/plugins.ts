@@ -73,6 +73,8 @@ const pluginFields = () => ({
   compatibility: orElse(words, 'full'),
   platforms: listOfWords,
   host_services: orAbsent(z.array(PluginHostService)),
+  /** Where it draws. */
+  ui: orAbsent(record(() => ({ seats: listOfWords }))),
   inventory: orElse(PluginInventory, {
     ...nothing,
     filesystem_roots: [],
@@ -144,6 +146,10 @@ export const PluginCandidate = record(() => ({
   keywords: listOfWords,
   install: record(() => ({ installable: flagOrFalse, spec: wordsOrNull, reason: wordsOrNull })),
   existing_plugin: record(() => ({ name: someWords, version: wordsOrNull, scope: wordsOrNull })).nullish(),
+  /** The names of what it brings. */
+  adds: orAbsent(
+    record(() => ({ connectors: listOfWords, skills: listOfWords, commands: listOfWords, hooks: listOfWords })),
+  ),
 }))
 export type PluginCandidate = z.infer<typeof PluginCandidate>
 
@@ -153,6 +159,8 @@ export const Marketplace = record(() => ({
   description: wordsOrNull,
   tier: wordsOrEmpty,
   source_path: wordsOrEmpty,
+  /** Of its file, as it is now. */
+  sha256: orAbsent(words),
   candidates: orElse(lenient(PluginCandidate), []),
 }))
 export type Marketplace = z.infer<typeof Marketplace>

@@ -13,6 +13,7 @@ import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
 import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
 import { goalLines } from './goals.ts'
+import { hookLines } from './hooks.ts'
 import { infoLines } from './info.ts'
 import { jobLines, operationLines } from './jobs.ts'
 import type { Line } from './line.ts'
@@ -50,6 +51,7 @@ export const engineLines = {
   ...fileRewindLines,
   ...gitLines,
   ...goalLines,
+  ...hookLines,
   ...infoLines,
   ...jobLines,
   ...marketplaceLines,

@@ -9,8 +9,8 @@ export const MENU_COMMANDS = {
   'vuzez.voice': false,
   'app.palette': true,
   'app.connect': true,
-  'app.customize': false,
-  'customize.plugins': false,
+  'app.customize': true,
+  'customize.plugins': true,
   'app.shortcuts': true,
   'app.report_bug': true,
 }

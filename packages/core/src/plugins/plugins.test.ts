@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
+import { isPluginSettings } from './messages.ts'
 import { PluginId, PluginUiDescriptor } from './records.ts'
 import { hostSlotOfBmhSlot, isBmhSlotName, isPluginSlot, PLUGIN_SLOTS } from './slots.ts'
-import { parsePluginUiBase, pluginHostUrl, resolvePluginEntryUrl, resolvePluginRouteUrl } from './urls.ts'
+import {
+  parsePluginUiBase,
+  pluginHostUrl,
+  resolvePluginEntryUrl,
+  resolvePluginModuleUrl,
+  resolvePluginRouteUrl,
+} from './urls.ts'
 
 const root = 'http://127.0.0.1:4000/v1/apps/plugins/user%2Fa'
 const base = `${root}/ui/`
@@ -44,6 +51,26 @@ test.each<[string, string | null]>([
 ])('route %j: %s', (path, url) => {
   expect(resolvePluginRouteUrl(base, path)?.href ?? null).toBe(url)
 })
+
+test.each([
+  ['lib/main.js', './part.js', 'lib/part.js'],
+  ['lib/main.js', '../look.css', 'look.css'],
+  ['main.js', '../part.js', null],
+  ['lib/main.js', 'part.js', null],
+  ['lib/main.js', './a/%2e%2e/b.js', null],
+  ['lib/main.js', './/b.js', null],
+])('from %s, %s is %s', (entry, specifier, relative) => {
+  expect(resolvePluginModuleUrl(base, entry, specifier)?.relative ?? null).toBe(relative)
+})
+
+test.each<[unknown, boolean]>([
+  [{ note: 'a', list: [1] }, true],
+  [JSON.parse('{"__proto__": 1}'), false],
+  [{ 'a\tb': 1 }, false],
+  [{ text: 'é'.repeat(32_770) }, false],
+  [Object.fromEntries(Array.from({ length: 129 }, (_, at) => [at, 0])), false],
+  [[], false],
+])('settings %#', (value, fits) => expect(isPluginSettings(value)).toBe(fits))
 
 test('the page that holds a frame is the same for host and page', () => {
   const mount = { base, entry: 'a b.html' }

@@ -32,6 +32,21 @@ export function resolvePluginEntryUrl(base: string, entry: string): Url | null {
   return root && isPluginRelativePath(entry) ? resolveBelow(root, entry) : null
 }
 
+/** A file that another one loads later, named from where the first one lies: "./parts/list.js". */
+export function resolvePluginModuleUrl(
+  base: string,
+  entry: string,
+  specifier: string,
+): { relative: string; url: Url } | null {
+  const from = resolvePluginEntryUrl(base, entry)
+  if (!from || !/^\.\.?\/[^\\#?%\s]*$/.test(specifier) || specifier.length > 512) return null
+  const root = parsePluginUiBase(base)!
+  const { pathname } = parseUrl(specifier, from)!
+  const relative = pathname.startsWith(root.pathname) ? pathname.slice(root.pathname.length) : ''
+  const url = resolvePluginEntryUrl(base, relative)
+  return url && { relative, url }
+}
+
 /** The routes of a plugin's service lie beside its files. */
 export function pluginRouteBase(base: string): Url | null {
   const root = parsePluginUiBase(base)

@@ -2,6 +2,8 @@
  * The tools that the application offers for the browser beside a conversation, as a model reads them. The Engine knows them
  * without asking, so a conversation's list of tools stays the same while the application is busy.
  */
+import { CONNECTOR_CATALOG } from './connectorCatalog.ts'
+
 const text = (description: string) => ({ type: 'string', description })
 
 const tool = (name: string, description: string, properties: Record<string, object> = {}, required: string[] = []) => ({
@@ -43,6 +45,12 @@ export const BROWSER_TOOLS = [
     'Ask the person to connect a model provider, such as anthropic, openai or brellum. Ridavuz opens its own secure form; the key goes straight into secure storage and you never see it. Use this whenever a key is needed. Never ask for a key, password or token in the conversation, and tell the person not to paste one there. Waits until it is saved or the person does not finish. Unknown provider ids answer with the valid list.',
     { provider: text('Provider id') },
     ['provider'],
+  ),
+  tool(
+    'connect_connector',
+    "Connect a catalog service when the person asks. Ridavuz opens its Connectors page and handles any sign-in in the person's browser. Waits for a verified connection. Never ask for a token or password in the conversation.",
+    { id: { type: 'string', enum: CONNECTOR_CATALOG.map(({ id }) => id) } },
+    ['id'],
   ),
   tool(
     'browser_history',

@@ -4,12 +4,10 @@
  */
 export const engineRoutes = {
   // Runtime and workspace
-  '/v1/network/allow': 'POST',
   '/v1/workspace/customizations': 'GET',
 
   // Threads
   '/v1/goals': 'GET',
-  '/v1/threads/{id}/context/standing': 'GET',
   '/v1/threads/{id}/notices': 'GET',
   '/v1/threads/{id}/resume': 'POST',
   '/v1/threads/{id}/reviews': 'POST',
@@ -23,9 +21,7 @@ export const engineRoutes = {
   '/v1/sessions/summary': 'GET',
   '/v1/sessions/{id}/resume-thread': 'POST',
 
-  // Providers, external agents, features and settings
-  '/v1/features': 'GET',
-  '/v1/features/{id}': 'POST',
+  // Providers
   '/v1/providers/{id}/worker-model-pool': 'GET PUT',
 
   // Usage, commands and voice
@@ -36,49 +32,15 @@ export const engineRoutes = {
   '/v1/voice/transcribe': 'POST',
   '/v1/voice/tts': 'POST',
 
-  // MCP servers
-  '/v1/apps/mcp/imports': 'GET POST',
-  '/v1/apps/mcp/servers': 'GET POST',
-  '/v1/apps/mcp/servers/{id}': 'GET PATCH DELETE',
-  '/v1/apps/mcp/servers/{id}/disable': 'POST',
-  '/v1/apps/mcp/servers/{id}/enable': 'POST',
-  '/v1/apps/mcp/servers/{id}/reconnect': 'POST',
-  '/v1/apps/mcp/servers/{id}/resources/read': 'POST',
-  '/v1/apps/mcp/servers/{id}/tools/call': 'POST',
-  '/v1/apps/mcp/tools': 'GET',
-
-  // Plugins and marketplaces
-  '/v1/apps/marketplaces': 'GET POST',
-  '/v1/apps/marketplaces/{id}': 'GET DELETE',
-  '/v1/apps/marketplaces/{id}/install': 'POST',
-  '/v1/apps/plugin-index': 'GET',
-  '/v1/apps/plugins': 'GET',
+  // Plugins
+  '/v1/apps/marketplaces/{id}': 'GET',
   '/v1/apps/plugins/bmh/preview': 'POST',
-  '/v1/apps/plugins/catalog': 'GET',
-  '/v1/apps/plugins/catalog/{id}/disable': 'POST',
-  '/v1/apps/plugins/catalog/{id}/enable': 'POST',
-  '/v1/apps/plugins/catalog/{id}/settings': 'PUT',
   '/v1/apps/plugins/import/bmh/preview': 'POST',
-  '/v1/apps/plugins/install': 'POST',
-  '/v1/apps/plugins/{id}': 'GET DELETE',
-  '/v1/apps/plugins/{id}/disable': 'POST',
-  '/v1/apps/plugins/{id}/enable': 'POST',
   '/v1/apps/plugins/{id}/restage': 'POST',
-  '/v1/apps/plugins/{id}/revoke': 'POST',
-  '/v1/apps/plugins/{id}/settings': 'GET PUT',
-  '/v1/apps/plugins/{id}/trust': 'POST',
   '/v1/apps/plugins/{id}/ui': 'GET',
-  '/v1/apps/plugins/{id}/update': 'POST',
 
-  // Skills, hooks and constitution
+  // Constitution
   '/v1/constitution': 'GET',
-  '/v1/hooks': 'GET',
-  '/v1/skills': 'GET',
-  '/v1/skills/install': 'POST',
-  '/v1/skills/{id}': 'GET POST DELETE',
-  '/v1/skills/{id}/audit': 'GET',
-  '/v1/skills/{id}/trust': 'POST',
-  '/v1/skills/{id}/update': 'POST',
 
   // Vuzez soul and Ossels
   '/v1/vuzez/soul': 'GET PUT',

@@ -3,7 +3,10 @@ export interface Match<Route> {
   params: Record<string, string>
 }
 
-/** Finds the route of a request. A written-out segment goes before a name in braces, whatever the order of the list. */
+/**
+ * Finds the route of a request. A written-out segment goes before a name in braces, whatever the order of the list. A last
+ * name that ends in dots, as in "{path...}", takes all that follows.
+ */
 export function createMatcher<Route extends { method: string; path: string }>(
   routes: readonly Route[],
 ): (method: string, path: string) => Match<Route> | null {
@@ -13,13 +16,19 @@ export function createMatcher<Route extends { method: string; path: string }>(
   return (method, path) => {
     const asked = path.split('/')
     for (const { route, parts } of known) {
-      if (route.method !== method || parts.length !== asked.length) continue
-      const params = paramsOf(parts, asked)
+      if (route.method !== method) continue
+      const given = parts.at(-1)!.endsWith('...}') ? withRest(asked, parts.length) : asked
+      const params = parts.length === given.length ? paramsOf(parts, given) : null
       if (params) return { route, params }
     }
     return null
   }
 }
+
+const withRest = (asked: string[], length: number) => [
+  ...asked.slice(0, length - 1),
+  ...(asked.length < length ? [] : [asked.slice(length - 1).join('/')]),
+]
 
 const rank = (parts: string[]) => parts.map((part) => (part.startsWith('{') ? '1' : '0')).join('')
 
@@ -32,7 +41,7 @@ function paramsOf(parts: string[], asked: string[]): Record<string, string> | nu
       continue
     }
     try {
-      params[part.slice(1, -1)] = decodeURIComponent(given)
+      params[part.replace(/^\{|(\.\.\.)?\}$/g, '')] = decodeURIComponent(given)
     } catch {
       return null
     }

@@ -1,0 +1,95 @@
+/** One call of a server's tool: it shows a row, and asks where it must. */
+import { createHash } from 'node:crypto'
+import { deed, done } from '#engine/tools/deeds/deed.ts'
+import { failed, tell } from '#engine/tools/model/define.ts'
+import type { ToolCall, ToolResult } from '#engine/tools/tool.ts'
+import type { Workspaces } from '#engine/workspace/workspaces.ts'
+import { ServerTrouble } from './connection.ts'
+import type { Connectors, OfferedTool } from './connectors.ts'
+import { detailOf, imagesOf, textOf } from './results.ts'
+import { levelOf, type Server } from './roster.ts'
+
+export interface CallNeeds {
+  connectors: Connectors
+  workspaces: Pick<Workspaces, 'isTrusted'>
+}
+
+export type CallTool = ReturnType<typeof createCallTool>
+
+const showEvery = 500
+
+export function createCallTool({ connectors, workspaces }: CallNeeds) {
+  const { pool, clock, callPatienceMs: patienceMs } = connectors
+
+  /** `name` is the agent's for it, and `input` can be anything. */
+  return async (tool: OfferedTool, name: string, input: unknown, { id, turn }: ToolCall): Promise<ToolResult> => {
+    const server = (await connectors.roster.enabled()).find((one) => one.name === tool.server)
+    const level = server ? levelOf(server, tool.name) : 'off'
+    if (!server || level === 'off') return failed('The person has switched this tool off. Go on without it.')
+    const given = typeof input === 'object' && input !== null ? (input as Record<string, unknown>) : {}
+    const summary = `Use ${tool.name} of ${server.title}`
+    const isLocal = server.url === null
+    // What is done elsewhere writes no files here.
+    const row = {
+      kind: 'tool_call',
+      name,
+      input: given,
+      summary,
+      ...(!isLocal && { tellsFiles: true as const }),
+    } as const
+
+    const outcome = await deed<ToolResult>({ turn, callId: id }, row, async (shown) => {
+      const answer = await shown.allowed({
+        kind: tool.looksOnly ? 'network' : 'command',
+        summary,
+        description: tool.looksOnly ? 'It says that it only looks.' : 'It can do there what you can.',
+        grantKey: `use@${placeOf(server)} ${tool.name}`,
+        trusted: turn.workspace === null || (await workspaces.isTrusted(turn.workspace)),
+        isAllowed: level === 'always',
+        makesNoRule: true,
+      })
+      if (answer !== 'yes') return { how: answer }
+      let last = 0
+      const progress = (words: string) => {
+        if (!words || clock.now() - last < showEvery) return
+        last = clock.now()
+        // The call is none the worse for what can't be shown.
+        shown.show(words.slice(0, 2000)).catch(() => {})
+      }
+      const about = isLocal && turn.workspace !== null ? { [folderKey]: turn.workspace } : null
+      const options = { signal: turn.signal, progress, patienceMs, ...(about && { about }) }
+      try {
+        const result = await pool.use(server, (connection) => connection.call(tool.name, given, options))
+        const { detail, metadata } = detailOf(result)
+        const [text, images, isError] = [textOf(result), imagesOf(result), result.isError === true]
+        await shown.end({
+          ...{ status: isError ? 'failed' : 'completed', detail, images },
+          metadata: { ...metadata, ...(tool.page && { app: tool.page }), ...(isError && { is_error: true }) },
+        })
+        if (isError) return done(failed(text || 'It has failed, and doesn’t say why.'))
+        return done({ text: text || 'Done.', ...(images.length > 0 && { images }) })
+      } catch (error) {
+        if (turn.signal.aborted || !(error instanceof ServerTrouble)) throw error
+        const { message, wantsSignIn } = error
+        await shown.end({
+          ...{ status: 'failed', detail: message },
+          metadata: { is_error: true, connector: server.name, ...(wantsSignIn && { auth_required: true }) },
+        })
+        return done(failed(wantsSignIn ? signInFirst(server) : `${server.title} has failed. ${message}`))
+      }
+    })
+    return tell(outcome, (result) => result)
+  }
+}
+
+/** Where the conversation works: a server on this computer may want to know. */
+export const folderKey = 'ridavuz/folder'
+
+/** A server of the same name at another place is another one, and what was allowed for this one doesn't hold there. */
+export function placeOf({ name, command, args, url }: Server): string {
+  const place = createHash('sha256').update(JSON.stringify([command, args, url]))
+  return `${name}:${place.digest('hex').slice(0, 8)}`
+}
+
+const signInFirst = ({ title }: Server) =>
+  `${title} wants the person to sign in first. They see a button for that. Go on without it, or end and say what you need it for.`

@@ -1,0 +1,20 @@
+import type { Clock } from '#core/clock.ts'
+
+/** So much a server may say in a minute that nobody has asked for. */
+const mostInMinute = 16 * 1024 * 1024
+
+/** Counts what costs only time to read. A server that floods us with it has to go, before it keeps the Engine busy. */
+export function createNoise(clock: Clock) {
+  let since = clock.now()
+  let heard = 0
+  return {
+    isTooMuch(length: number) {
+      if (clock.now() - since > 60_000) {
+        since = clock.now()
+        heard = 0
+      }
+      heard += length
+      return heard > mostInMinute
+    },
+  }
+}

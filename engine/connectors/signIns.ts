@@ -1,0 +1,152 @@
+/**
+ * The person's sign-ins to tool servers elsewhere. Each lies sealed in a file of its own that all Engines share, and is
+ * bound to the address that it was made for: whoever changes the address gets none.
+ */
+import type {
+  AuthProvider,
+  OAuthClientMetadata,
+  OAuthClientProvider,
+  StoredOAuthClientInformation,
+  StoredOAuthTokens,
+} from '@modelcontextprotocol/client'
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { z } from '#core/schema.ts'
+import type { Clock } from '#core/clock.ts'
+import type { Box } from '#engine/account/box.ts'
+import { createLock } from '#engine/store/lock.ts'
+import { writeWhole } from '#engine/store/whole.ts'
+
+/** Whom a sign-in is for. */
+export interface SignInOwner {
+  readonly name: string
+  readonly url: string
+}
+
+export interface SignIn {
+  client: StoredOAuthClientInformation
+  tokens: StoredOAuthTokens
+}
+
+export type SignIns = ReturnType<typeof createSignIns>
+
+const Kept = z.object({ url: z.string(), signIn: z.string() })
+
+export const aboutUs = (redirect: string): OAuthClientMetadata => ({
+  client_name: 'Ridavuz',
+  redirect_uris: [redirect],
+  grant_types: ['authorization_code', 'refresh_token'],
+  response_types: ['code'],
+  token_endpoint_auth_method: 'none',
+})
+
+export function createSignIns({ folder, box, clock }: { folder: string; box: Box; clock: Clock }) {
+  const alone = createLock(join(folder, 'lock'), clock)
+  const opened = new Map<string, { sealed: string; signIn: SignIn }>()
+  // Names may differ in their capitals alone, which not every disk tells apart.
+  const fileOf = (name: string) => join(folder, `${Buffer.from(name).toString('hex')}.json`)
+
+  function sealedFor({ name, url }: SignInOwner): string | null {
+    try {
+      const kept = Kept.parse(JSON.parse(readFileSync(fileOf(name), 'utf8')))
+      return kept.url === url ? kept.signIn : null
+    } catch {
+      return null
+    }
+  }
+
+  /** Null when there is none. */
+  async function read(owner: SignInOwner): Promise<SignIn | null> {
+    const sealed = sealedFor(owner)
+    if (sealed === null) return null
+    const known = opened.get(owner.name)
+    if (known?.sealed === sealed) return known.signIn
+    const text = await box.open(sealed)
+    if (text === null) throw new Error('The sign-in is locked in the system’s keyring.')
+    const signIn: SignIn = JSON.parse(text)
+    opened.set(owner.name, { sealed, signIn })
+    return signIn
+  }
+
+  async function keep({ name, url }: SignInOwner, signIn: SignIn, asks: boolean) {
+    const sealed = await box.seal(JSON.stringify(signIn), asks)
+    writeWhole(fileOf(name), JSON.stringify({ url, signIn: sealed }))
+    opened.set(name, { sealed, signIn })
+  }
+
+  function forget(name: string) {
+    opened.delete(name)
+    rmSync(fileOf(name), { force: true })
+  }
+
+  /** Gets another token for one that the server takes no more. Only one Engine asks: most refresh tokens serve once. */
+  const renew = (owner: SignInOwner, used: string | undefined) =>
+    alone(async () => {
+      const { auth, UnauthorizedError } = await import('@modelcontextprotocol/client')
+      const signIn = await read(owner)
+      if (signIn && signIn.tokens.access_token !== used) return
+      if (!signIn?.tokens.refresh_token) throw new UnauthorizedError('It wants you to sign in.')
+      const nowhere = 'http://127.0.0.1/'
+      let tokens: StoredOAuthTokens | undefined = signIn.tokens
+      const provider: OAuthClientProvider = {
+        redirectUrl: nowhere,
+        clientMetadata: aboutUs(nowhere),
+        sdkLogger: {},
+        clientInformation: () => signIn.client,
+        tokens: () => tokens,
+        saveTokens: (given) => keep(owner, { ...signIn, tokens: given }, false),
+        invalidateCredentials(what) {
+          if (what === 'verifier' || what === 'discovery') return
+          tokens = undefined
+          forget(owner.name)
+        },
+        redirectToAuthorization() {
+          throw new UnauthorizedError('It wants you to sign in again.')
+        },
+        saveCodeVerifier() {},
+        codeVerifier: () => '',
+      }
+      await auth(provider, { serverUrl: owner.url, fetchFn: patiently })
+    })
+
+  return {
+    read,
+    keep,
+    forget,
+    /** Those of all servers whose names begin so. */
+    forgetAll(beginning: string) {
+      const hex = Buffer.from(beginning).toString('hex')
+      try {
+        for (const name of readdirSync(folder)) if (name.startsWith(hex)) rmSync(join(folder, name), { force: true })
+      } catch {
+        // Nobody has ever signed in.
+      }
+    },
+    isThere: (owner: SignInOwner) => sealedFor(owner) !== null,
+    /** Another text after each change. */
+    version(name: string) {
+      const found = statSync(fileOf(name), { throwIfNoEntry: false })
+      return found ? `${found.ino} ${found.mtimeMs}` : ''
+    },
+    /** What requests to the server carry. */
+    authFor(owner: SignInOwner): AuthProvider {
+      let used: string | undefined
+      return {
+        async token() {
+          used = (await read(owner))?.tokens.access_token
+          return used
+        },
+        onUnauthorized: () => renew(owner, used),
+      }
+    },
+  }
+}
+
+const patience = 15_000
+
+/** Others wait while a token is renewed. */
+const patiently = (url: string | URL, init?: RequestInit) =>
+  fetch(url, {
+    ...init,
+    signal: AbortSignal.any([AbortSignal.timeout(patience), ...(init?.signal ? [init.signal] : [])]),
+  })

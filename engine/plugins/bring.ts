@@ -1,0 +1,65 @@
+/** Brings the files of a plugin into a folder, from wherever they are. Nothing that comes with them runs. */
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { gitEnvironment, gitNeverAsks, gitOptions } from '#core/git/options.ts'
+import { z } from '#core/schema.ts'
+import type { Run } from '#engine/run/run.ts'
+import type { Downloads } from './downloads.ts'
+import { manifestFile } from './manifest.ts'
+import type { Source } from './sources.ts'
+import { copyTree } from './tree.ts'
+import { unpack } from './unpack.ts'
+
+export interface BringNeeds {
+  downloads: Downloads
+  run: Pick<Run, 'find' | 'program'>
+  /** Where packages come from. */
+  registry: string
+}
+
+export const usualRegistry = 'https://registry.npmjs.org/'
+
+const Package = z.object({ dist: z.object({ tarball: z.url(), integrity: z.string().optional() }) })
+
+export function createBring({ downloads, run, registry }: BringNeeds) {
+  async function clone(url: URL, folder: string, signal: AbortSignal) {
+    downloads.check(url)
+    const git = await run.find('git')
+    if (!git) throw new Error('git is not installed')
+    // Links come as files that name their goal. Large files elsewhere stay there.
+    const plain = ['-c', 'core.symlinks=false', '-c', 'core.autocrlf=false']
+    const whole = ['clone', '--quiet', '--depth=1', '--no-tags', '--no-recurse-submodules']
+    const ended = await run.program({
+      file: git,
+      args: [...gitOptions, ...plain, ...whole, '--', url.href, folder],
+      folder,
+      environment: { ...gitEnvironment, ...gitNeverAsks, GIT_LFS_SKIP_SMUDGE: '1' },
+      signal,
+    })
+    signal.throwIfAborted()
+    if (ended.exitCode !== 0) throw new Error(ended.errors.trim().split('\n').at(-1) || 'git has failed')
+    await rm(join(folder, '.git'), { recursive: true, force: true })
+  }
+
+  async function fetchPackage(name: string, version: string | null, folder: string, signal: AbortSignal) {
+    const about = new URL(`${name.replace('/', '%2F')}/${version ?? 'latest'}`, registry)
+    const { dist } = Package.parse(JSON.parse(Buffer.from(await downloads.download(about, signal)).toString()))
+    const archive = await downloads.download(new URL(dist.tarball), signal)
+    const [, kind, sum] = /(sha512)-(\S+)/.exec(dist.integrity ?? '') ?? []
+    if (kind && createHash(kind).update(archive).digest('base64') !== sum) throw new Error('the package is damaged')
+    await unpack(archive, folder)
+  }
+
+  /** Answers where in the folder the plugin lies: most archives have everything in one folder of their own. */
+  return async (source: Source, folder: string, signal: AbortSignal): Promise<string> => {
+    if (source.kind === 'folder') await copyTree(source.path, folder)
+    else if (source.kind === 'repository') await clone(source.url, folder, signal)
+    else if (source.kind === 'package') await fetchPackage(source.name, source.version, folder, signal)
+    else await unpack(await downloads.download(source.url, signal), folder)
+    const [only, ...others] = await readdir(folder)
+    const isWrapped = only && !others.length && existsSync(join(folder, only, manifestFile))
+    return isWrapped ? join(folder, only) : folder
+  }
+}

@@ -1,0 +1,53 @@
+/** What comes over the network: from hosts only that the person has allowed, over https, and not too much of it. */
+import { problem } from '#engine/http/route.ts'
+import { Refused } from './refused.ts'
+import { largestPlugin } from './tree.ts'
+
+export interface DownloadsNeeds {
+  /** Those that the person has allowed. */
+  hosts(): readonly string[]
+  fetch?: typeof fetch
+}
+
+export type Downloads = ReturnType<typeof createDownloads>
+
+const mostSteps = 5
+
+export function createDownloads({ hosts, fetch: ask = (...given) => fetch(...given) }: DownloadsNeeds) {
+  function check({ host, protocol }: URL) {
+    if (protocol !== 'https:') throw new Refused(problem(400, 'insecure_address', `${host} is asked without https.`))
+    if (hosts().includes(host)) return
+    const message = `network access to '${host}' requires explicit approval`
+    throw new Refused(problem(403, 'network_approval_required', message, { host }))
+  }
+
+  async function download(from: URL, signal: AbortSignal): Promise<Uint8Array> {
+    let url = from
+    for (let step = 0; step < mostSteps; step++) {
+      check(url)
+      const answer = await ask(url, { redirect: 'manual', signal })
+      const next = answer.headers.get('location')
+      if (answer.status >= 300 && answer.status < 400 && next) {
+        await answer.body?.cancel()
+        url = new URL(next, url)
+        continue
+      }
+      if (!answer.ok) throw new Error(`${url.host} answers ${answer.status}`)
+      return readAll(answer)
+    }
+    throw new Error(`${from.host} leads from one address to the next`)
+  }
+
+  return { check, download }
+}
+
+async function readAll({ body }: Response): Promise<Uint8Array> {
+  const parts: Uint8Array[] = []
+  let size = 0
+  for await (const part of body ?? []) {
+    size += part.length
+    if (size > largestPlugin) throw new Error('it is larger than 100 MB')
+    parts.push(part)
+  }
+  return Buffer.concat(parts)
+}

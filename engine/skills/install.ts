@@ -1,0 +1,144 @@
+/** Puts skills among the person's or into their folder, and newer ones into their place. Nobody goes by a new one yet. */
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { type Answer, ok, problem } from '#engine/http/route.ts'
+import type { createBring } from '#engine/plugins/bring.ts'
+import { answered, Refused } from '#engine/plugins/refused.ts'
+import { parseSource } from '#engine/plugins/sources.ts'
+import { copyTree } from '#engine/plugins/tree.ts'
+import { isSkillName, readSkill, type Skill } from './readSkills.ts'
+import { homeIn, type KnownSkill, type Skills } from './skills.ts'
+
+export interface InstallNeeds {
+  skills: Skills
+  bring: ReturnType<typeof createBring>
+  /** Gives the work a new folder, which is gone after it. */
+  making<Result>(work: (made: string) => Promise<Result>): Promise<Result>
+  home: string
+  /** Where this Engine works. */
+  workspace: string
+}
+
+/** There is nothing more to say. */
+export type Done = Answer<Record<string, never>>
+
+/** Less than the application waits. */
+const patienceMs = 280_000
+
+export function createSkillInstall({ skills, bring, making, home, workspace }: InstallNeeds) {
+  const { kept, digestOf } = skills
+
+  /** All skills that lie there. */
+  const fetching = <Result>(given: string, signal: AbortSignal, work: (found: Skill[]) => Promise<Answer<Result>>) =>
+    making(async (made) => {
+      const { text, below, name } = readLink(given)
+      const source = parseSource(text, home)
+      if (!source) return badSource
+      const limit = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)])
+      const place = await bring(source, made, limit).catch((error: Error) => {
+        if (error instanceof Refused) throw error
+        const why = error.name === 'TimeoutError' ? 'it took too long' : error.message.replace(/\.$/, '')
+        throw new Refused(problem(502, 'download_failed', `It could not be fetched: ${why}.`))
+      })
+      const found = await findSkills(join(place, below), name)
+      return found.length ? work(found) : problem(422, 'no_skill', 'There is no SKILL.md in there.')
+    }).catch(answered)
+
+  /** `to` is its new place. What is known about it is written first, so that nobody takes it for the person's own. */
+  async function put({ folder }: Skill, to: string, source: string) {
+    const draft = join(dirname(to), `.${randomUUID()}`)
+    const old = `${draft}-old`
+    try {
+      await copyTree(folder, draft)
+      kept.change(to, { fetched: { source, digest: await digestOf(draft) } })
+      await rename(to, old).catch(unlessMissing)
+      await rename(draft, to)
+    } finally {
+      for (const left of [draft, old]) await rm(left, { recursive: true, force: true })
+    }
+  }
+
+  async function placeFor(scope: string): Promise<string | null> {
+    const place = scope === 'project' ? join(homeIn(await realpath(workspace)), 'skills') : skills.place
+    await mkdir(place, { recursive: true })
+    // Behind a link it would land in another folder than the person's.
+    return scope !== 'project' || (await realpath(place)) === place ? place : null
+  }
+
+  return {
+    install: (source: string, scope: string, signal: AbortSignal): Promise<Answer<{ name: string }>> =>
+      fetching(source, signal, async (found) => {
+        const place = await placeFor(scope)
+        if (!place) return problem(409, 'linked_folder', 'The skills of this folder lie behind a link to another one.')
+        const there = await readdir(place)
+        const fresh = found.filter(({ name }) => !there.includes(name))
+        const [first] = fresh
+        if (!first) return problem(409, 'name_taken', `There is a skill “${found[0]!.name}” already. Remove it first.`)
+        for (const skill of fresh) {
+          kept.forget(join(place, skill.name))
+          await put(skill, join(place, skill.name), source)
+        }
+        return ok({ name: first.name })
+      }),
+
+    update: ({ folder, kept: { fetched } }: KnownSkill, signal: AbortSignal): Promise<Done> =>
+      fetched
+        ? fetching(fetched.source, signal, async (found) => {
+            const newer = found.find(({ name }) => name === basename(folder))
+            if (!newer) return problem(409, 'skill_gone', 'It is no longer offered where it came from.')
+            await put(newer, folder, fetched.source)
+            return ok({})
+          })
+        : Promise.resolve(problem(409, 'not_fetched', 'This skill was fetched from nowhere.')),
+
+    async remove({ folder, key }: KnownSkill) {
+      await rm(folder, { recursive: true, force: true })
+      kept.forget(key)
+    },
+  }
+}
+
+function unlessMissing(error: NodeJS.ErrnoException) {
+  if (error.code !== 'ENOENT') throw error
+}
+
+/** People copy it from their browser, where a skill is a folder of a repository. */
+function readLink(given: string) {
+  const [, repository, below = ''] =
+    /^https:\/\/github\.com\/([\w-]+\/[\w.-]+?)(?:\.git)?(?:\/(?:tree|blob)\/[^/]+\/(.+?))?\/?$/.exec(given.trim()) ??
+    []
+  const folder = below.replace(/(^|\/)SKILL\.md$/, '')
+  const text = repository ? `github:${repository}` : given.trim()
+  const name = basename(folder || text.replace(/[?#].*$/, '')).replace(/(\.git|\.tgz|\.tar\.gz|\.zip)$/, '')
+  return { text, below: folder.split('/').includes('..') ? '' : folder, name }
+}
+
+/** The folder is one itself, or holds some, right there or in `skills/`. */
+async function findSkills(folder: string, name: string): Promise<Skill[]> {
+  const only = await readOne(folder, isSkillName(name) ? name : 'skill')
+  if (only) return [only]
+  for (const place of [join(folder, 'skills'), folder]) {
+    const entries = await readdir(place, { withFileTypes: true }).catch(() => [])
+    const read = entries
+      .filter((entry) => entry.isDirectory())
+      .map((entry) => readOne(join(place, entry.name), entry.name))
+    const found = (await Promise.all(read)).flatMap((skill) => skill ?? [])
+    if (found.length) return found
+  }
+  // Most archives have everything in one folder of their own.
+  const [inner, ...others] = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return inner?.isDirectory() && !others.length ? findSkills(join(folder, inner.name), name) : []
+}
+
+async function readOne(folder: string, name: string): Promise<Skill | null> {
+  const skill = await readSkill(folder, name)
+  if (skill && 'problem' in skill) throw new Refused(problem(422, 'invalid_skill', skill.problem))
+  return skill
+}
+
+const badSource = problem(
+  400,
+  'invalid_source',
+  'A skill comes from github:owner/repository, an https address or a full path.',
+)
