@@ -84,7 +84,10 @@ it('leaves in view what the person writes about, with their words, whatever the 
   await expect.poll(() => world.settle().then(() => words.query())).toBeNull()
   one('[data-artifact-chip$="a.md"]')!.click()
   await expect.poll(() => world.settle().then(() => words.query())).toHaveProperty('value', 'Why two?')
+  // Who begins anew there has nothing in the field for a moment.
+  await userEvent.clear(words)
+  await userEvent.keyboard('Why not?')
   await userEvent.click(page.getByRole('button', { name: 'Save', exact: true }))
-  await expect.poll(() => one('[data-artifact-comment]')?.textContent).toBe('Why two?')
+  await expect.poll(() => one('[data-artifact-comment]')?.textContent).toBe('Why not?')
   expect(words.query()).toBeNull()
 })

@@ -5,6 +5,7 @@ import { createWorld, message } from '#renderer/foundation/state/testing/world.t
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { askFileHistory, askLineOrigin } from './asked.ts'
 import { ProvenanceHost } from './ProvenanceHost.tsx'
+import { findCalls } from './reading.ts'
 
 const edit = (id: string, turn_id: string) => ({
   ...{
@@ -82,4 +83,14 @@ test('says who wrote a line and what for, and gives the focus back', async () =>
 
   askLineOrigin({ path: 'a.ts', line: 3, text: 'written by hand, all of it' })
   await expect.poll(() => card.element().textContent).toContain('No session wrote this line.')
+})
+
+test('finds who has worked here, however much was done in worktrees since', async () => {
+  const world = createWorld()
+  world
+    .thread('old', { workspace: '/work' }, [edit('old', '1')])
+    .turns.push({ id: '1', thread_id: 'old', status: 'completed' })
+  for (let n = 0; n < 30; n++) world.thread(`tree-${n}`, { workspace: `/work/.ridavuz/worktrees/${n}` })
+  const calls = await findCalls(world.host, { folders: ['/work'], first: null }, 'a.ts')
+  expect(calls.map(({ thread }) => thread)).toEqual(['old'])
 })

@@ -10,6 +10,7 @@ import { type ProvenanceCall, provenanceCalls } from './calls.ts'
 import { createRecent } from './recent.ts'
 import type { Touch } from './trace.ts'
 
+/** In the folders themselves, and as many in other worktrees. */
 const mostThreads = 25
 const atOnce = 4
 
@@ -55,12 +56,16 @@ export interface Place {
 export async function findCalls(host: EngineHost, { folders, first }: Place, path: string): Promise<ProvenanceCall[]> {
   const query = { limit: 500, include_archived: true }
   const listed = (await look(host, 'GET /v1/threads/summary', { query })) ?? []
+  const here = new Set(folders.map((folder) => pathKey(folder)))
   const near = new Set(folders.map(repositoryKey))
   const isFirst = ({ id }: ThreadListing) => Number(id === first)
-  const recent = listed
-    .filter(({ workspace }) => !workspace || near.has(repositoryKey(workspace)))
+  const isHere = ({ workspace }: ThreadListing) => !workspace || here.has(pathKey(workspace))
+  const all = listed
+    .filter((thread) => isHere(thread) || near.has(repositoryKey(thread.workspace!)))
     .sort((a, b) => isFirst(b) - isFirst(a) || (b.updated_at ?? '').localeCompare(a.updated_at ?? ''))
-    .slice(0, mostThreads)
+  // However much is done in worktrees, it doesn't hide who has worked here.
+  const others = all.filter((thread) => !isHere(thread))
+  const recent = [...all.filter(isHere).slice(0, mostThreads), ...others.slice(0, mostThreads)]
   const found: ProvenanceCall[][] = recent.map(() => [])
   await runWithConcurrencyLimit([...recent.entries()], atOnce, async ([at, thread]) => {
     found[at] = await readCalls(host, thread)

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useWorkspaceNeeds } from './needs.ts'
 import { runSetup, trustWorkspaces } from './setup.ts'
 import { isUnderWay, type SetupOffer, type WorkspaceStep } from './steps.ts'
@@ -11,6 +12,7 @@ export type WorkspaceFlow = ReturnType<typeof useWorkspaceFlow>
 
 export function useWorkspaceFlow(onClose: () => void) {
   const needs = useWorkspaceNeeds()
+  const { toaster } = useToastManager()
   const [step, setStep] = useState<WorkspaceStep>({ kind: 'form' })
   const [isTrusting, setTrusting] = useState(false)
   const isBusy = useRef(false)
@@ -18,8 +20,11 @@ export function useWorkspaceFlow(onClose: () => void) {
   const [begun] = useState(folder)
 
   // Whoever is called to another folder would choose from one repository and change the other.
-  const isElsewhere = folder !== begun && step.kind === 'form'
-  const leave = useEffectEvent(onClose)
+  const isElsewhere = folder !== begun && (step.kind === 'form' || step.kind === 'failed')
+  const leave = useEffectEvent(() => {
+    if (step.kind === 'failed') toaster.error(step.message)
+    onClose()
+  })
   useEffect(() => {
     if (isElsewhere) leave()
   }, [isElsewhere])

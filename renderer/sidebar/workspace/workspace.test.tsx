@@ -18,6 +18,7 @@ const Active = () => <output data-active="">{useApp(({ activeId }) => activeId)}
 const activeId = () => document.querySelector('[data-active]')?.textContent
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialog = page.getByRole('dialog')
+const taken = refusal(409, 'exists', 'There is such a branch.')
 const isClosed = () => expect.poll(() => document.querySelector('[role="dialog"]')).toBeNull()
 
 async function show(options: Parameters<typeof createRepository>[0], open: () => void) {
@@ -56,6 +57,15 @@ it('goes when its person is called to another folder', async () => {
   await isClosed()
 })
 
+it('still says what has failed when its person is called to another folder', async () => {
+  const { tell } = await showNew({ answer: (line) => (line === 'POST /v1/worktrees' ? taken : undefined) })
+  await button('Create workspace').click()
+  await expect.element(page.getByText('There is such a branch.')).toBeVisible()
+  tell(hostState({ workspace: '/other' }))
+  await isClosed()
+  await expect.element(page.getByText('There is such a branch.')).toBeVisible()
+})
+
 it('gives each agent its own, and opens the first', async () => {
   const repository = await showNew()
   await userEvent.fill(page.getByRole('textbox', { name: 'Branch' }), 'fix')
@@ -82,7 +92,7 @@ it('takes everything back when one can’t be made, and says what is left', asyn
       // Late enough for the browser to take the focus from a field that is disabled meanwhile.
       const late = () => new Promise((go) => setTimeout(go, 100))
       if (line === 'POST /v1/worktrees' && ++made === 2) {
-        return late().then(() => refusal(409, 'exists', 'There is such a branch.'))
+        return late().then(() => taken)
       }
       return line.startsWith('POST /v1/worktrees/remove') ? refusal(409, 'worktree_dirty') : undefined
     },

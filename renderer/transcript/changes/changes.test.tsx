@@ -5,6 +5,7 @@ import type { CallChanges } from '#core/engine/git.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
+import type { ThreadApproval } from '#renderer/foundation/thread/types.ts'
 import { readReviewPlace } from '#renderer/shell/stores/review.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { call } from '#renderer/transcript/tools/testing/cards.tsx'
@@ -12,7 +13,7 @@ import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { cutHunks } from './DiffHunkList.tsx'
 import { ToolChangesView } from './ToolChangesView.tsx'
 import { TurnChangesCard } from './TurnChangesCard.tsx'
-import { collectTurnCalls } from './turnCalls.ts'
+import { collectTurnCalls, deniedCallIds } from './turnCalls.ts'
 import { turnChangesOf } from './turnChanges.ts'
 import { totalsOf, writtenFiles } from './writes.ts'
 
@@ -32,6 +33,13 @@ test('the calls of a turn are those that may have written, and ran', () => {
     ...{ calls: [{ turn: 't', call: 'a', isWrite: true }], hasOthers: false, missesWrite: false },
   })
   expect(calls(other, call('edit_file'))).toEqual({ calls: [], hasOthers: true, missesWrite: true })
+})
+
+test('a call that was allowed has run, whatever else it asked for', () => {
+  const asked = (id: string, toolCallId: string, state: ThreadApproval['state'], outcome: string | null = null) =>
+    [id, { id, toolCallId, state, outcome } as ThreadApproval] as const
+  const approvals = [asked('1', 'ran', 'allowed'), asked('2', 'ran', 'closed', 'cancelled'), asked('3', 'no', 'denied')]
+  expect([...deniedCallIds(new Map(approvals))]).toEqual(['no'])
 })
 
 test.each<[string, boolean, CallChanges | null, object]>([

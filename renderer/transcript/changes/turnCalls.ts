@@ -17,12 +17,17 @@ export interface TurnCalls {
 }
 
 /** Calls that the person, or the time, has kept from running. They have changed nothing. */
-export const deniedCallIds = (approvals: ReadonlyMap<string, ThreadApproval>): ReadonlySet<string> =>
-  new Set(
-    [...approvals.values()].flatMap(({ state, outcome, toolCallId }) =>
-      toolCallId && (state === 'denied' || state === 'timed_out' || outcome === 'cancelled') ? [toolCallId] : [],
-    ),
-  )
+export function deniedCallIds(approvals: ReadonlyMap<string, ThreadApproval>): ReadonlySet<string> {
+  const denied = new Set<string>()
+  const ran = new Set<string>()
+  for (const { state, outcome, toolCallId: call } of approvals.values()) {
+    if (!call) continue
+    if (state === 'allowed') ran.add(call)
+    else if (state === 'denied' || state === 'timed_out' || outcome === 'cancelled') denied.add(call)
+  }
+  // An agent program can ask more than once for the same one.
+  return new Set([...denied].filter((call) => !ran.has(call)))
+}
 
 const harmless = ['read', 'search', 'explore', 'browse']
 

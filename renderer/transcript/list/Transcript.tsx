@@ -60,7 +60,8 @@ function CellList(props: TranscriptProps): ReactNode {
   const [folds, toggleWork] = useTurnFolds(activeTurnId, detached)
   const model = useCellModel(props, folds.opened)
   const { cells, latestPrompt } = model
-  const arrived = useArrivals(model, useThreadField('hydrated'))
+  const hydrated = useThreadField('hydrated')
+  const arrived = useArrivals(model, hydrated)
   const { setting, placeOf } = useCellSetting(props, model, folds, toggleWork)
 
   const { list, items, totalSize } = useCellList(model, scroller, follower)
@@ -71,7 +72,7 @@ function CellList(props: TranscriptProps): ReactNode {
     focusQuestion,
     toBottom,
   ])
-  useSoughtMessage(props.threadId, moves.focusMessage)
+  useSoughtMessage(hydrated ? props.threadId : null, moves.focusMessage)
   useEndKey(detached, root, toBottom)
   useKeptFocus(root, scroller)
 

@@ -14,7 +14,7 @@ const useSought = hookOf(Sought)
 /** For who opens the conversation as well. */
 export const seekMessage = (thread: string, id: string): void => Sought.setState({ message: { thread, id } })
 
-/** For a transcript that has been read. What isn't in there is sought no longer. */
+/** `thread`: null until it has been read. What isn't in there then is sought no longer. */
 export function useSoughtMessage(thread: string | null, focusMessage: (id: string) => void): void {
   const message = useSought(({ message }) => message)
   useEffect(() => {

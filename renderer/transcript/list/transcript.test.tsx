@@ -1,9 +1,9 @@
 import { createRef } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { fill } from '#renderer/foundation/slots.ts'
-import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { createScript } from '#renderer/transcript/cells/testing/script.ts'
@@ -44,8 +44,9 @@ async function scrollBy(deltaY: number) {
 function Pane({ id, ...given }: { id: string } & Omit<TranscriptProps, 'rows' | 'threadId' | 'commands'>) {
   useOpened(id)
   const conversation = useConversation()
-  if (!conversation?.state.hydrated) return null
+  if (!conversation) return null
   const { view, state, commands } = conversation
+  if (!state.hydrated && state.connection.state === 'loading') return null
   return (
     <div style={{ display: 'flex', height: 440, width: 400 }}>
       <Transcript {...given} rows={view.transcript} threadId={state.threadId} commands={commands} />
@@ -54,8 +55,13 @@ function Pane({ id, ...given }: { id: string } & Omit<TranscriptProps, 'rows' | 
 }
 
 /** Two conversations with so many exchanges each; "a" is open. */
-async function open(exchanges: number, given: Partial<TranscriptProps> = {}) {
+async function open(
+  exchanges: number,
+  given: Partial<TranscriptProps> = {},
+  answer: World['answer'] = () => undefined,
+) {
   const world = createWorld()
+  world.answer = answer
   for (const id of ['a', 'b']) {
     const said = Array.from({ length: exchanges }, (_, n) => [
       message(`${id}-asks${n}`, `Question ${n}`),
@@ -284,10 +290,15 @@ test('a card that waits far away is fetched and takes the focus', async () => {
 })
 
 test('who is led to a message finds it, in a conversation that is opened for it too', async () => {
-  const { switchTo } = await open(30)
+  let isAway = true
+  const answer = (line: string) => (isAway && line.startsWith('GET /v1/threads/b') ? refusal(503) : undefined)
+  const { switchTo } = await open(30, {}, answer)
   for (const id of ['a', 'b']) {
     seekMessage(id, `${id}-asks7`)
     switchTo(id)
+    // Nothing of the other could be read so far.
+    await rest()
+    if (id === 'b') isAway = false
     await expect.poll(focused).toBe(`${id}-asks7`)
     await rest()
     await expect.element(cell(`${id}-asks7`)).toBeInViewport()

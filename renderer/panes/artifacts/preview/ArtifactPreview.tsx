@@ -173,7 +173,11 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
         )}
       </div>
       {(isAsking || hasRequest) && saying && (
-        <ChangeRequest {...{ artifact, saying }} isLeft={!isAsking} onClose={() => setAsking(false)} />
+        <ChangeRequest
+          {...{ artifact, saying }}
+          onTake={isAsking ? undefined : () => setAsking(true)}
+          onClose={() => setAsking(false)}
+        />
       )}
       {body()}
       {saying && <ReviewBar {...{ title, scope, comments, saying }} />}

@@ -11,14 +11,14 @@ import { WordsForm } from './WordsForm.tsx'
 interface ChangeRequestProps {
   artifact: Artifact
   saying: Saying
-  /** Only because words were begun in it. */
-  isLeft?: boolean
+  /** Given where it is there only because words were begun in it. */
+  onTake?: (() => void) | undefined
   onClose(): void
 }
 
 export const CHANGE_REQUEST = 'request'
 
-export function ChangeRequest({ artifact, saying, isLeft = false, onClose }: ChangeRequestProps): ReactNode {
+export function ChangeRequest({ artifact, saying, onTake, onClose }: ChangeRequestProps): ReactNode {
   const scope = useArtifactScope(artifact)
   const [busy, setBusy] = useState(false)
   /** What would take the place of the draft. */
@@ -40,7 +40,7 @@ export function ChangeRequest({ artifact, saying, isLeft = false, onClose }: Cha
   return (
     <div className={styles.ask}>
       <WordsForm
-        {...{ scope, isLeft }}
+        {...{ scope, onTake }}
         about={CHANGE_REQUEST}
         label={translate('artifacts.request_changes')}
         placeholder={translate('artifacts.request_changes_placeholder')}

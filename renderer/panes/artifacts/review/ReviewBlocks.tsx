@@ -88,7 +88,7 @@ function Section({ block: { text, excerpt }, section, own, isOpen, isMarkdown, t
               label={translate('artifacts.add_comment')}
               placeholder={translate('artifacts.add_comment_placeholder')}
               done={translate('editor.save')}
-              isLeft={!isOpen}
+              onTake={isOpen ? undefined : () => onOpen(section)}
               onDone={say}
               onClose={close}
             />
@@ -124,7 +124,7 @@ function Comment({ scope, comment: { id, text } }: { scope: string; comment: Pen
           {...{ scope, about, text }}
           label={translate('common.edit')}
           done={translate('editor.save')}
-          isLeft={!isAsked}
+          onTake={isAsked ? undefined : () => setEditing(true)}
           onDone={save}
           onClose={end}
         />

@@ -16,8 +16,11 @@ interface WordsFormProps {
   /** What it begins with. */
   text?: string
   busy?: boolean
-  /** It is there for its words alone, and not because somebody has just asked for it. */
-  isLeft?: boolean
+  /**
+   * Given where it is there for its words alone, and not because somebody has just asked for it. Whoever goes on writing does
+   * so with this: emptied for a moment, it must not go away under their hands.
+   */
+  onTake?: (() => void) | undefined
   onDone(text: string): void
   onChange?(text: string): void
   /** Its words go with it. */
@@ -28,7 +31,8 @@ interface WordsFormProps {
 
 /** A few words, written where they belong. */
 export function WordsForm(props: WordsFormProps): ReactNode {
-  const { scope, about, label, placeholder, done, busy = false, isLeft = false, onDone, onChange, children } = props
+  const { scope, about, label, placeholder, done, busy = false, onTake, onDone, onChange, children } = props
+  const isLeft = onTake !== undefined
   const text = useBegunWords(scope, about) ?? props.text ?? ''
   const field = useRef<HTMLTextAreaElement>(null)
   const opener = useRef<Element | null>(null)
@@ -70,6 +74,7 @@ export function WordsForm(props: WordsFormProps): ReactNode {
         aria-label={label}
         placeholder={placeholder}
         value={text}
+        onFocus={onTake}
         onChange={({ target }) => {
           keepBegunWords(scope, about, target.value)
           onChange?.(target.value)
