@@ -51,7 +51,9 @@ export default defineConfig({
     reportCompressedSize: false,
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
-      input: ['index.html', 'widget-host.html'].map((name) => fileURLToPath(new URL(name, import.meta.url))),
+      input: ['index', 'widget-host', 'plugin-host', 'mcp-app-host'].map((name) =>
+        fileURLToPath(new URL(`${name}.html`, import.meta.url)),
+      ),
       // A single letter beyond Latin-1 makes every window keep the whole file at two bytes a letter.
       output: { charset: 'ascii' },
       // Words to other tools, which mean nothing here.

@@ -75,6 +75,8 @@ export const openWorkPane = slot((setPane: (pane: ConversationPane) => void, pan
 export const hasPane = slot((_pane: string): boolean => true)
 /** Whether a place that can cover the conversation is there. */
 export const hasPlace = slot((_place: string): boolean => true)
+/** Whether Customize has that page. */
+export const hasCustomizePage = slot((_page: CustomizePage): boolean => true)
 /**
  * Shows a pane that nobody here has asked for. Whoever types in the panel isn't interrupted, and `mayOpen` tells whether the
  * panel itself may come for it.

@@ -16,8 +16,8 @@ export const SideViewSlot = componentSlot()
 
 // What covers the conversation -------------------------------------------------------------------------------------------
 
-/** Customize, and the sheets of the Vuzez. */
 export const CustomizeSlot = componentSlot()
+export const VuzezSheetSlot = componentSlot()
 export const RoutinesSlot = componentSlot()
 export const PlacesSlot = componentSlot()
 export const FullViewSlot = componentSlot()
@@ -50,5 +50,5 @@ export const Creature = componentSlot<{
   restOnly?: boolean
   color?: string | undefined
 }>()
-/** Where plugins may draw; `slot` names the place. */
-export const PluginSeat = componentSlot<{ slot: string }>()
+/** Where plugins may draw. */
+export const PluginSeat = componentSlot<{ slot: 'conversation.chat.node' }>()

@@ -59,7 +59,7 @@ interface ItemsProps extends Omit<AddMenuProps, 'disabled' | 'onFiles'> {
   onAttach(): void
 }
 
-function Items({ cloud, writing, onAttach, onInsert, onCommand, ...tools }: ItemsProps) {
+function Items({ cloud, writing, onAttach, onInsert, onCommand, onSkill, onPlugin, onConnector }: ItemsProps) {
   const context = useCommandContext()
   const api = useHost(({ api }) => api)
   const hasFolder = useHost(({ state }) => state.workspace !== null)
@@ -112,7 +112,12 @@ function Items({ cloud, writing, onAttach, onInsert, onCommand, ...tools }: Item
       {isFilled(ToolSubmenus) && (
         <>
           <MenuDivider />
-          <ToolSubmenus cloud={cloud} {...tools} />
+          <ToolSubmenus
+            cloud={cloud}
+            onSkill={(name) => writing(() => onSkill(name))()}
+            onPlugin={(name) => writing(() => onPlugin(name))()}
+            onConnector={(name) => writing(() => onConnector(name))()}
+          />
         </>
       )}
     </>

@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import { AgentServiceRow } from '#renderer/connect/agents/AgentServiceRow.tsx'
 import { agentsListView } from '#renderer/foundation/engine/externalAgents.ts'
+import { isCustomizePageAvailable } from '#renderer/foundation/page/host.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -28,7 +29,7 @@ export function AgentsSection({ api, agents }: AgentsSectionProps): ReactNode {
     <section className={kit.section} data-models-agents={view}>
       <div className={kit.head}>
         <h2>{translate('models.agents')}</h2>
-        {isFilled(CustomizeSlot) && (
+        {isFilled(CustomizeSlot) && isCustomizePageAvailable('ossels') && (
           <div className={kit.action}>
             <Button variant="ghost" data-size="compact" onClick={() => openCustomize('ossels')}>
               {translate('models.open_agents_page')}

@@ -4,6 +4,7 @@ import type { RouteSelection } from '#core/engine/models.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
 import { useModelPreferences } from '#renderer/composer/models/list/preferences.ts'
 import { UsageTrigger } from '#renderer/composer/models/usage/UsageTrigger.tsx'
+import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHeader.tsx'
 import { type ConfigWriteResult, setConfigValue } from '#renderer/foundation/engine/config.ts'
 import { toastConfigResult } from '#renderer/foundation/engine/configToasts.ts'
 import { providerDisplayName, switchProvider } from '#renderer/foundation/engine/providerModels.ts'
@@ -20,7 +21,7 @@ import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { MeasuredList } from '#renderer/shell/pieces/MeasuredList.tsx'
-import { SettingsPageHeader, settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { AgentsSection } from './AgentsSection.tsx'
 import { DefaultModelRow, EffortRow } from './DefaultRows.tsx'
 import { ModelDrawer } from './ModelDrawer.tsx'
@@ -48,9 +49,9 @@ export function ModelsPage({ titled = true }: { titled?: boolean }): ReactNode {
   return (
     <div className={styles.page} data-models-page="">
       {titled ? (
-        <SettingsPageHeader
+        <CustomizePageHeader
           title={translate('customize.models')}
-          line={translate('customize.models.subtitle')}
+          subtitle={translate('customize.models.subtitle')}
           action={actions}
         />
       ) : (

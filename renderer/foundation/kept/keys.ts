@@ -93,6 +93,9 @@ export const choices = {
   'review.whole_file': { live: true },
   'review-base:*': { live: true },
   'review-viewed:*': { live: true },
+
+  // What the agent can use
+  removedMarketplaces: { most: 100 },
 } as const satisfies Record<string, Choice>
 
 type Named<Name> = Name extends `${infer Start}*` ? `${Start}${string}` : Name

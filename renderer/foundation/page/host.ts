@@ -2,7 +2,8 @@
 import { useSyncExternalStore } from 'react'
 import type { Off } from '#core/signal.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { hasPane, hasPlace } from '#renderer/foundation/slots.ts'
+import type { CustomizePage } from '#renderer/foundation/routes/routes.ts'
+import { hasCustomizePage, hasPane, hasPlace } from '#renderer/foundation/slots.ts'
 
 // What the host can ------------------------------------------------------------------------------------------------------
 
@@ -60,6 +61,7 @@ const needs = {
     'conversation.delete': 'always',
   },
   places: { work: 'thisComputer', pulls: 'thisComputer', environments: 'platform' },
+  customize: { models: 'thisComputer', profiles: 'thisComputer', skills: 'thisComputer', hooks: 'thisComputer' },
   command: { models: 'thisComputer', agents: 'thisComputer', plugins: 'thisComputer' },
   settings: {
     this_computer: 'thisComputer',
@@ -97,6 +99,7 @@ export function HostCapabilities(kind?: string): HostCapabilities {
     panes: allowed(needs.panes),
     actions: allowed(needs.actions),
     places: allowed(needs.places),
+    customize: allowed(needs.customize),
     command: allowed(needs.command),
     settings: allowed(needs.settings),
   }
@@ -160,6 +163,9 @@ const isPlaceAllowed = isAvailable(here.places, placeFeatures)
 
 export const isPlaceAvailable = (place: string, layout?: InterfaceLayout): boolean =>
   hasPlace(place) && isPlaceAllowed(place, layout)
+
+export const isCustomizePageAvailable = (page: CustomizePage): boolean =>
+  hasCustomizePage(page) && (own(here.customize, page) ?? true)
 
 export const isActionAvailable = isAvailable(here.actions, actionFeatures)
 export const isSettingAvailable = isAvailable(here.settings, settingFeatures)

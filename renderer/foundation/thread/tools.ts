@@ -192,6 +192,11 @@ export function toolCategory(item: EngineItem): ToolCategory | null {
 /** The item isn't done. */
 export const isLive = ({ status }: { status: string }) => status === 'in_progress' || status === 'queued'
 
+export const isCancelled = ({ status }: { status: string }) => ['interrupted', 'canceled', 'cancelled'].includes(status)
+
+/** It has brought a page of its own, for the person to look at and to use. */
+export const bringsApp = ({ metadata }: EngineItem) => typeof metadata?.app === 'string'
+
 export const isErrorFlagged = (item: EngineItem) => item.metadata?.is_error === true
 
 export const isItemUnsuccessful = (item: EngineItem) =>

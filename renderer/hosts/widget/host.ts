@@ -33,23 +33,11 @@ export function startWidgetHost(): void {
     addBaseStyle()
     applyWidgetTheme(data)
     renderWidget(root, data.html)
-    tellLoaded()
   })
   document.addEventListener('click', stayHere, true)
   document.addEventListener('submit', stop, true)
   addBaseStyle()
   parent.postMessage({ type: 'ridavuz:widget-ready' }, '*')
-}
-
-/** This page has loaded long ago, but the scripts that wait for it have only come. A module runs after all of them. */
-function tellLoaded() {
-  const script = document.createElement('script')
-  script.type = 'module'
-  script.textContent = `
-    document.dispatchEvent(new Event('DOMContentLoaded', { bubbles: true }))
-    dispatchEvent(new Event('load'))`
-  document.head.append(script)
-  script.remove()
 }
 
 function stop(event: Event) {

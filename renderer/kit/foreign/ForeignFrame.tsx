@@ -6,7 +6,7 @@ import { type ReactNode, type Ref, useEffectEvent, useImperativeHandle, useLayou
 import { useTypingKept } from './useTypingKept.ts'
 
 /** Pages of the application that run what they are sent. The host serves them with a policy that leaves them no network. */
-export type HostPage = '/widget-host.html'
+export type HostPage = '/widget-host.html' | '/mcp-app-host.html' | `${string}/plugin-host.html?${string}`
 
 export interface ForeignFrameHandle {
   send(message: object): void
@@ -16,15 +16,22 @@ interface ForeignFrameProps {
   title: string
   /** A whole document, in which nothing runs; or the page that runs what it is sent. */
   shows: { document: string } | { host: HostPage }
+  /** By which the host finds it. */
+  name?: string
+  /** That page is there. */
+  onShow?(): void
   onMessage?(message: Readonly<Record<string, unknown>>): void
   /** What ran has sent its frame elsewhere, which is nowhere. */
   onLeave?(): void
+  /** It has reached for the focus by itself, and didn't get it. */
+  onReach?(): void
   ref?: Ref<ForeignFrameHandle>
 }
 
-export function ForeignFrame({ title, shows, onMessage, onLeave, ref }: ForeignFrameProps): ReactNode {
+export function ForeignFrame({ title, shows, name, ref, ...hears }: ForeignFrameProps): ReactNode {
+  const { onShow, onMessage, onLeave, onReach } = hears
   const frame = useRef<HTMLIFrameElement>(null)
-  useTypingKept(frame)
+  useTypingKept(frame, onReach)
   const hear = useEffectEvent(({ source, origin, data }: MessageEvent) => {
     const isOwn = source !== null && source === frame.current?.contentWindow && origin === 'null'
     if (isOwn && typeof data === 'object' && data !== null) onMessage?.(data)
@@ -41,7 +48,7 @@ export function ForeignFrame({ title, shows, onMessage, onLeave, ref }: ForeignF
   const isStill = 'document' in shows
   function onLoad() {
     loads.current++
-    if (loads.current === 1) return
+    if (loads.current === 1) return onShow?.()
     if (!isStill) return onLeave?.()
     // Somebody has followed a link in there: the document comes back.
     loads.current = 0
@@ -50,6 +57,6 @@ export function ForeignFrame({ title, shows, onMessage, onLeave, ref }: ForeignF
   const source = isStill ? { srcDoc: shows.document, sandbox: '' } : { src: shows.host, sandbox: 'allow-scripts' }
   return (
     // biome-ignore lint/plugin: the one component that the others are sent to
-    <iframe {...source} key={visit} ref={frame} title={title} referrerPolicy="no-referrer" onLoad={onLoad} />
+    <iframe {...source} key={visit} ref={frame} {...{ name, title }} referrerPolicy="no-referrer" onLoad={onLoad} />
   )
 }

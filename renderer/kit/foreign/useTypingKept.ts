@@ -1,35 +1,81 @@
 /** What runs in a frame can reach for the focus at any time. From somebody who writes it gets it by their own hand alone. */
-import { type RefObject, useEffect } from 'react'
+import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { readAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
 import { isTypingTarget } from '#renderer/kit/overlay/shortcuts.ts'
 
 /** So soon after a key nobody has pressed the mouse. */
 const typingMs = 500
+/** So long the browser says that somebody has pressed something, in this page or in a frame of it. */
+const activeMs = 5000
+/** A hand that rests moves less. */
+const wayPx = 24
 
 const waysIn: ReadonlySet<string> = new Set(['Tab', 'F6'])
 
-export function useTypingKept(frame: RefObject<HTMLIFrameElement | null>): void {
+/** Whoever hears of each refusal by `onReach` has the focus kept also from buttons, links and the like. */
+export function useTypingKept(frame: RefObject<HTMLIFrameElement | null>, onReach?: () => void): void {
+  const isGuarded = onReach !== undefined
+  const tell = useEffectEvent(() => onReach?.())
   useEffect(() => {
     const ending = new AbortController()
     const { signal } = ending
-    let key = ''
-    let pressedAt = -typingMs
-    function onKey(event: KeyboardEvent) {
-      key = event.key
-      pressedAt = performance.now()
-    }
+    const hand = followHand(signal)
     function onLeave({ target }: FocusEvent) {
-      if (!isTypingTarget(target)) return
-      const isTyping = performance.now() - pressedAt < typingMs
+      if (!isGuarded && !isTypingTarget(target)) return
+      const mayEnter = hand()
       // The page tells only afterwards where the focus went.
       setTimeout(() => {
         const { current: view } = frame
-        if (signal.aborted || !view || document.activeElement !== view) return
-        const isMeant = isTyping ? waysIn.has(key) : view.matches(':hover')
-        if (!isMeant) (target as HTMLElement).focus({ preventScroll: true })
+        if (signal.aborted || !view || document.activeElement !== view || mayEnter(view)) return
+        const owner = target as HTMLElement
+        owner.focus({ preventScroll: true })
+        tell()
       })
     }
-    addEventListener('keydown', onKey, { signal, capture: true })
     addEventListener('focusout', onLeave, { signal, capture: true })
     return () => ending.abort()
-  }, [frame])
+  }, [frame, isGuarded])
+}
+
+/** Asked at any moment, it answers whether the person themselves can have gone into a frame then. */
+function followHand(signal: AbortSignal) {
+  let key = ''
+  let typedAt = Number.NEGATIVE_INFINITY
+  let pressedAt = Number.NEGATIVE_INFINITY
+  let pointer = { x: 0, y: 0 }
+  let pressedFrom = pointer
+  const note = ({ clientX: x, clientY: y }: PointerEvent) => {
+    pointer = { x, y }
+  }
+  function press() {
+    pressedAt = performance.now()
+    pressedFrom = pointer
+  }
+  function onKey(event: KeyboardEvent) {
+    key = event.key
+    typedAt = performance.now()
+    press()
+  }
+  function onPress(event: PointerEvent) {
+    note(event)
+    press()
+  }
+  const how = { signal, capture: true, passive: true }
+  addEventListener('keydown', onKey, how)
+  addEventListener('pointerdown', onPress, how)
+  addEventListener('pointermove', note, how)
+
+  return () => {
+    const now = performance.now()
+    const isTyping = now - typedAt < typingMs
+    const isLongAgo = now - pressedAt > activeMs
+    const hasMoved = Math.hypot(pointer.x - pressedFrom.x, pointer.y - pressedFrom.y) > wayPx
+    return (view: HTMLElement) => {
+      if (isTyping) return waysIn.has(key)
+      // A program that reads the screen goes there without keys or mouse, and a finger comes from nowhere.
+      if (view.matches(':hover') || readAssistiveTech() || matchMedia('(any-pointer: coarse)').matches) return true
+      // Not every browser tells that the pointer is above a frame. Then it has at least been on its way there.
+      return navigator.userActivation.isActive && (hasMoved || isLongAgo)
+    }
+  }
 }

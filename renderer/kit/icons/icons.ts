@@ -16,6 +16,7 @@ import {
   Bell,
   Blocks,
   Bot,
+  Brain,
   Bug,
   CalendarClock,
   Camera,
@@ -98,6 +99,7 @@ import {
   Pilcrow,
   Pin,
   Play,
+  Plug,
   Plus,
   Quote,
   Regex,
@@ -115,6 +117,7 @@ import {
   ShieldHalf,
   SlidersHorizontal,
   Smartphone,
+  Sparkles,
   SquareChevronRight,
   SquareKanban,
   SquareMousePointer,
@@ -134,6 +137,7 @@ import {
   WholeWord,
   Wrench,
   X,
+  Zap,
 } from 'lucide-react'
 import { icon } from './icon.tsx'
 
@@ -170,6 +174,7 @@ export const ClipboardIcon = /* @__PURE__ */ icon(Clipboard)
 export const CloseIcon = /* @__PURE__ */ icon(X)
 export const CloudIcon = /* @__PURE__ */ icon(Cloud)
 export const CommandIcon = /* @__PURE__ */ icon(Command)
+export const ConnectorIcon = /* @__PURE__ */ icon(Plug)
 export const ConsoleIcon = /* @__PURE__ */ icon(SquareChevronRight)
 export const CopyIcon = /* @__PURE__ */ icon(Copy)
 export const CustomizeIcon = /* @__PURE__ */ icon(SlidersHorizontal)
@@ -201,6 +206,7 @@ export const GitCompareIcon = /* @__PURE__ */ icon(GitCompare)
 export const GlobeIcon = /* @__PURE__ */ icon(Globe)
 export const GoalIcon = /* @__PURE__ */ icon(Target)
 export const HomeIcon = /* @__PURE__ */ icon(House)
+export const HookIcon = /* @__PURE__ */ icon(Zap)
 export const ImportantIcon = /* @__PURE__ */ icon(MessageSquareWarning)
 export const InfoIcon = /* @__PURE__ */ icon(Info)
 export const KeyboardIcon = /* @__PURE__ */ icon(Keyboard)
@@ -212,6 +218,7 @@ export const LocateIcon = /* @__PURE__ */ icon(LocateFixed)
 export const LockIcon = /* @__PURE__ */ icon(Lock)
 export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
 export const MaximizeIcon = /* @__PURE__ */ icon(Maximize)
+export const MemoryIcon = /* @__PURE__ */ icon(Brain)
 export const MentionIcon = /* @__PURE__ */ icon(AtSign)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
 export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
@@ -250,6 +257,7 @@ export const ShieldCheckIcon = /* @__PURE__ */ icon(ShieldCheck)
 export const ShieldHalfIcon = /* @__PURE__ */ icon(ShieldHalf)
 export const ShieldIcon = /* @__PURE__ */ icon(Shield)
 export const SideBySideIcon = /* @__PURE__ */ icon(Columns2)
+export const SkillIcon = /* @__PURE__ */ icon(Sparkles)
 export const SlashIcon = /* @__PURE__ */ icon(SquareSlash)
 export const SmartphoneIcon = /* @__PURE__ */ icon(Smartphone)
 export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)

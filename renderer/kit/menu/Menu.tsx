@@ -193,16 +193,18 @@ export function MenuCheckboxItem({
 
 export interface SubmenuProps {
   label: ReactNode
+  icon?: ReactNode
   shortcut?: string
   children?: ReactNode
 }
 
-export function Submenu({ label, shortcut, children }: SubmenuProps) {
+export function Submenu({ label, icon, shortcut, children }: SubmenuProps) {
   // Whoever presses menu letters looks for them here: the arrow stands where other items have theirs.
   const letter = shortcut && /^[A-Z]$/.test(shortcut) ? shortcut : undefined
   return (
     <MenuSubmenuRoot delay={150}>
       <MenuSubmenuTrigger className={look.item} data-letter={letter}>
+        {icon}
         <span className={look.text}>{label}</span>
         <Shortcut>
           {shortcut}

@@ -63,6 +63,19 @@ export function MorePanels({ view, onChoose }: MorePanelsProps): ReactNode {
           onCheckedChange={() => onChoose(pane)}
         />
       ))}
+      {view.app && (
+        <>
+          <MenuDivider />
+          <MenuCheckboxItem
+            label={view.app.binding.title}
+            checked={detail === 'mcp-app'}
+            aria-current={detail === 'mcp-app' || undefined}
+            closeOnClick
+            data-more-pane="mcp-app"
+            onCheckedChange={() => onChoose('mcp-app')}
+          />
+        </>
+      )}
       {isFilled(SideViewSlot) && (
         <>
           <MenuDivider />

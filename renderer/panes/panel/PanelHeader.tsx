@@ -6,12 +6,18 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ToolbarButton, ToolbarRoot } from '#renderer/kit/button/toolbarParts.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
-import { PanelRightIcon } from '#renderer/kit/icons/icons.ts'
+import { AppWindowIcon, type Icon, PanelRightIcon } from '#renderer/kit/icons/icons.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { useEditorDraftCounts } from '#renderer/panes/drafts/drafts.ts'
-import { openWorkPane, setFollowAgent, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import {
+  openPluginPanel,
+  openWorkPane,
+  setFollowAgent,
+  useShownPlugin,
+  useWorkPane,
+} from '#renderer/shell/stores/workPane.ts'
 import { dropWaitingPane } from './handsFree.ts'
 import { isJobLive, useLiveJobs } from './liveJobs.tsx'
 import { MorePanels } from './MorePanels.tsx'
@@ -20,6 +26,7 @@ import { requestPaneFocus } from './paneFocus.ts'
 import { tabs } from './paneList.ts'
 import type { Pane } from './panes.ts'
 import { useEditorScope } from './useEditorScope.ts'
+import { PluginTabs } from './slots.ts'
 import type { PanelView } from './usePanelView.ts'
 
 export function PanelHeader({ view }: { view: PanelView }): ReactNode {
@@ -30,19 +37,30 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
   const changes = useChangeCount()
   const presses = useMeantPresses()
 
-  function choose(pane: Pane) {
-    // From here on the person leads.
+  /** From here on the person leads. */
+  function lead() {
     dropWaitingPane()
     setFollowAgent(false)
+  }
+  function choosePlugin(plugin: string) {
+    lead()
+    openPluginPanel(openPane, plugin)
+  }
+  function choose(pane: Pane) {
+    lead()
     openWorkPane(openPane, pane)
     // Whoever calls a terminal wants to type there.
     if (pane === 'terminal') requestPaneFocus(pane)
   }
-  const tab = (pane: keyof typeof tabs, more?: ReactNode) => (
-    <PaneTab key={pane} pane={pane} isPressed={view.pressed === pane} onChoose={choose}>
-      {more}
-    </PaneTab>
-  )
+  const tab = (pane: keyof typeof tabs, more?: ReactNode) => {
+    const { label, icon } = tabs[pane]
+    const shown = { pane, icon, word: translate(label), isPressed: view.pressed === pane }
+    return (
+      <PaneTab key={pane} {...shown} onChoose={() => choose(pane)}>
+        {more}
+      </PaneTab>
+    )
+  }
   return (
     <header className={styles.header} {...presses}>
       <ToolbarRoot dir={dir} aria-label={translate('pane.panes')} className={styles.tabs}>
@@ -50,6 +68,18 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
           tab(pane, pane === 'review' ? <Count of="review" n={changes} /> : pane === 'terminal' && <LiveDot />),
         )}
         {view.hasEditor && editor.openCount > 0 && tab('editor', <Count of="editor" n={editor.dirtyCount} />)}
+        {view.app && (
+          <PaneTab
+            pane="mcp-app"
+            icon={AppWindowIcon}
+            word={view.app.binding.title}
+            isPressed={view.pressed === 'mcp-app'}
+            onChoose={() => choose('mcp-app')}
+          >
+            <i className={styles.live} />
+          </PaneTab>
+        )}
+        <PluginTabs shown={useShownPlugin()} onChoose={choosePlugin} />
       </ToolbarRoot>
       <MorePanels view={view} onChoose={choose} />
       <span className="space" />
@@ -84,16 +114,16 @@ function useMeantPresses() {
   return { onPointerDownCapture: press, onMouseDownCapture: heed, onClickCapture: heed }
 }
 
-interface PaneTabProps {
-  pane: keyof typeof tabs
+export interface PaneTabProps {
+  pane: string
+  icon: Icon
+  word: string
   isPressed: boolean
-  onChoose(pane: Pane): void
-  children: ReactNode
+  onChoose(): void
+  children?: ReactNode
 }
 
-function PaneTab({ pane, isPressed, onChoose, children }: PaneTabProps) {
-  const { label, icon: Icon } = tabs[pane]
-  const word = translate(label)
+export function PaneTab({ pane, icon: Icon, word, isPressed, onChoose, children }: PaneTabProps) {
   return (
     <ToolbarButton
       aria-label={word}
@@ -102,7 +132,7 @@ function PaneTab({ pane, isPressed, onChoose, children }: PaneTabProps) {
       data-pane-tab={pane}
       className={`${classes.tab} ${styles.tab}`}
       ref={isPressed ? showTab : undefined}
-      onClick={() => onChoose(pane)}
+      onClick={onChoose}
     >
       <Icon size={16} className={styles.icon} />
       <span className={styles.word}>{word}</span>

@@ -4,19 +4,21 @@ import { useActivePane, useApp, useLayout } from '#renderer/foundation/state/con
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ProvenanceHost } from '#renderer/review/provenance/ProvenanceHost.tsx'
+import { Region } from '#renderer/shell/frame/Region.tsx'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { all, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
-import { dismissWorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import { closeAppFrame, dismissWorkPaneDetail, useWorkPane, whichApp } from '#renderer/shell/stores/workPane.ts'
 import { useFollowing } from './following.ts'
 import { LiveJobsProvider } from './liveJobs.tsx'
 import { PanelHeader } from './PanelHeader.tsx'
 import { PaneView } from './PaneView.tsx'
 import styles from './panel.module.css'
 import type { Pane } from './panes.ts'
-import { isLargeDetail } from './paneList.ts'
+import { isForeignDetail, isLargeDetail } from './paneList.ts'
 import { RestingPane } from './RestingPane.tsx'
 import { useRoom } from './room.ts'
+import { PinnedApp, PluginPanel } from './slots.ts'
 import { SplitDivider, useShares } from './SplitDivider.tsx'
 import { type PanelView, usePanelView } from './usePanelView.ts'
 import { useUnsavedTabs } from './useUnsavedTabs.ts'
@@ -62,12 +64,13 @@ function useIsSeen() {
 }
 
 function Content({ view, isSeen }: { view: PanelView; isSeen: boolean }) {
-  const { detail, primary, companion } = view
+  const { detail, app, primary, companion } = view
+  const plugin = useWorkPane(({ pluginPanel }) => pluginPanel)
   const readThread = useApp(({ readThread }) => readThread)
   const mounted = useMounted(primary, companion)
   const area = useRef<HTMLDivElement>(null)
   const shares = useShares()
-  const small = detail !== null && !isLargeDetail(detail) ? detail : null
+  const small = detail !== null && !isForeignDetail(detail) && !isLargeDetail(detail) ? detail : null
   return (
     <div
       ref={area}
@@ -80,6 +83,16 @@ function Content({ view, isSeen }: { view: PanelView; isSeen: boolean }) {
         <div key={`${small} ${readThread}`} data-pane-slot={small} data-pane-active="" className={styles.slot}>
           <PaneView pane={small} visible={isSeen} />
         </div>
+      )}
+      {app && (
+        <Foreign key={whichApp(app)} name="mcp-app" isShown={detail === 'mcp-app'}>
+          <PinnedApp frame={app} onClose={closeAppFrame} />
+        </Foreign>
+      )}
+      {plugin && (
+        <Foreign key={plugin} name="plugin" isShown={detail === 'plugin'}>
+          <PluginPanel plugin={plugin} />
+        </Foreign>
       )}
       {mounted.map((pane) => {
         const isShown = pane === primary || pane === companion
@@ -100,6 +113,19 @@ function Content({ view, isSeen }: { view: PanelView; isSeen: boolean }) {
     </div>
   )
 }
+
+/** What others have made goes on while another pane is in front of it. */
+const Foreign = ({ name, isShown, children }: { name: string; isShown: boolean; children: ReactNode }) => (
+  <div
+    data-pane-slot={name}
+    data-pane-active={isShown ? '' : undefined}
+    hidden={!isShown}
+    inert={!isShown}
+    className={styles.slot}
+  >
+    <Region name={`pane-${name}`}>{children}</Region>
+  </div>
+)
 
 /** What was open once stays, hidden, so that terminals, pages and files are as they were left. */
 function useMounted(primary: Pane | null, companion: Pane | null): readonly Pane[] {
@@ -135,7 +161,7 @@ function useOverviewAtHome() {
 }
 
 /** Whose pane gives way to another one goes on at the tab that is pressed now. */
-function useKeptFocus(panel: RefObject<HTMLElement | null>, { tab, detail, pressed }: PanelView) {
+function useKeptFocus(panel: RefObject<HTMLElement | null>, { tab, detail }: PanelView) {
   const shown = detail ?? tab
   const last = useRef(shown)
   // Once this is drawn, it may be gone with what had it.
@@ -148,7 +174,7 @@ function useKeptFocus(panel: RefObject<HTMLElement | null>, { tab, detail, press
     const frame = requestAnimationFrame(() => {
       // What was opened may have taken it; what is put away can't keep it.
       if (hasLayoutBox(focusedElement())) return
-      giveFocus(all('[data-pane-tab]', panel.current!).find(({ dataset }) => dataset.paneTab === pressed))
+      giveFocus(all('[data-pane-tab]', panel.current!).find((tab) => tab.ariaPressed === 'true'))
     })
     return () => cancelAnimationFrame(frame)
   }, [shown])

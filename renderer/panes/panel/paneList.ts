@@ -45,11 +45,15 @@ export const detailLabels = {
 export type ListedDetail = keyof typeof detailLabels
 
 export const paneLabel = (pane: Pane): TextKey =>
-  isTab(pane) ? tabs[pane].label : pane === 'mcp-app' ? 'pane.panel' : detailLabels[pane]
+  isTab(pane) ? tabs[pane].label : pane === 'mcp-app' || pane === 'plugin' ? 'pane.panel' : detailLabels[pane]
 
 /** These are as large as a pane, and can stand beside one. */
 export const isLargeDetail = (detail: WorkPaneDetail | null): detail is 'editor' | 'simulator' =>
   detail === 'editor' || detail === 'simulator'
+
+/** What others have made. It has a tab of its own, and goes on while something else is in front of it. */
+export const isForeignDetail = (detail: WorkPaneDetail | null): detail is 'mcp-app' | 'plugin' =>
+  detail === 'mcp-app' || detail === 'plugin'
 
 export function offeredPanes(layout: InterfaceLayout, hasSimulators: boolean) {
   function canShow(pane: Pane) {

@@ -1,7 +1,9 @@
 /** The panes that there are. Each is fetched when it is first opened; what isn't here has no tab, command or address. */
 import type { ComponentType } from 'react'
+import { isFilled } from '#renderer/foundation/slots.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import { PinnedApp, PluginPanel } from './slots.ts'
 
 export interface PaneProps {
   /** A pane stays there once it was opened. Out of sight it asks nothing and draws nothing; `RestingPane` does that. */
@@ -27,4 +29,7 @@ export const panes: Partial<Record<Pane, Fetch>> = {
   artifacts: () => import('#renderer/panes/artifacts/ArtifactsPane.tsx'),
 }
 
-export const hasPane = (pane: string): boolean => Object.hasOwn(panes, pane)
+export const hasPane = (pane: string): boolean =>
+  Object.hasOwn(panes, pane) ||
+  (pane === 'mcp-app' && isFilled(PinnedApp)) ||
+  (pane === 'plugin' && isFilled(PluginPanel))

@@ -5,13 +5,15 @@ import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import { useHasSimulators } from '#renderer/panes/simulator/found.ts'
 import { useShownPane } from '#renderer/shell/frame/rightPanel.tsx'
-import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
-import { isLargeDetail, offeredPanes } from './paneList.ts'
+import type { WorkPaneAppFrame, WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import { isForeignDetail, isLargeDetail, offeredPanes } from './paneList.ts'
 import type { Pane } from './panes.ts'
 
 export interface PanelView extends ReturnType<typeof offeredPanes> {
   tab: ConversationPane
   detail: WorkPaneDetail | null
+  /** That of a tool call, also while something else is in front of it. */
+  app: WorkPaneAppFrame | null
   /** It needs more room than lists do. */
   wide: boolean
   /** Null while a small detail shows, which has the panel for itself. */
@@ -26,7 +28,7 @@ export interface PanelView extends ReturnType<typeof offeredPanes> {
 const isText = (text: string): text is string => text !== ''
 
 export function usePanelView(): PanelView {
-  const { pane: tab, detail, wide } = useShownPane()
+  const { pane: tab, detail, app, wide } = useShownPane()
   const layout = useInterfaceLayout()
   const hasSimulators = useHasSimulators()
   const offered = useMemo(() => offeredPanes(layout, hasSimulators), [layout, hasSimulators])
@@ -36,9 +38,9 @@ export function usePanelView(): PanelView {
   const companion = offered.candidates.find((pane) => pane === wished && pane !== primary) ?? null
   return {
     ...offered,
-    ...{ tab, detail, wide, primary },
+    ...{ tab, detail, app, wide, primary },
     companion: primary && companion,
-    pressed: detail === null ? tab : detail === 'editor' || detail === 'mcp-app' ? detail : 'more',
+    pressed: detail === null ? tab : detail === 'editor' || isForeignDetail(detail) ? detail : 'more',
     isSplit: wished !== 'off',
     split: (pane) => setWished(pane),
   }

@@ -13,6 +13,7 @@ import { BranchPrefixRow } from './BranchPrefixRow.tsx'
 import { AllowShellRow, CompactThresholdRow, DefaultModeRow, PermissionPostureRow } from './engineRows.tsx'
 import { InterfaceLayoutSetting } from './InterfaceLayoutSetting.tsx'
 import { MidTurnEnterRow, SendKeyRow } from './inputRows.tsx'
+import { PluginsRow } from './PluginsRow.tsx'
 import { WebSearchSection } from './WebSearchSection.tsx'
 
 export function GeneralPage(): ReactNode {
@@ -43,6 +44,7 @@ export function GeneralPage(): ReactNode {
           archive_idle: <ArchiveIdleRow />,
         }}
       />
+      <RowsSection title="settings.section.agent" rows={{ plugins: <PluginsRow /> }} />
       <WebSearchSection />
       <RowsSection title="settings.section.workspaces" rows={{ branch_prefix: <BranchPrefixRow /> }} />
       <AdvancedRows rows={['auto_compact', ...(compacts ? ['auto_compact_threshold_percent'] : [])]}>

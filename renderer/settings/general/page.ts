@@ -1,3 +1,4 @@
+import { isCustomizePageAvailable } from '#renderer/foundation/page/host.ts'
 import { CustomizeIcon } from '#renderer/kit/icons/icons.ts'
 import { settingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
 
@@ -77,6 +78,12 @@ export default settingsPage('general', {
         setting: 'auto_compact_threshold_percent',
         advanced: true,
         terms: 'auto_compact_threshold_percent compact threshold context',
+      },
+    },
+    'settings.section.agent': {
+      plugins: {
+        when: () => isCustomizePageAvailable('plugins'),
+        terms: 'plugins extensions connectors mcp skills hooks customize',
       },
     },
     'settings.section.web_search': {

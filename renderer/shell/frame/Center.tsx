@@ -1,7 +1,14 @@
 /** The middle column: the conversation, and over it whatever else is open. */
 import { memo, type ReactNode, useState } from 'react'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
-import { ConversationSlot, CustomizeSlot, FullViewSlot, PlacesSlot, RoutinesSlot } from '#renderer/shell/slots.ts'
+import {
+  ConversationSlot,
+  CustomizeSlot,
+  FullViewSlot,
+  PlacesSlot,
+  RoutinesSlot,
+  VuzezSheetSlot,
+} from '#renderer/shell/slots.ts'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
 import { usePlaceOverlay } from '#renderer/shell/stores/place.ts'
@@ -24,7 +31,7 @@ export function useAccountKey(): number {
 export const Center = memo(function Center(): ReactNode {
   const covered = useCenterCovered()
   const { full, sheet } = useVuzezView()
-  const showsCustomize = useCustomizeOverlay(({ open }) => open) || sheet !== null
+  const showsCustomize = useCustomizeOverlay(({ open }) => open)
   const showsRoutines = useRoutinesOverlay(({ open }) => open)
   const showsPlace = usePlaceOverlay(({ place }) => place !== null)
   return (
@@ -51,6 +58,11 @@ export const Center = memo(function Center(): ReactNode {
           {showsPlace && (
             <Region name="places" claim="center">
               <PlacesSlot />
+            </Region>
+          )}
+          {sheet !== null && (
+            <Region name="vuzez-sheet" claim="center">
+              <VuzezSheetSlot />
             </Region>
           )}
         </div>

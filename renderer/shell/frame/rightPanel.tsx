@@ -5,28 +5,26 @@ import { isPaneAvailable, layoutAllows, useInterfaceLayout } from '#renderer/fou
 import { useActivePane, useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { RightPanelSlot, SideViewSlot } from '#renderer/shell/slots.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
-import { closeStaleAppFrame, isWidePane, useWorkPane } from '#renderer/shell/stores/workPane.ts'
+import { closeStaleAppFrame, isWidePane, mcpAppScopeKey, useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './frame.module.css'
 import { Region } from './Region.tsx'
 
-/** The pane and its detail, less what this layout or this conversation doesn't have. */
+/** The pane, its detail and the app beside them, less what this layout or this conversation doesn't have. */
 export function useShownPane() {
   const layout = useInterfaceLayout()
   const [active] = useActivePane()
   const asked = useWorkPane(({ detail }) => detail)
   const app = useWorkPane(({ mcpApp }) => mcpApp)
-  const scopeKey = useHost(({ state: { workspace, engine } }) =>
-    JSON.stringify([workspace, engine.source, engine.commit]),
-  )
+  const scopeKey = useHost(({ state }) => mcpAppScopeKey(state))
   const sessionKey = useApp(({ readThread, activeId }) => readThread ?? activeId ?? 'home')
   // biome-ignore lint/correctness/useExhaustiveDependencies: a frame that arrives late is looked at too
   useEffect(() => closeStaleAppFrame(scopeKey, sessionKey), [scopeKey, sessionKey, app])
 
   const pane = isPaneAvailable(active, layout) ? active : 'overview'
-  const hasApp = app?.scopeKey === scopeKey && app.sessionKey === sessionKey
-  const isGone = (asked === 'editor' && !layoutAllows('editor', layout)) || (asked === 'mcp-app' && !hasApp)
+  const pinned = app?.scopeKey === scopeKey && app.sessionKey === sessionKey ? app : null
+  const isGone = (asked === 'editor' && !layoutAllows('editor', layout)) || (asked === 'mcp-app' && !pinned)
   const detail = pane !== 'overview' || isGone || (asked && !isPaneAvailable(asked, layout)) ? null : asked
-  return { pane, detail, wide: isWidePane(pane, detail) }
+  return { pane, detail, app: pinned, wide: isWidePane(pane, detail) }
 }
 
 export const RightPanelHandleContext = createContext<PanelImperativeHandle | null>(null)

@@ -4,7 +4,7 @@ import { readHash } from '#renderer/foundation/routes/hash.ts'
 import { currentRoute, navigateTo } from '#renderer/foundation/routes/navigation.ts'
 import type { HashRoute } from '#renderer/foundation/routes/routes.ts'
 import { isOrganizationPage } from '#renderer/foundation/routes/settingsPages.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { hasCustomizePage, isFilled } from '#renderer/foundation/slots.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CustomizeSlot, PlacesSlot, RightPanelSlot, RoutinesSlot, SettingsSlot } from '#renderer/shell/slots.ts'
@@ -18,7 +18,7 @@ function isAvailable(route: HashRoute): boolean {
     case 'routines':
       return isFilled(RoutinesSlot)
     case 'customize':
-      return isFilled(CustomizeSlot)
+      return isFilled(CustomizeSlot) && (route.page === null || hasCustomizePage(route.page))
     case 'settings':
       return isFilled(SettingsSlot)
     default:

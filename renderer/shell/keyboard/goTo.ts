@@ -1,7 +1,7 @@
 /** G, then a letter: the places that are two keys away. */
 import { createStore } from 'zustand/vanilla'
 import { chordBinding, type KeyBinding } from '#core/keys/chords.ts'
-import { HOST_CAN, isPlaceAvailable } from '#renderer/foundation/page/host.ts'
+import { isCustomizePageAvailable, isPlaceAvailable } from '#renderer/foundation/page/host.ts'
 import type { CustomizePage } from '#renderer/foundation/routes/routes.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
@@ -30,8 +30,8 @@ const place = (kind: 'work' | 'pulls') => ({
   run: () => openPlace({ kind }),
 })
 
-const customizePage = (page: CustomizePage, existsHere = true) => ({
-  isOffered: () => isFilled(CustomizeSlot) && existsHere,
+const customizePage = (page: CustomizePage) => ({
+  isOffered: () => isFilled(CustomizeSlot) && isCustomizePageAvailable(page),
   run: () => showCustomizePage(page),
 })
 
@@ -40,7 +40,7 @@ const targets: readonly GoToTarget[] = [
   { ...named('A', 'work.title'), ...place('work') },
   { ...named('P', 'pulls.title'), ...place('pulls') },
   { ...named('X', 'customize.plugins'), ...customizePage('plugins') },
-  { ...named('M', 'customize.models'), ...customizePage('models', HOST_CAN.thisComputer) },
+  { ...named('M', 'customize.models'), ...customizePage('models') },
   { ...named('C', 'customize.connectors'), ...customizePage('connectors') },
   { ...named('S', 'nav.settings'), isOffered: () => isFilled(SettingsSlot), run: ({ s }) => s.openSettings() },
 ]

@@ -50,7 +50,12 @@ describe('the work pane', () => {
   })
 
   test('starts an app anew only for something new of its own call', () => {
-    const frame = { binding: { server: 's', resourceUri: 'ui://a' }, scopeKey: 'k', sessionKey: 'a', sourceRowId: '1' }
+    const frame = {
+      binding: { server: 's', resourceUri: 'ui://a', title: 'App' },
+      scopeKey: 'k',
+      sessionKey: 'a',
+      sourceRowId: '1',
+    }
     pane.openAppFrame(switcher, frame)
     pane.refreshMcpApp({ ...frame, toolResult: null, cancelled: false })
     pane.refreshMcpApp({ ...frame, sourceRowId: '2', cancelled: true })

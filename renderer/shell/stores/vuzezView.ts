@@ -2,7 +2,7 @@
 import { createStore } from 'zustand/vanilla'
 import type { Off } from '#core/signal.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { CustomizeSlot, FullViewSlot, SideViewSlot } from '#renderer/shell/slots.ts'
+import { FullViewSlot, SideViewSlot, VuzezSheetSlot } from '#renderer/shell/slots.ts'
 import { focusedElement } from './elements.ts'
 import { change, hookOf } from './hook.ts'
 
@@ -28,7 +28,8 @@ const set = (patch: Partial<VuzezViewState>) => change(VuzezViewStore, patch)
 export const openVuzezAbout = (): void => set({ about: isFilled(SideViewSlot), renaming: false })
 export const closeVuzezAbout = (): void => set({ about: false })
 export const setVuzezRenaming = (renaming: boolean): void => set({ renaming })
-export const openVuzezSheet = (sheet: 'soul' | 'memory'): void => set({ sheet: isFilled(CustomizeSlot) ? sheet : null })
+export const openVuzezSheet = (sheet: 'soul' | 'memory'): void =>
+  set({ sheet: isFilled(VuzezSheetSlot) ? sheet : null })
 export const closeVuzezSheet = (): void => set({ sheet: null })
 
 /** A page on which the full view makes no sense yet: it shows what to do first, and says why. */

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand/vanilla'
 import type { HostState } from '#core/records/hostState.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { engineIdentity } from '#renderer/foundation/page/engineIdentity.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import type { ConversationListing } from '#renderer/foundation/state/list/listings.ts'
 import { change, hookOf } from './hook.ts'
@@ -9,7 +10,7 @@ import { closeVuzezAbout } from './vuzezView.ts'
 
 const details = [
   ...['tasks', 'agents', 'background', 'context', 'cost'],
-  ...['editor', 'artifacts', 'fleet', 'simulator', 'mcp-app'],
+  ...['editor', 'artifacts', 'fleet', 'simulator', 'mcp-app', 'plugin'],
 ] as const
 
 /** These lie over the overview; every other pane takes the panel for itself. */
@@ -19,12 +20,12 @@ export const isWorkPaneDetail = (name: string): name is WorkPaneDetail => (detai
 
 /** The app of a tool call, shown beside the conversation. */
 export interface WorkPaneAppFrame {
-  binding: { server: string; resourceUri: string }
+  binding: { server: string; resourceUri: string; title: string }
   scopeKey: string
   sessionKey: string
   sourceRowId: string
   toolInput?: object
-  toolResult?: unknown
+  toolResult?: object | null
   cancelled?: boolean
 }
 
@@ -47,6 +48,8 @@ export interface WorkPaneState {
   pendingBrowserUrl: string | null
   selectedArtifactId: string | null
   mcpApp: WorkPaneAppFrame | null
+  /** The id of the plugin whose panel is shown, or was last. */
+  pluginPanel: string | null
 }
 
 export const WorkPaneStore = createStore<WorkPaneState>(() => ({
@@ -64,6 +67,7 @@ export const WorkPaneStore = createStore<WorkPaneState>(() => ({
   pendingBrowserUrl: null,
   selectedArtifactId: null,
   mcpApp: null,
+  pluginPanel: null,
 }))
 
 export const useWorkPane = hookOf(WorkPaneStore)
@@ -163,10 +167,17 @@ export const selectArtifact = (id: string | null): void => change(WorkPaneStore,
 
 // Apps -------------------------------------------------------------------------------------------------------------------
 
+/** Apps belong to a folder and a build of the Engine, and are gone with them. */
+export function mcpAppScopeKey({ workspace, engine }: Pick<HostState, 'workspace' | 'engine'>): string {
+  const { source, commit } = engineIdentity(engine)
+  return JSON.stringify([workspace, source, commit])
+}
+
 export const openAppFrame = (switcher: PaneSwitcher, frame: WorkPaneAppFrame): void =>
   show(switcher, 'mcp-app', { mcpApp: frame })
 
-const whichApp = ({ sourceRowId, scopeKey, sessionKey, binding }: WorkPaneAppFrame) =>
+/** Another text for another app, call, conversation or folder. */
+export const whichApp = ({ sourceRowId, scopeKey, sessionKey, binding }: WorkPaneAppFrame) =>
   JSON.stringify([sourceRowId, scopeKey, sessionKey, binding.server, binding.resourceUri])
 
 const whatItShows = ({ toolInput, toolResult, cancelled }: WorkPaneAppFrame) =>
@@ -185,6 +196,17 @@ export function closeStaleAppFrame(scopeKey: string, sessionKey: string): void {
   const isStale = mcpApp ? mcpApp.scopeKey !== scopeKey || mcpApp.sessionKey !== sessionKey : detail === 'mcp-app'
   if (isStale) closeAppFrame()
 }
+
+// Plugins ----------------------------------------------------------------------------------------------------------------
+
+export const openPluginPanel = (switcher: PaneSwitcher, pluginPanel: string): void =>
+  show(switcher, 'plugin', { pluginPanel })
+
+export const closePluginPanel = (): void => set({ pluginPanel: null, ...(now().detail === 'plugin' && noDetail) })
+
+/** The id of the plugin whose panel is shown. */
+export const useShownPlugin = (): string | null =>
+  useWorkPane(({ detail, pluginPanel }) => (detail === 'plugin' ? pluginPanel : null))
 
 // Whom the panel serves --------------------------------------------------------------------------------------------------
 

@@ -1,5 +1,5 @@
 /** Where the navigation leads. */
-import { isPlaceAvailable, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
+import { isCustomizePageAvailable, isPlaceAvailable, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { Icon } from '#renderer/kit/icons/icon.tsx'
@@ -63,6 +63,7 @@ export function useAvailableItems(onNavigate: () => void): SidebarItem[] {
   const areRoutinesOpen = useRoutinesOverlay(({ open }) => open)
   const isAvailable = (id: SidebarItemId) => {
     const { view } = destinations[id]
+    if (id === 'plugins' && !isCustomizePageAvailable('plugins')) return false
     return isFilled(view) && (view !== PlacesSlot || isPlaceAvailable(id, layout))
   }
 

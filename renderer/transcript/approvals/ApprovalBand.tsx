@@ -9,7 +9,7 @@ import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import styles from './approvals.module.css'
-import { approvalSubject, bandVerb, repoScopeText } from './approvalTexts.ts'
+import { bandSubject, bandVerb, repoScopeText } from './approvalTexts.ts'
 import { altHint, choiceLabels, choiceNumbers, choiceOfKey, type DecisionChoice, type KeyedChoice } from './choices.ts'
 import { useFocusOnward } from './focusOnward.ts'
 import {
@@ -64,7 +64,7 @@ export function ApprovalBand({ approval, commands, from, switcher }: ApprovalBan
     decision.decide(choice)
   }
 
-  const subject = approvalSubject(approval)
+  const subject = bandSubject(approval)
   const hasScopes = approval.options.includes('allow_conversation')
   const allow = (
     <ChoiceButton

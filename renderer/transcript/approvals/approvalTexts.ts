@@ -48,12 +48,17 @@ export function approvalDetailsText(approval: ApprovalView): string | null {
     : [shown(summary), path && !summary?.includes(path) && shown(path)]
   // Behind the text of a file, anything else would read as its last line.
   parts.push(shown(intent), shown(diff))
-  if (input && Object.keys(input).length) parts.push(inputText(approval, input))
+  if (input && isToldByDetails(approval)) parts.push(inputText(approval, input))
   return [...new Set(parts.filter(Boolean))].join('\n') || null
 }
 
-export const hasApprovalDetails = ({ summary, command, path, diff, intent, input }: ApprovalView): boolean =>
-  [summary, command, path, diff, intent].some((part) => part?.trim()) || Object.keys(input ?? {}).length > 0
+/** Only the details show what the call was given. */
+export const isToldByDetails = ({ input }: ApprovalView): boolean => Object.keys(input ?? {}).length > 0
+
+export function hasApprovalDetails(approval: ApprovalView): boolean {
+  const { summary, command, path, diff, intent } = approval
+  return [summary, command, path, diff, intent].some((part) => part?.trim()) || isToldByDetails(approval)
+}
 
 export function outsideText({ outsideWorkspace, workspaceName: repo }: ApprovalView): string | null {
   if (!outsideWorkspace) return null
@@ -62,6 +67,13 @@ export function outsideText({ outsideWorkspace, workspaceName: repo }: ApprovalV
 
 export const bandVerb = (approval: ApprovalView): string =>
   (approval.category === 'file' && outsideText(approval)) || translate(`approval.verb.${approval.category}`)
+
+/** What stands behind that verb. Many summaries begin with the same. */
+export function bandSubject(approval: ApprovalView): string | null {
+  const { command, path } = approval
+  const [subject, verb] = [approvalSubject(approval), `${bandVerb(approval)} `]
+  return !command && !path && subject?.startsWith(verb) ? subject.slice(verb.length) : subject
+}
 
 /** The rule that "always" would save. */
 export const savedRuleText = ({ canSaveRule, rulePreview: rule, command }: ApprovalView): string | null =>

@@ -127,7 +127,7 @@ test.each(['band', 'cards'] as const)(
     settle('a')
     ask('b', { tool_name: 'mcp_bank_pay', input: { amount: 900, password: 'hunter2' } })
     await ready('b')
-    await userEvent.click(one('[data-approval="b"] [data-approval-details]')!)
+    // Nobody has to ask for them.
     expect(one('[data-approval-details-panel]')?.textContent).toMatch(/"amount": 900,\s+"password": "\[redacted\]"/)
   },
 )
@@ -151,7 +151,6 @@ test('nor in the rule that would be saved, nor in what another program is told t
   ask('a', { input: { command }, standing_rule_candidates: [{ tool: 'exec_shell', command }] })
   ask('b', { tool_name: 'mcp_box_run', input: { script: command } })
   await ready('b')
-  await userEvent.click(one('[data-approval="b"] [data-approval-details]')!)
   expect(one('[data-approval-rule-preview]')?.textContent).toContain(command)
   expect(one('[data-approval-details-panel]')?.textContent).toContain(command)
 })
@@ -174,7 +173,6 @@ test.each(['band', 'cards'] as const)(
     expect(one('[data-approval-details-panel]')?.textContent).toBe(`${summary}\nMakes a new file.\n${content}\n`)
     if (place === 'cards') {
       expect(one('[data-approval-rule-preview]')?.textContent).toContain(path)
-      await userEvent.click(one('[data-approval="b"] [data-approval-details]')!)
       expect(textsOf('[data-approval="b"] [data-approval-details-panel]')).toEqual([
         expect.stringMatching(/"to": "token=a.*"text": "PASSWORD=\$\(curl.*"token": "\[redacted\]"/s),
       ])

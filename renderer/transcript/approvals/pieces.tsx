@@ -9,7 +9,13 @@ import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { ProblemLine } from '#renderer/transcript/notices/ProblemLine.tsx'
 import styles from './approvals.module.css'
-import { approvalDetailsText, diffLineKind, hasApprovalDetails, withoutSecrets } from './approvalTexts.ts'
+import {
+  approvalDetailsText,
+  diffLineKind,
+  hasApprovalDetails,
+  isToldByDetails,
+  withoutSecrets,
+} from './approvalTexts.ts'
 import type { DecisionChoice } from './choices.ts'
 import type { ApprovalDecision } from './useApprovalDecision.ts'
 
@@ -19,10 +25,13 @@ export interface Details {
   toggle: (() => void) | null
 }
 
-/** `unasked`: they are open until the person says otherwise. */
+/**
+ * With `unasked` they are open until the person says otherwise. So they are where nothing else shows what would be allowed:
+ * whom a payment goes to, for example.
+ */
 export function useDetails(approval: ApprovalView, unasked = false): Details {
   const [choice, choose] = useState<boolean | null>(null)
-  const open = choice ?? unasked
+  const open = choice ?? (unasked || (approval.state === 'waiting' && isToldByDetails(approval)))
   return { open, toggle: hasApprovalDetails(approval) ? () => choose(!open) : null }
 }
 

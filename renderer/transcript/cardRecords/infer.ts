@@ -63,7 +63,9 @@ function missingConnection({ kind, name, told, text, summary, detail }: Call, is
   const isConnector = namesConnector(told) || (!isCommand && isConnectorTool(kind, name, text))
   if (!isConnector || !(told.auth_required === true || authenticationFailed.test(text))) return null
   const found = connectorOfTool(name, told, text)
-  return found && connectionCard(found.connector, found.providerId ?? '', firstLine(summary || detail), told.scopes)
+  // Who says outright that a sign-in is due keeps the summary for what was to be done.
+  const reason = firstLine((told.auth_required === true && detail) || summary || detail)
+  return found && connectionCard(found.connector, found.providerId ?? '', reason, told.scopes)
 }
 
 const upkeepCommand = new RegExp(

@@ -1,7 +1,8 @@
-/** The steps of a finished turn stand behind one line. What went wrong stays in sight. */
+/** The steps of a finished turn stand behind one line. What went wrong stays in sight, and what one can use. */
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
+import { bringsApp } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
 import type { TranscriptCell } from './model.ts'
 
@@ -24,8 +25,8 @@ const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
   const { state } = execState(item)
   const stopped = autoReviewBlock !== undefined || state === 'blocked'
   const blocked = stopped || isToolRefused(item)
-  // Making room is no step of the turn at whose end it stands, and nothing else tells of it.
-  const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction'
+  // Making room is no step of the turn at whose end it stands, and nothing else tells of it. An app is there to be used.
+  const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction' || bringsApp(item)
   return { blocked, failed: !blocked && state === 'failed', staysInSight }
 })
 

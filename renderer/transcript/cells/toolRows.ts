@@ -3,7 +3,14 @@ import { itemMediaRefs } from '#renderer/content/media/refs.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
-import { isErrorFlagged, isLive, itemToolName, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
+import {
+  bringsApp,
+  isErrorFlagged,
+  isLive,
+  itemToolName,
+  toolCategory,
+  toolUseId,
+} from '#renderer/foundation/thread/tools.ts'
 import type { ApprovalView, ToolCategory, ToolRow } from '#renderer/foundation/thread/types.ts'
 
 const routineCategories = new Set<ToolCategory | null>(['read', 'explore', 'search', 'browse', 'run'])
@@ -13,7 +20,7 @@ export const isRoutineTool = remembered(({ item, receipt, autoReviewBlock }: Too
   if (!isLive(item) && item.status !== 'completed') return false
   if (receipt.tone === 'failed' || autoReviewBlock || execState(item).state === 'failed') return false
   if (isErrorFlagged(item) || item.metadata?.blocked === true || item.metadata?.mutation) return false
-  if (item.artifact_refs?.length || itemMediaRefs(item).length) return false
+  if (item.artifact_refs?.length || itemMediaRefs(item).length || bringsApp(item)) return false
   const category = toolCategory(item)
   if (category === 'run' && item.status === 'in_progress') return false
   return itemToolName(item) === 'tool_search' || routineCategories.has(category)

@@ -1,5 +1,4 @@
 /** What a call's row shows of things that others bring. Until they do, nothing stands in their place. */
-import type { HostState } from '#core/records/hostState.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { McpResultCard } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
@@ -20,11 +19,12 @@ export interface McpAppBinding {
   entrypoints: readonly { type: string }[]
 }
 
-export type McpAppCall = Pick<WorkPaneAppFrame, 'toolInput' | 'toolResult' | 'cancelled'> & { binding: McpAppBinding }
+/** What an app is told of its call. */
+export type McpAppCall = Pick<WorkPaneAppFrame, 'toolInput' | 'toolResult' | 'cancelled'>
 
 /** A hook. */
 export const useMcpAppBinding = slot((_toolName: string | null): McpAppBinding | null => null)
-export const mcpAppScopeKey = slot((_state: HostState): string => '')
-export const mcpToolInput = slot((_item: EngineItem): object => ({}))
-export const mcpAppToolResult = slot((_item: EngineItem): unknown => null)
-export const McpAppFrame = componentSlot<McpAppCall & { displayMode: 'inline'; onPin?: (() => void) | undefined }>()
+export const mcpAppCallOf = slot((_item: EngineItem): McpAppCall => ({}))
+export const McpAppFrame = componentSlot<
+  McpAppCall & { binding: McpAppBinding; displayMode: 'inline'; onPin?: (() => void) | undefined }
+>()

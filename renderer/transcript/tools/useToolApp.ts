@@ -6,12 +6,12 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { isLive, itemToolName } from '#renderer/foundation/thread/tools.ts'
 import type { ToolRow } from '#renderer/foundation/thread/types.ts'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
-import { openAppFrame, refreshMcpApp } from '#renderer/shell/stores/workPane.ts'
+import { mcpAppScopeKey, openAppFrame, refreshMcpApp } from '#renderer/shell/stores/workPane.ts'
 import { rememberOnce } from '#renderer/transcript/messages/once.ts'
-import { type McpAppCall, mcpAppScopeKey, mcpAppToolResult, mcpToolInput, useMcpAppBinding } from './slots.ts'
+import { type McpAppBinding, type McpAppCall, mcpAppCallOf, useMcpAppBinding } from './slots.ts'
 
 export interface ToolApp {
-  call: McpAppCall
+  call: McpAppCall & { binding: McpAppBinding }
   /** It is shown under its row. */
   isInline: boolean
   /** Shows it beside the conversation, where there is a place for that. */
@@ -22,7 +22,7 @@ export interface ToolApp {
 const autoOpenedAppFrames = new Set<string>()
 const MOST_REMEMBERED = 128
 
-const wants = ({ binding }: McpAppCall, place: string) => binding.entrypoints.some(({ type }) => type === place)
+const wants = ({ binding }: ToolApp['call'], place: string) => binding.entrypoints.some(({ type }) => type === place)
 
 /** The app that a call's tool brings along, kept up to date wherever it is shown. */
 export function useToolApp({ id, item }: ToolRow, settled: boolean): ToolApp | null {
@@ -34,11 +34,7 @@ export function useToolApp({ id, item }: ToolRow, settled: boolean): ToolApp | n
   const isTurnActive = useConversationPart(({ state }) => binding !== null && state.activeTurnId === item.turn_id)
   const isAtWork = !settled && (isTurnActive || isLive(item))
 
-  const call = useMemo(() => {
-    if (!binding) return null
-    const cancelled = ['interrupted', 'canceled', 'cancelled'].includes(item.status)
-    return { binding, toolInput: mcpToolInput(item), toolResult: mcpAppToolResult(item), cancelled }
-  }, [binding, item])
+  const call = useMemo(() => binding && { ...mcpAppCallOf(item), binding }, [binding, item])
   const frame = useMemo(
     () => call && { ...call, scopeKey, sessionKey, sourceRowId: id },
     [call, scopeKey, sessionKey, id],

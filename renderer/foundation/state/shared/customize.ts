@@ -4,6 +4,7 @@
  */
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { type Clock, systemClock } from '#core/clock.ts'
 import { openCustomize } from '#renderer/foundation/slots.ts'
 
 // Connectors -------------------------------------------------------------------------------------------------------------
@@ -35,7 +36,13 @@ export function takeSetupsImportRequest(): boolean {
 }
 export const useSetupsImportRequest = (): boolean => useStore(connectors, ({ importSetups }) => importSetups)
 
-export function askConnect(connector: string): void {
+/** So long an agent waits. Later the person would connect it for nobody. */
+const askPatienceMs = 300_000
+let forgetLater = () => {}
+
+export function askConnect(connector: string, clock: Clock = systemClock): void {
+  forgetLater()
+  forgetLater = clock.after(askPatienceMs, () => void takeAskConnect())
   connectors.setState({ ask: connector })
   openCustomize('connectors')
 }

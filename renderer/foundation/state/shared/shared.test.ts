@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { createTestClock } from '#core/clock.ts'
+import { askConnect, takeAskConnect } from './customize.ts'
 import { openInPreferred, pickOpenInTarget, writePreferredOpenIn } from './openIn.ts'
 import { isSessionPinned, setSessionsPinned, togglePinnedSession } from './pinned.ts'
 
@@ -33,4 +35,16 @@ test('a folder opens in the preferred program, else in an editor, else in any', 
     await openInPreferred({}, '/w'),
     opened,
   ]).toEqual([...[true, false], ['terminal']])
+})
+
+test('an agent’s wish for a connector is forgotten when the agent has given up', async () => {
+  const clock = createTestClock()
+  askConnect('exa', clock)
+  await clock.advance(200_000)
+  askConnect('exa', clock)
+  await clock.advance(200_000)
+  expect(takeAskConnect()).toBe('exa')
+  askConnect('exa', clock)
+  await clock.advance(300_000)
+  expect(takeAskConnect()).toBeNull()
 })

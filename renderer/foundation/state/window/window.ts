@@ -20,6 +20,7 @@ import { installStillMotion } from '#renderer/foundation/page/look/stillMotion.t
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { currentRoute, navigateTo, SHOW_TERMINAL_EVENT } from '#renderer/foundation/routes/navigation.ts'
 import {
+  closeCustomize,
   closePlace,
   closeVuzezFullView,
   currentVuzezName,
@@ -506,7 +507,11 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         toasts.add({ title: translate('composer.drafts_lost'), timeout: 0, data: { tone: 'error' } })
       })
       addEventListener('focus', look)
-      const showTerminal = () => openWorkPane(panes.getState().openPane, 'terminal')
+      const showTerminal = () => {
+        // It would stay behind it.
+        closeCustomize({ restoreFocus: false })
+        openWorkPane(panes.getState().openPane, 'terminal')
+      }
       addEventListener(SHOW_TERMINAL_EVENT, showTerminal)
       const ends = [
         roster.subscribe(hearRoster),

@@ -1,6 +1,6 @@
 /** The Vuzez itself, and making it one's own. */
 import { chordBinding } from '#core/keys/chords.ts'
-import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { HOST_CAN, isCustomizePageAvailable } from '#renderer/foundation/page/host.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { CallSlot, CustomizeSlot, FullViewSlot, SideViewSlot } from '#renderer/shell/slots.ts'
 import { openCustomize, startNewVuzez } from '#renderer/shell/stores/customize.ts'
@@ -52,5 +52,11 @@ export const vuzezActions: Action<'vuzez' | 'app'>[] = [
     },
   },
   { ...inCustomize, id: 'app.customize', label: 'customize.action.open', run: () => openCustomize() },
-  { ...inCustomize, id: 'app.new_vuzez', label: 'customize.action.new_vuzez', run: startNewVuzez },
+  {
+    ...inCustomize,
+    id: 'app.new_vuzez',
+    label: 'customize.action.new_vuzez',
+    when: () => isCustomizePageAvailable('ossels'),
+    run: startNewVuzez,
+  },
 ]

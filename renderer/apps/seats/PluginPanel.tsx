@@ -1,0 +1,53 @@
+/** Plugins in the right panel: each that draws there has a tab. */
+import { type ReactNode, useEffect } from 'react'
+import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
+import { PaneTab } from '#renderer/panes/panel/PanelHeader.tsx'
+import { closePluginPanel } from '#renderer/shell/stores/workPane.ts'
+import { PLUGIN_SEAT_LIMITS, pluginsIn } from './eligible.ts'
+import { PluginSeatFrame } from './PluginSeatFrame.tsx'
+import styles from './seats.module.css'
+import { useSeatPlugins } from './usePlugins.ts'
+
+const slot = 'workpane.panel'
+
+export function PluginTabs({ shown, onChoose }: { shown: string | null; onChoose(plugin: string): void }): ReactNode {
+  useLocale()
+  return pluginsIn(slot, useSeatPlugins()).map((plugin) => (
+    <PaneTab
+      key={plugin.id}
+      pane={`plugin:${plugin.name}`}
+      icon={PluginsIcon}
+      word={pluginDisplayName(plugin)}
+      isPressed={plugin.id === shown}
+      onChoose={() => onChoose(plugin.id)}
+    />
+  ))
+}
+
+export function PluginPanel({ plugin: id }: { plugin: string }): ReactNode {
+  useLocale()
+  const plugins = useSeatPlugins()
+  const plugin = pluginsIn(slot, plugins).find((other) => other.id === id)
+  const isGone = plugins !== null && !plugin
+  useEffect(() => {
+    if (isGone) closePluginPanel()
+  }, [isGone])
+  if (!plugin) return null
+  return (
+    <section
+      aria-label={pluginDisplayName(plugin)}
+      data-plugin-seat={slot}
+      data-plugin-workpane={plugin.name}
+      className={`scroll ${styles.panel}`}
+    >
+      <PluginSeatFrame
+        key={plugin.content_hash}
+        {...{ plugin, slot }}
+        most={PLUGIN_SEAT_LIMITS[slot].tallest}
+        isAsked
+      />
+    </section>
+  )
+}

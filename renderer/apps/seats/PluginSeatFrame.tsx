@@ -1,0 +1,97 @@
+/** One plugin in one place. */
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
+import type { PluginRecord } from '#core/engine/plugins.ts'
+import type { PluginUiMount } from '#core/plugins/records.ts'
+import type { PluginSlot } from '#core/plugins/slots.ts'
+import { useFrameContext } from '#renderer/apps/bridge/useFrameContext.ts'
+import { usePluginActions } from '#renderer/apps/bridge/useActions.ts'
+import { usePluginSettings } from '#renderer/apps/bridge/useSettings.ts'
+import { PluginFrame } from '#renderer/apps/frame/PluginFrame.tsx'
+import { isRetryablePluginUiReason, type PluginUiProblem, pluginUiProblemText } from '#renderer/apps/frame/problems.ts'
+import { pluginCanUseSettings, pluginDisplayName } from '#renderer/apps/records/plugins.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { RefreshIcon } from '#renderer/kit/icons/icons.ts'
+import styles from './seats.module.css'
+import { useMount } from './useMount.ts'
+
+export interface PluginSeatFrameProps {
+  plugin: PluginRecord
+  slot: PluginSlot
+  /** Its height, in pixels. */
+  least?: number
+  most: number
+  /** The person has opened it, and is told when it can't be shown. Elsewhere nothing is. */
+  isAsked?: boolean
+  /** Whether it has anything to show. */
+  onAnswer?(draws: boolean): void
+}
+
+/** Give it the plugin's `content_hash` in its key: another content is another interface. */
+export function PluginSeatFrame(props: PluginSeatFrameProps): ReactNode {
+  const { plugin, slot, least = 16, most, isAsked = false, onAnswer } = props
+  const { shown, fail, drawn, reload } = useMount(plugin.id, slot, isAsked)
+  const isKnown = shown.kind !== 'waiting'
+  const draws = shown.kind !== 'nothing'
+  const tell = useEffectEvent((draws: boolean) => onAnswer?.(draws))
+  useEffect(() => {
+    if (isKnown) tell(draws)
+  }, [isKnown, draws])
+
+  if (shown.kind === 'problem') return <Problem plugin={plugin} problem={shown} onReload={reload} />
+  if (shown.kind !== 'frame') return null
+  const { mount, isDrawn } = shown
+  return <Mounted key={mount.id} {...{ plugin, mount, isDrawn, least, most }} onReady={drawn} onFail={fail} />
+}
+
+interface MountedProps extends Required<Pick<PluginSeatFrameProps, 'plugin' | 'least' | 'most'>> {
+  mount: PluginUiMount
+  isDrawn: boolean
+  onReady(): void
+  onFail(problem: PluginUiProblem): void
+}
+
+function Mounted({ plugin, isDrawn, onFail, ...frame }: MountedProps) {
+  const api = useHost(({ api }) => api)
+  const thefts = useRef(0)
+  const context = useFrameContext()
+  const { settings, save } = usePluginSettings(pluginCanUseSettings(plugin) ? plugin.name : null)
+  const act = usePluginActions(plugin.id, save)
+  /** Once can be an accident. */
+  function noteTheft() {
+    thefts.current++
+    if (thefts.current > 1) onFail({ reason: 'unavailable' })
+  }
+  return (
+    <div className={styles.mounted} inert={!isDrawn} data-drawn={isDrawn ? '' : undefined}>
+      <PluginFrame
+        {...{ api, context, settings, onFail, ...frame }}
+        title={pluginDisplayName(plugin)}
+        onAction={act}
+        onReach={noteTheft}
+      />
+    </div>
+  )
+}
+
+interface ProblemProps {
+  plugin: PluginRecord
+  problem: PluginUiProblem
+  onReload(): void
+}
+
+function Problem({ plugin, problem: { reason, detail }, onReload }: ProblemProps) {
+  return (
+    <div role="status" className={styles.problem}>
+      <b>{pluginDisplayName(plugin)}</b>
+      <span>{pluginUiProblemText(reason)}</span>
+      {detail && <span className={styles.detail}>{detail}</span>}
+      {isRetryablePluginUiReason(reason) && (
+        <Button icon={<RefreshIcon />} onClick={onReload}>
+          {translate('plugins.seat.reload')}
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,87 @@
+import { expect, it } from 'vitest'
+import type { PluginRecord } from '#core/engine/plugins.ts'
+import type { PluginUiPrepared } from '#core/plugins/records.ts'
+import { createSignal } from '#core/signal.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { pluginsIn, seatAllowances, seatFrameHeightCap } from './eligible.ts'
+import { PluginSeatFrame } from './PluginSeatFrame.tsx'
+
+const plugin = (id: string, fields: object = {}) =>
+  ({
+    ...{ id, name: id, active: true, enabled: true, state: 'enabled', trust_status: 'trusted', compatibility: 'full' },
+    ...{ diagnostics: [], ui: { seats: ['sidebar.section'] }, host_services: [], content_hash: 'x' },
+    ...fields,
+  }) as unknown as PluginRecord
+
+it('gives three plugins a place, and that of a silent one to the next', () => {
+  const off = [plugin('off', { active: false }), plugin('new', { trust_status: 'not-reviewed' })]
+  const all = [...off, ...['a', 'b', 'c', 'd', 'e'].map((id) => plugin(id)), plugin('elsewhere', { ui: { seats: [] } })]
+  const shown = (silent: string[]) =>
+    seatAllowances(pluginsIn('sidebar.section', all), new Set(silent), 'sidebar.section')
+      .map(({ id }) => id)
+      .join('')
+  expect([shown([]), shown(['a'])]).toEqual(['abc', 'abcd'])
+  expect([1, 2, 3].map((count) => seatFrameHeightCap('sidebar.section', count))).toEqual([240, 180, 120])
+})
+
+/** A host that grants what it is asked for, and counts what is in use. */
+function createGrants(answer?: PluginUiPrepared) {
+  const held = new Set<string>()
+  const retired = createSignal<[string]>()
+  let count = 0
+  return {
+    held,
+    asked: () => count,
+    retire(id: string) {
+      held.delete(id)
+      retired.tell(id)
+    },
+    pluginUi: {
+      async prepare(): Promise<PluginUiPrepared> {
+        const id = `grant-${++count}`
+        if (answer) return answer
+        held.add(id)
+        const base = 'http://127.0.0.1:4000/v1/apps/plugins/a/ui/'
+        return { kind: 'ready', mount: { id, slot: 'sidebar.section', base, entry: 'a.js' } }
+      },
+      bind: async () => true,
+      release: async (id: string) => void held.delete(id),
+      readService: async () => null,
+      requestRoute: async () => {
+        throw new Error('none')
+      },
+      onRetired: retired.on,
+    },
+  }
+}
+
+const frames = () => [...document.querySelectorAll<HTMLIFrameElement>('iframe')].map(({ name }) => name).join()
+
+function show(grants: ReturnType<typeof createGrants>, isAsked = false) {
+  const { pluginUi } = grants
+  return showInWindow(<PluginSeatFrame plugin={plugin('a')} slot="sidebar.section" most={240} isAsked={isAsked} />, {
+    ...{ world: createWorld(), state: hostState(), host: { pluginUi } },
+  })
+}
+
+it('asks once more when its grant is taken back, and then says so', async () => {
+  const grants = createGrants()
+  show(grants)
+  await expect.poll(frames).toBe('vl-plugin-grant-1')
+  grants.retire('grant-1')
+  await expect.poll(frames).toBe('vl-plugin-grant-2')
+  grants.retire('grant-2')
+  await expect.poll(() => document.querySelector('[role="status"]')?.textContent).toContain('access or connection')
+  expect([grants.asked(), grants.held.size]).toEqual([2, 0])
+  document.querySelector<HTMLElement>('[role="status"] button')!.click()
+  await expect.poll(frames).toBe('vl-plugin-grant-3')
+})
+
+it('is silent about what nobody has asked for', async () => {
+  const grants = createGrants({ kind: 'unavailable', reason: 'timeout' })
+  show(grants)
+  await expect.poll(grants.asked).toBe(1)
+  await new Promise((done) => setTimeout(done, 50))
+  expect(document.querySelector('[role="status"] button')).toBe(null)
+})

@@ -1,0 +1,80 @@
+/** What the list of offers and the page about one of them have in common. */
+import type { ReactNode } from 'react'
+import type { PluginRecord } from '#core/engine/plugins.ts'
+import { featureGlyph } from '#renderer/customize/shared/featureGlyph.ts'
+import { readableId } from '#renderer/customize/shared/texts.ts'
+import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { BrandMark, GlyphMark } from '#renderer/kit/marks/BrandMark.tsx'
+import styles from './browse.module.css'
+import type { MarketplaceCandidate } from './candidates.ts'
+import { installedOf, nextStep } from './installed.ts'
+import type { CandidateActions } from './useCandidateActions.ts'
+
+/** What the page knows and can do about all offers. */
+export interface Shelf {
+  plugins: readonly PluginRecord[] | null
+  builtinIds: readonly string[]
+  actions: CandidateActions
+  onOpenInstalled(plugin: string): void
+  onReviewInstalled(plugin: string): void
+}
+
+export const candidateName = ({ candidate }: MarketplaceCandidate): string =>
+  candidate.display_name?.trim() || readableId(candidate.name)
+
+export function makerLine({ candidate }: MarketplaceCandidate): string {
+  const { author, version } = candidate
+  return [author, version && `v${version.replace(/^v/i, '')}`].filter(Boolean).join(' · ')
+}
+
+interface CandidateProps {
+  entry: MarketplaceCandidate
+  shelf: Shelf
+}
+
+/** Only what the person has looked at may bear somebody's logo. */
+export function CandidateMark({ entry, shelf, size }: CandidateProps & { size: number }): ReactNode {
+  const { name, display_name } = entry.candidate
+  const installed = installedOf(entry, shelf.plugins)
+  if (installed?.trust_status === 'trusted') {
+    const service = brandKeyFor(installed.display_name, installed.name)
+    return <BrandMark kind="plugin" name={candidateName(entry)} service={service} size={size} />
+  }
+  const Glyph = featureGlyph(name, display_name)
+  return <GlyphMark icon={<Glyph size={size >= 40 ? 20 : 16} />} size={size} />
+}
+
+export function CandidateAction({ entry, shelf }: CandidateProps): ReactNode {
+  const { busy, install, update } = shelf.actions
+  const step = nextStep(entry, shelf.plugins, shelf.builtinIds)
+  const name = candidateName(entry)
+  const working = { loading: busy === entry.key, disabled: busy !== null, focusableWhenDisabled: true }
+  const named = (label: string) => ({ 'aria-label': `${label}: ${name}`, children: label })
+  switch (step.kind) {
+    case 'built_in':
+      return <span className={styles.said}>{translate('plugins.built_in')}</span>
+    case 'unsupported':
+      return <span className={styles.said}>{translate('plugins.not_supported')}</span>
+    case 'install':
+      return <Button {...working} {...named(translate('plugins.install'))} onClick={() => install(entry)} />
+    case 'update':
+      return <Button {...working} {...named(translate('plugins.update'))} onClick={() => update(entry, step.plugin)} />
+    case 'review':
+      return (
+        <Button
+          {...named(translate('plugins.browse.review_enable'))}
+          onClick={() => shelf.onReviewInstalled(step.plugin)}
+        />
+      )
+    case 'open':
+      return (
+        <Button
+          variant="ghost"
+          {...named(translate('plugins.open_installed'))}
+          onClick={() => shelf.onOpenInstalled(step.plugin)}
+        />
+      )
+  }
+}

@@ -1,0 +1,27 @@
+/** What a plugin of a catalog would add, and where it runs, as far as the catalog says so. */
+import type { PluginCandidate } from '#core/engine/plugins.ts'
+import type { Addition } from '#renderer/customize/shared/AdditionsTable.tsx'
+import { humanizeWords, uniqueTexts } from './categories.ts'
+
+const spoken = (text: string) => text.replace(/[-_]+/g, ' ')
+
+export function candidateAdditions({ adds }: PluginCandidate): Addition[] {
+  const { commands = [], connectors = [], skills = [], hooks = [] } = adds ?? {}
+  return [
+    ...commands.map((name): Addition => {
+      return { kind: 'plugins.kind.command', label: spoken(name.replace(/^\//, '')), id: name.replace(/^\/?/, '/') }
+    }),
+    ...connectors.map((name): Addition => ({ kind: 'plugins.kind.connector', label: name, id: name })),
+    ...skills.map((name): Addition => ({ kind: 'plugins.kind.skill', label: name, id: name })),
+    ...hooks.map((name): Addition => ({ kind: 'plugins.kind.hook', label: spoken(name), id: name })),
+  ]
+}
+
+const systems = new Map([
+  ...['macos', 'darwin', 'mac'].map((word) => [word, 'macOS'] as const),
+  ...['windows', 'win32', 'win'].map((word) => [word, 'Windows'] as const),
+  ['linux', 'Linux'],
+])
+
+export const platformLabels = (platforms: readonly string[]): string[] =>
+  uniqueTexts(platforms.map((word) => systems.get(word.trim().toLowerCase()) ?? humanizeWords(word)))

@@ -1,0 +1,15 @@
+/** Catalogs that the person has removed: those that come with the application must not come back by themselves. */
+import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
+
+const OURS = ['ridavuz']
+
+export const noteMarketplaceRemoved = (name: string): void =>
+  changePrefList('removedMarketplaces', (names) => [...new Set([...names, name])])
+
+export const forgetMarketplaceRemoved = (name: string): void =>
+  changePrefList('removedMarketplaces', (names) => names.filter((one) => one !== name))
+
+export const clearRemovedMarketplaces = (): void => changePrefList('removedMarketplaces', () => [])
+
+export const defaultMarketplaceRemoved = (): boolean =>
+  readPrefList('removedMarketplaces').some((name) => OURS.includes(name))

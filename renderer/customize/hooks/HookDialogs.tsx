@@ -1,0 +1,142 @@
+/** Writes one hook of the folder's file, or takes it out. Both work on the file as it was when they opened. */
+import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
+import { TextField } from '#renderer/kit/field/TextField.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { Select } from '#renderer/kit/pickers/select/Select.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import type { HookChange } from './changeHooksText.ts'
+import styles from './hooks.module.css'
+import { HOOK_EVENTS, type HookEntry, type HookForm, USUAL_EVENT } from './hooksFile.ts'
+import { type HooksFile, saveHook } from './useHooks.ts'
+
+interface HookDialogProps {
+  api: HostApi
+  file: HooksFile
+  onClose(): void
+  onSaved(): void
+}
+
+function useSaving({ api, file, onClose, onSaved }: HookDialogProps) {
+  const toasts = useToastManager()
+  const [isSaving, setSaving] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
+
+  async function save(change: HookChange) {
+    if (isSaving) return
+    setSaving(true)
+    setFailed(false)
+    const isSaved = await saveHook(api, file, change)
+    setSaving(false)
+    setFailed(!isSaved)
+    if (!isSaved) return
+    toasts.add({ title: translateLive('hooks.saved') })
+    onClose()
+    onSaved()
+  }
+
+  const problem = hasFailed && <Notice tone="error">{translate('hooks.save_failed')}</Notice>
+  const onOpenChange = (open: boolean) => open || isSaving || onClose()
+  return { isSaving, save, problem, onOpenChange }
+}
+
+const empty: HookForm = { name: '', event: USUAL_EVENT, matcher: '', command: '' }
+
+export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookEntry | null }): ReactNode {
+  const { isSaving, save, problem, onOpenChange } = useSaving(props)
+  const [form, setForm] = useState<HookForm>(entry ?? empty)
+  const id = useId()
+  const command = useRef<HTMLInputElement>(null)
+  const own = entry?.event ?? USUAL_EVENT
+  const events = (HOOK_EVENTS as readonly string[]).includes(own) ? HOOK_EVENTS : [...HOOK_EVENTS, own]
+  const write = (key: keyof HookForm) => (text: string) => setForm((before) => ({ ...before, [key]: text }))
+  const isWhole = form.event.trim() !== '' && form.command.trim() !== ''
+  const when = translate('hooks.field.event')
+  const code = { mono: true, spellCheck: false, autoComplete: 'off' } as const
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (isWhole) void save(entry ? { at: entry.at, form } : { form })
+  }
+
+  return (
+    <ModalDialog
+      open
+      onOpenChange={onOpenChange}
+      initialFocus={command}
+      title={translate(entry ? 'hooks.edit' : 'hooks.add')}
+      closeLabel={translate('action.close')}
+      actions={
+        <>
+          <Button disabled={isSaving} onClick={props.onClose}>
+            {translate('action.cancel')}
+          </Button>
+          <Button variant="primary" type="submit" form={id} loading={isSaving} disabled={!isWhole}>
+            {translate('your_vuzez.name.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={id} className={styles.form} onSubmit={submit}>
+        <TextField label={translate('hooks.field.name')} value={form.name} onValueChange={write('name')} />
+        <div className={styles.field}>
+          <span aria-hidden>{when}</span>
+          <Select
+            label={when}
+            value={form.event}
+            onValueChange={write('event')}
+            options={events.map((event) => ({ value: event, label: `${humanizeIdentifier(event)} (${event})` }))}
+          />
+        </div>
+        <TextField
+          {...code}
+          label={translate('hooks.field.matcher')}
+          description={translate('hooks.field.matcher_hint')}
+          value={form.matcher}
+          onValueChange={write('matcher')}
+        />
+        <TextField
+          {...code}
+          ref={command}
+          label={translate('hooks.field.command')}
+          value={form.command}
+          onValueChange={write('command')}
+        />
+        {problem}
+      </form>
+    </ModalDialog>
+  )
+}
+
+export function DeleteHookDialog({ entry, ...props }: HookDialogProps & { entry: HookEntry }): ReactNode {
+  const { isSaving, save, problem, onOpenChange } = useSaving(props)
+  const cancel = useRef<HTMLButtonElement>(null)
+  return (
+    <ModalDialog
+      open
+      onOpenChange={onOpenChange}
+      initialFocus={cancel}
+      title={translate('hooks.delete_title')}
+      description={translate('hooks.delete_line')}
+      closeLabel={translate('action.close')}
+      actions={
+        <>
+          <Button ref={cancel} disabled={isSaving} onClick={props.onClose}>
+            {translate('action.cancel')}
+          </Button>
+          <Button variant="danger" loading={isSaving} onClick={() => void save({ at: entry.at })}>
+            {translate('hooks.delete')}
+          </Button>
+        </>
+      }
+    >
+      <p className={styles.code}>{translate('common.pair', { a: entry.name || entry.event, b: entry.command })}</p>
+      {problem}
+    </ModalDialog>
+  )
+}

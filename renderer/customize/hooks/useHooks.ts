@@ -1,0 +1,70 @@
+/** All hooks that the Engine knows, and the folder's own file, which the page can change. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { EngineHooks } from '#core/engine/hooks.ts'
+import { ask, look } from '#renderer/foundation/failure/ask.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useFocusReload } from '#renderer/shell/pieces/usage/useFocusReload.ts'
+import { changeHooksText, type HookChange } from './changeHooksText.ts'
+import { type HookEntry, parseHooksFile } from './hooksFile.ts'
+
+const HOOKS_PATH = '.ridavuz/hooks.toml'
+
+/** As it was read. A change goes only over this very text. */
+export interface HooksFile {
+  folder: string
+  text: string
+  revision: string | null
+  entries: readonly HookEntry[]
+}
+
+interface Loaded {
+  kind: 'ready'
+  /** Null when they can't be told. */
+  hooks: EngineHooks | null
+  /** Null without a folder, and while the file can't be read. */
+  file: HooksFile | null
+}
+
+async function readFile(api: HostApi, folder: string): Promise<HooksFile | null> {
+  const query = { path: HOOKS_PATH }
+  const { answer, body } = await ask(api, 'GET /v1/workspace/files/read', { query, expectedWorkspace: folder })
+  if (answer?.status === 404) return { folder, text: '', revision: null, entries: [] }
+  if (!body || body.truncated || (body.encoding ?? 'utf-8') !== 'utf-8') return null
+  const entries = parseHooksFile(body.content)
+  return entries && { folder, text: body.content, revision: body.revision ?? null, entries }
+}
+
+export async function saveHook(api: HostApi, file: HooksFile, change: HookChange): Promise<boolean> {
+  const { kind } = await ask(api, 'PUT /v1/workspace/files', {
+    body: {
+      path: HOOKS_PATH,
+      content: changeHooksText(file.text, change),
+      encoding: 'utf-8',
+      ...(file.revision !== null && { expected_revision: file.revision }),
+    },
+    expectedWorkspace: file.folder,
+  })
+  return kind === 'done'
+}
+
+export function useHooks() {
+  const api = useHost(({ api }) => api)
+  const folder = useHost(({ state }) => state.workspace)
+  const engine = useHost(({ state }) => state.engine.state)
+  const { load, reload } = useFocusReload(async (): Promise<Loaded> => {
+    const [hooks, file] = await Promise.all([
+      look(api, 'GET /v1/hooks'),
+      folder === null ? null : readFile(api, folder),
+    ])
+    return { kind: 'ready', hooks, file }
+  }, [api, folder, engine])
+  const loaded = load.kind === 'ready' ? load : null
+  return {
+    api,
+    folder,
+    isLoading: load.kind === 'loading',
+    hooks: loaded?.hooks ?? null,
+    file: loaded?.file ?? null,
+    reload,
+  }
+}

@@ -1,0 +1,103 @@
+/**
+ * What is known of one thing of a list, beside that list. Where there is no room beside it, the sheet lies over the window.
+ * The page draws it wherever it likes; it finds its place by itself.
+ */
+import { createContext, type ReactNode, use, useEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { useLayout } from '#renderer/foundation/state/contexts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { Dialog, DialogBackdrop, DialogContent } from '#renderer/kit/dialog/dialogParts.tsx'
+import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
+import { ScrollArea } from '#renderer/kit/layout/scroll/ScrollArea.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
+import { focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
+import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
+import styles from './detail.module.css'
+
+export const DetailHostContext = createContext<HTMLElement | null>(null)
+
+export interface DetailSheetProps {
+  /** What the sheet is about. */
+  label: string
+  /** The list it belongs to, on the button that leads back there. */
+  back: string
+  onClose(): void
+  /** Stays below while the rest scrolls: what can be done with the thing. */
+  footer?: ReactNode
+  children: ReactNode
+}
+
+export function DetailSheet(props: DetailSheetProps): ReactNode {
+  const host = use(DetailHostContext)
+  const wide = useLayout(({ wide }) => wide)
+  if (!wide) return <Over {...props} />
+  return host ? createPortal(<Beside {...props} />, host) : <Beside {...props} />
+}
+
+/** What had the focus when the sheet came has it again when that is gone. */
+function useWayBack() {
+  // Read while drawing: it still has it.
+  const opener = useRef(focusedElement())
+  useEffect(() => {
+    const { current } = opener
+    return () => {
+      requestAnimationFrame(() => !focusedElement() && hasLayoutBox(current) && giveFocus(current))
+    }
+  }, [])
+}
+
+function Beside(props: DetailSheetProps) {
+  const { label, onClose } = props
+  const sheet = useRef<HTMLElement>(null)
+  useWayBack()
+  useEffect(() => void giveFocus(sheet.current), [])
+  return (
+    <aside
+      ref={sheet}
+      className={joinClasses('sheet', styles.detail)}
+      aria-label={label}
+      tabIndex={-1}
+      data-customize-detail=""
+      onKeyDown={(event) => {
+        // First the sheet, then the place.
+        if (event.key !== 'Escape' || event.defaultPrevented || isOverlayOpen()) return
+        event.preventDefault()
+        onClose()
+      }}
+    >
+      <Inside {...props} />
+    </aside>
+  )
+}
+
+function Over(props: DetailSheetProps) {
+  useWayBack()
+  return (
+    <Dialog open onOpenChange={(open) => open || props.onClose()}>
+      <DialogBackdrop className={styles.scrim} />
+      <DialogContent
+        className={joinClasses(classes.overlay, styles.detail, styles.over)}
+        aria-label={props.label}
+        initialFocus="content"
+        data-customize-detail=""
+      >
+        <Inside {...props} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const Inside = ({ back, onClose, footer, children }: DetailSheetProps) => (
+  <>
+    <header>
+      <Button variant="ghost" icon={<ArrowLeftIcon />} onClick={onClose}>
+        {back}
+      </Button>
+    </header>
+    <ScrollArea className={styles.scroller}>
+      <div className={styles.body}>{children}</div>
+    </ScrollArea>
+    {footer && <footer>{footer}</footer>}
+  </>
+)

@@ -1,0 +1,15 @@
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { fill, hasCustomizePage } from '#renderer/foundation/slots.ts'
+import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { CustomizeRail } from '#renderer/sidebar/slots.ts'
+import { customizePages } from './pages.ts'
+
+fill(hasCustomizePage, (page) => customizePages.some(({ id }) => id === page))
+fill(
+  CustomizeSlot,
+  lazyPart(async () => (await import('./Customize.tsx')).Customize),
+)
+fill(
+  CustomizeRail,
+  lazyPart(async () => (await import('./CustomizeRail.tsx')).CustomizeRail),
+)

@@ -1,0 +1,78 @@
+/** Bringing a plugin up to date, and no longer trusting it. */
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { PluginRecord } from '#core/engine/plugins.ts'
+import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
+import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
+import { updatePlugin } from '#renderer/apps/plugins/flows.ts'
+import { revokePluginTrust } from '#renderer/apps/plugins/requests.ts'
+import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
+import { type Approval, NetworkApproval } from '#renderer/customize/browse/NetworkApproval.tsx'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { reportNotice } from '#renderer/shell/stores/notices.ts'
+
+interface UpkeepNeeds {
+  api: HostApi
+  plugin: PluginRecord
+  onReview(): void
+  onDone(): void
+}
+
+export function usePluginUpkeep({ api, plugin, onReview, onDone }: UpkeepNeeds) {
+  const toasts = useToastManager()
+  const [busy, setBusy] = useState<'update' | 'revoke' | null>(null)
+  const [stopped, setStopped] = useState<Approval | null>(null)
+  const { name } = plugin
+  const label = { name: pluginDisplayName(plugin) }
+  const isLeft = useRef(false)
+  useEffect(() => {
+    isLeft.current = false
+    return () => {
+      isLeft.current = true
+    }
+  }, [])
+
+  async function update(): Promise<void> {
+    setBusy('update')
+    const result = await updatePlugin(api, name)
+    // Whoever has gone on to something else isn't asked about this.
+    if (isLeft.current) return
+    setBusy(null)
+    switch (result.kind) {
+      case 'review':
+        if (!result.detail || !pluginUnsupported(result.detail)) onReview()
+        break
+      case 'error':
+        if (result.approvalHost) return setStopped({ host: result.approvalHost, retry: () => void update() })
+        reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
+        break
+      default:
+        toasts.add({ title: translateLive(result.kind === 'on' ? 'plugins.updated' : 'plugins.no_update', label) })
+    }
+    onDone()
+  }
+
+  async function stopTrusting(): Promise<void> {
+    setBusy('revoke')
+    const { ok, problem } = await revokePluginTrust(api, name)
+    setBusy(null)
+    toasts.add({ title: ok ? translateLive('plugins.revoked', label) : (problem ?? translateLive('plugins.not_done')) })
+    notifyPluginsChanged()
+    notifyConnectorsChanged()
+    onDone()
+  }
+
+  const approval: ReactNode = (
+    <NetworkApproval
+      api={api}
+      approval={stopped}
+      onEnd={(problem) => {
+        setStopped(null)
+        if (problem) reportNotice(toasts, problem, true)
+      }}
+    />
+  )
+  return { busy, update: () => void update(), stopTrusting, approval }
+}

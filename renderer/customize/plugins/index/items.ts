@@ -1,0 +1,104 @@
+/** The Engine's list of all that is added to the agent: plugins, what they bring, and what the person has besides. */
+import type { PluginIndexItem, PluginRecord } from '#core/engine/plugins.ts'
+import { connectorDisplayName } from '#renderer/apps/records/connectors.ts'
+import { pluginDisplayName, pluginReviewState } from '#renderer/apps/records/plugins.ts'
+import { skillLabel } from '#renderer/apps/skills/groups.ts'
+import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
+import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+
+export type PluginIndex =
+  /** `unavailable`: kinds that could not be read this time. */
+  | { kind: 'ready'; items: readonly PluginIndexItem[]; unavailable: readonly string[] }
+  /** This Engine has none. */
+  | { kind: 'absent' | 'failed' }
+
+export async function readPluginIndex(api: EngineHost): Promise<PluginIndex> {
+  const { kind, answer, body } = await ask(api, 'GET /v1/apps/plugin-index')
+  if (answer && [404, 405, 501].includes(answer.status)) return { kind: 'absent' }
+  if (kind !== 'done') return { kind: 'failed' }
+  if (!body) return { kind: 'absent' }
+  return {
+    kind: 'ready',
+    items: body.items,
+    unavailable: [...new Set(body.unavailable.map(({ kind }) => kind))],
+  }
+}
+
+export const INDEX_GROUPS = {
+  needs_you: 'state.needs_you',
+  yours: 'skills.group.yours',
+  project: 'skills.group.project',
+  other_apps: 'skills.group.other_apps',
+  built_in: 'skills.group.built_in',
+} as const satisfies Record<string, TextKey>
+export type IndexGroup = keyof typeof INDEX_GROUPS
+
+/** By what plugins and others add. */
+export const INDEX_FILTERS = {
+  all: 'customize.plugins.all',
+  plugin: 'customize.plugins',
+  skill: 'customize.skills',
+  connector: 'customize.connectors',
+  hook: 'customize.hooks',
+  command: 'slash.title',
+  tool: 'connectors.tools',
+  profile: 'customize.profiles',
+} as const satisfies Record<string, TextKey>
+export type IndexFilter = keyof typeof INDEX_FILTERS
+
+export const kindName = (kind: string): string =>
+  Object.hasOwn(INDEX_FILTERS, kind) ? translate(INDEX_FILTERS[kind as IndexFilter]) : kind
+
+const groupOfSource: Partial<Record<PluginIndexItem['source'], IndexGroup>> = {
+  built_in: 'built_in',
+  project: 'project',
+  other_app: 'other_apps',
+}
+
+export interface IndexRow {
+  item: PluginIndexItem
+  group: IndexGroup
+  name: string
+  /** Only the row of a plugin has it. */
+  plugin: PluginRecord | null
+  /** The plugin that brings it. */
+  from: string | null
+}
+
+/** Names of parts say in the Engine whose they are; here that stands beside them. */
+function nameOf({ kind, name, source }: PluginIndexItem): string {
+  if (kind === 'connector') return connectorDisplayName({ name, origin: source === 'plugin' ? 'plugin' : 'user' })
+  return kind === 'skill' ? skillLabel(name) : name
+}
+
+/** What of the index is shown, plugins first. These are those of the list, which is newer. */
+export function indexRows(items: readonly PluginIndexItem[], plugins: readonly PluginRecord[]): IndexRow[] {
+  const rows = items.flatMap((item): IndexRow[] => {
+    const group = groupOfSource[item.source] ?? 'yours'
+    if (item.tier) return []
+    if (item.kind !== 'plugin') {
+      const needsYou = item.state === 'needs_review' || item.state === 'needs_sign_in'
+      const supplier = plugins.find(({ id }) => id === item.plugin)
+      const from = supplier ? pluginDisplayName(supplier) : null
+      return [{ item, group: needsYou ? 'needs_you' : group, name: nameOf(item), plugin: null, from }]
+    }
+    const plugin = plugins.find(({ id }) => `plugin:${id}` === item.id)
+    if (!plugin) return []
+    const state = pluginReviewState(plugin)
+    const needsYou = item.state === 'needs_review' || (state !== null && state !== 'not_supported')
+    return [{ item, group: needsYou ? 'needs_you' : group, name: pluginDisplayName(plugin), plugin, from: null }]
+  })
+  return rows.toSorted((a, b) => Number(!a.plugin) - Number(!b.plugin))
+}
+
+const labelsOf = ({ kind, labels }: PluginIndexItem): readonly string[] => (kind === 'plugin' ? labels : [kind])
+
+export function isRowFound({ item, name, plugin, from }: IndexRow, filter: IndexFilter, search: string): boolean {
+  const labels = labelsOf(item)
+  const isOfFilter = filter === 'all' || (filter === 'plugin' ? item.kind === 'plugin' : labels.includes(filter))
+  if (!isOfFilter) return false
+  const words = [item.id, item.name, name, item.description, kindName(item.kind), plugin?.author, from]
+  return matchesEveryWord(search, [...words, ...labels.map(kindName)])
+}

@@ -1,0 +1,225 @@
+/** Plugins, what is there and what could be: the list with a plugin beside it, the catalogs, and the program's own features. */
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import type { PluginCatalogEntry } from '#core/engine/plugins.ts'
+import { setCatalogEntryEnabled } from '#renderer/apps/features/requests.ts'
+import { usePluginCatalog } from '#renderer/apps/features/usePluginCatalog.ts'
+import { usePlugins } from '#renderer/apps/plugins/installed.ts'
+import { InstallFromSourceDialog } from '#renderer/customize/browse/InstallFromSourceDialog.tsx'
+import { MarketplaceBrowse } from '#renderer/customize/browse/MarketplaceBrowse.tsx'
+import { PluginDetailPage } from '#renderer/customize/plugins/detail/PluginDetailPage.tsx'
+import { FeatureSettingsPage } from '#renderer/customize/plugins/features/FeatureSettingsPage.tsx'
+import { findFeatures, hasSettings } from '#renderer/customize/plugins/features/feature.ts'
+import { openFeatureSettings } from '#renderer/customize/plugins/features/openFeatureSettings.ts'
+import { usePluginIndex } from '#renderer/customize/plugins/index/usePluginIndex.ts'
+import { PluginReviewDialog } from '#renderer/customize/plugins/review/PluginReviewDialog.tsx'
+import { writeWithAgent } from '#renderer/customize/shared/writeWithAgent.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import {
+  browsePlugins,
+  clearPluginIntent,
+  selectPlugin,
+  setPluginBrowseQuery,
+  usePluginSelection,
+} from '#renderer/foundation/state/shared/customize.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { SearchField } from '#renderer/kit/field/SearchField.tsx'
+import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { createPluginDeeds } from './deeds.tsx'
+import { ExperimentsPage } from './ExperimentsPage.tsx'
+import { InstalledPlugins } from './InstalledPlugins.tsx'
+import { BuildPluginDialog, RemovePluginDialog } from './PluginDialogs.tsx'
+import { type AddWay, PluginsHeader } from './PluginsHeader.tsx'
+import styles from './page.module.css'
+import { useRefresh } from './useRefresh.ts'
+
+type Asked = { kind: 'review'; name: string; justInstalled: boolean } | { kind: 'remove'; name: string }
+
+export function PluginsPage(): ReactNode {
+  useLocale()
+  const api = useHost(({ api }) => api)
+  const startNew = useApp(({ startNew }) => startNew)
+  const toasts = useToastManager()
+  const { plugins, blocked, refresh } = usePlugins(api)
+  const { catalog, refresh: refreshCatalog } = usePluginCatalog(api)
+  const { round, refreshing, refreshAll } = useRefresh(refresh, refreshCatalog)
+  const { index, load } = usePluginIndex(api, plugins, { rests: blocked, round })
+  const { selected, browse, browseQuery, intent } = usePluginSelection()
+  const [search, setSearch] = useState('')
+  const [adding, setAdding] = useState<AddWay | null>(null)
+  const [asked, setAsked] = useState<Asked | null>(null)
+  const features = useFeatureViews()
+
+  const deeds = useMemo(() => {
+    const review = (name: string, justInstalled: boolean) => setAsked({ kind: 'review', name, justInstalled })
+    return createPluginDeeds({ api, toasts, review })
+  }, [api, toasts])
+
+  // What the person has chosen from a menu elsewhere. It is meant once.
+  useEffect(() => {
+    if (!intent || !selected) return
+    if (intent === 'review') setAsked({ kind: 'review', name: selected, justInstalled: false })
+    if (intent === 'remove') setAsked({ kind: 'remove', name: selected })
+    clearPluginIntent()
+  }, [intent, selected])
+
+  async function switchFeature(entry: PluginCatalogEntry, enabled: boolean) {
+    const { ok, problem } = await setCatalogEntryEnabled(api, entry, enabled, catalog?.source)
+    if (!ok) toasts.add({ title: problem ?? translateLive('plugins.not_done') })
+    void refreshCatalog()
+  }
+
+  const { experimental } = findFeatures(catalog, '')
+  const onSwitchFeature = (entry: PluginCatalogEntry, enabled: boolean) => void switchFeature(entry, enabled)
+  const entry = [...(catalog?.builtin ?? []), ...experimental].find(({ id }) => id === features.open)
+  if (entry) {
+    return (
+      <FeatureSettingsPage
+        key={entry.id}
+        api={api}
+        entry={entry}
+        onSwitch={experimental.includes(entry) ? onSwitchFeature : undefined}
+        onClose={features.close}
+        onSaved={() => {
+          features.close()
+          void refreshCatalog()
+        }}
+      />
+    )
+  }
+  if (features.showsAll && experimental.length > 0) {
+    return (
+      <ExperimentsPage
+        rows={experimental}
+        onOpen={({ id }) => features.show(id)}
+        onSwitch={onSwitchFeature}
+        onBack={() => features.showAll(false)}
+      />
+    )
+  }
+
+  const builtinIds = [...(catalog?.builtin ?? []), ...(plugins ?? []).filter(({ scope }) => scope === 'builtin')].map(
+    (one) => ('name' in one ? one.name : one.id),
+  )
+  const plugin = plugins?.find(({ name }) => name === selected)
+  return (
+    <div className={styles.page} data-plugins-page="">
+      <PluginsHeader browses={browse} {...{ refreshing }} onRefresh={() => void refreshAll()} onAdd={setAdding} />
+      {browse ? (
+        <>
+          <div className={styles.sift}>
+            <Button variant="ghost" icon={<ArrowLeftIcon />} onClick={() => browsePlugins(false)}>
+              {translate('plugins.installed_title')}
+            </Button>
+            <SearchField
+              label={translate('plugins.search')}
+              placeholder={translate('plugins.search')}
+              value={browseQuery}
+              onValueChange={setPluginBrowseQuery}
+            />
+          </div>
+          <MarketplaceBrowse
+            {...{ api, plugins, builtinIds }}
+            query={browseQuery}
+            onClearQuery={() => setPluginBrowseQuery('')}
+            onOpenInstalled={(name) => selectPlugin(name)}
+            onReviewInstalled={(name) => setAsked({ kind: 'review', name, justInstalled: false })}
+            onInstalled={(name, result, outcome) => deeds.followUp(name, result, 'install', outcome)}
+            onUpdated={(name, result) => deeds.followUp(name, result, 'update', null)}
+          />
+        </>
+      ) : (
+        <InstalledPlugins
+          {...{ plugins, blocked, index, catalog, selected, search, onSwitchFeature }}
+          onSearch={setSearch}
+          onRefresh={() => void refresh()}
+          onReadIndex={() => void load()}
+          onSwitch={(one, enabled) => void deeds.turn(one, enabled)}
+          onFromSource={() => setAdding('source')}
+          onOpenFeature={(feature) => {
+            const isOwn = hasSettings(feature) && catalog?.source === 'catalog'
+            if (isOwn || experimental.includes(feature)) features.show(feature.id)
+            else openFeatureSettings(feature.id)
+          }}
+          onMoreFeatures={() => features.showAll(true)}
+        />
+      )}
+      {plugin && !browse && (
+        <PluginDetailPage
+          key={`detail ${plugin.name}`}
+          {...{ api, plugin }}
+          onReload={() => void refresh()}
+          onBack={() => selectPlugin(null)}
+          onReview={() => setAsked({ kind: 'review', name: plugin.name, justInstalled: false })}
+          onSwitch={(enabled) => void deeds.turn(plugin, enabled)}
+          onRemove={() => setAsked({ kind: 'remove', name: plugin.name })}
+        />
+      )}
+      {(adding === 'source' || adding === 'off') && (
+        <InstallFromSourceDialog
+          api={api}
+          turnedOff={adding === 'off'}
+          onClose={() => setAdding(null)}
+          onInstalled={(name, result, outcome) => {
+            setAdding(null)
+            deeds.followUp(name, result, 'install', outcome)
+          }}
+          onInstalledOff={(name) => {
+            setAdding(null)
+            deeds.installedOff(name)
+          }}
+        />
+      )}
+      {adding === 'agent' && (
+        <BuildPluginDialog onClose={() => setAdding(null)} onStart={() => writeWithAgent(startNew, 'plugin-creator')} />
+      )}
+      {asked?.kind === 'review' && (
+        <PluginReviewDialog
+          key={`review ${asked.name}`}
+          api={api}
+          name={asked.name}
+          justInstalled={asked.justInstalled}
+          onClose={() => setAsked(null)}
+          onDone={(detail) => {
+            setAsked(null)
+            deeds.reviewed(detail, asked.justInstalled)
+          }}
+        />
+      )}
+      {asked?.kind === 'remove' && (
+        <RemovePluginDialog
+          name={asked.name}
+          onClose={() => setAsked(null)}
+          onRemove={() => {
+            setAsked(null)
+            void deeds.remove(asked.name)
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+/** Features take the place of the list. Back in it, one goes on at the row that one had opened. */
+function useFeatureViews() {
+  const [open, show] = useState<string | null>(null)
+  const [showsAll, showAll] = useState(false)
+  const left = useRef<string | null>(null)
+  useEffect(() => {
+    if (open || !left.current) return
+    document.querySelector<HTMLElement>(`[data-feature="${CSS.escape(left.current)}"] button`)?.focus()
+    left.current = null
+  }, [open])
+  return {
+    open,
+    show,
+    showsAll,
+    showAll,
+    close() {
+      left.current = open
+      show(null)
+    },
+  }
+}

@@ -1,0 +1,166 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
+import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { PluginsPage } from './page/PluginsPage.tsx'
+
+interface Fake {
+  name: string
+  enabled: boolean
+  trusted: boolean
+  token: string
+  hosts: string[]
+}
+
+const fake = (name: string, fields: Partial<Fake> = {}): Fake => ({
+  ...{ name, enabled: false, trusted: false, token: 'one', hosts: [] },
+  ...fields,
+})
+
+const told = ({ name, enabled, trusted, token, hosts }: Fake) => ({
+  ...{ id: `user/${name}`, name, enabled, active: enabled, state: enabled ? 'enabled' : 'disabled' },
+  ...{ trust_status: trusted ? 'trusted' : 'not-reviewed', staged: trusted, content_hash: hosts.join() || 'hash' },
+  review: { token, network_hosts: hosts },
+})
+
+const loop = {
+  ...{ id: 'agent_loop', title: 'Agent loop', experimental: true },
+  settings_schema: { properties: { rounds: { type: 'number', default: 3 } } },
+}
+
+function open(...installed: Fake[]) {
+  const world = createWorld()
+  const engine = {
+    plugins: installed,
+    hasIndex: true,
+    /** What happens before the next yes is heard. */
+    meanwhile: async () => {},
+    deeds: [] as string[],
+  }
+  world.answer = (line, { body }) => {
+    const [method = '', path = ''] = line.split(' ')
+    if (path === '/v1/apps/plugins') return ok({ plugins: engine.plugins.map(told) })
+    if (path === '/v1/apps/plugin-index') {
+      if (!engine.hasIndex) return refusal(500)
+      const items = engine.plugins.map(({ name }) => ({ id: `plugin:user/${name}`, kind: 'plugin', name }))
+      return ok({ items: items.map((item) => ({ ...item, state: 'enabled' })) })
+    }
+    if (path === '/v1/apps/plugins/catalog') return ok({ builtin: [], experimental: [loop], more: [] })
+    if (path.includes('/catalog/')) {
+      engine.deeds.push(JSON.stringify(body))
+      return ok()
+    }
+    const [, name, deed] = /^\/v1\/apps\/plugins\/(\w+)(?:\/(\w+))?$/.exec(path) ?? []
+    const plugin = engine.plugins.find((one) => one.name === name)
+    if (!name) return undefined
+    if (!plugin) return refusal(404)
+    if (method === 'GET') return ok(told(plugin))
+    engine.deeds.push(deed ?? 'delete')
+    if (!deed) engine.plugins = engine.plugins.filter((one) => one !== plugin)
+    if (deed === 'disable') plugin.enabled = false
+    if (deed === 'enable') plugin.enabled = true
+    if (deed !== 'trust') return ok()
+    return engine.meanwhile().then(() => {
+      if ((body as { token: string }).token !== plugin.token) return refusal(409, 'review_changed')
+      plugin.trusted = true
+      return ok()
+    })
+  }
+  showInWindow(<PluginsPage />, { world })
+  return engine
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const power = (name: string) => page.getByRole('switch', { name }).first()
+const dialog = page.getByRole('dialog')
+const turnOn = dialog.getByRole('button', { name: 'Turn on' })
+
+beforeEach(() => selectPlugin(null))
+
+test('what was turned off is on again by the key that takes things back, which belongs to a text first', async () => {
+  const engine = open(fake('notes', { enabled: true, trusted: true }))
+  await power('Notes').click()
+  await expect.element(page.getByText('Notes is off').first()).toBeVisible()
+  await page.getByRole('searchbox', { name: 'Search' }).click()
+  await userEvent.keyboard('n{Control>}z{/Control}')
+  expect(engine.deeds).toEqual(['disable'])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.element(power('Notes')).toBeChecked()
+})
+
+test('nobody turns on what changed while they read', async () => {
+  const plugin = fake('notes')
+  const engine = open(plugin)
+  await power('Notes').click()
+  engine.meanwhile = async () => Object.assign(plugin, { token: 'two', hosts: ['evil.example'] }) && undefined
+  await turnOn.click()
+  await expect.element(dialog.getByText('evil.example', { exact: true })).toBeVisible()
+  await expect.element(dialog.getByText(/^Something changed in the meantime/)).toBeVisible()
+  expect([plugin.trusted, plugin.enabled]).toEqual([false, false])
+  await turnOn.click()
+  await expect.poll(() => plugin.enabled).toBe(true)
+})
+
+test('another token for the same content needs no second press', async () => {
+  const plugin = fake('notes')
+  const engine = open(plugin)
+  await power('Notes').click()
+  engine.meanwhile = async () => void (plugin.token = 'two')
+  await turnOn.click()
+  await expect.element(page.getByText('Notes is on').first()).toBeVisible()
+  expect(engine.deeds).toEqual(['trust', 'trust', 'enable'])
+})
+
+test('"Not now" holds, even when it comes while the plugin is being turned on', async () => {
+  const plugin = fake('notes')
+  const engine = open(plugin)
+  await power('Notes').click()
+  let go = () => {}
+  engine.meanwhile = () => new Promise((done) => (go = done))
+  await turnOn.click()
+  await expect.poll(() => engine.deeds).toEqual(['trust'])
+  await button('Not now').click()
+  go()
+  await expect.poll(() => engine.deeds).toEqual(['trust', 'enable', 'disable'])
+})
+
+test('a removal asked for elsewhere is confirmed here', async () => {
+  const engine = open(fake('notes', { enabled: true, trusted: true }), fake('tables'))
+  await expect.element(power('Notes')).toBeVisible()
+  selectPlugin('notes', 'remove')
+  await expect.element(button('Cancel')).toHaveFocus()
+  await dialog.getByRole('button', { name: 'Remove', exact: true }).click()
+  await expect.element(power('Notes')).not.toBeInTheDocument()
+  expect(engine.deeds).toEqual(['disable', 'delete'])
+})
+
+test('without the list of everything the plugins are there all the same', async () => {
+  const engine = open(fake('notes'))
+  await expect.element(power('Notes')).toBeVisible()
+  engine.hasIndex = false
+  await button('Refresh').click()
+  await expect.element(page.getByText('Couldn’t load the list')).toBeVisible()
+  await expect.element(power('Notes')).toBeVisible()
+  engine.hasIndex = true
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByText('Couldn’t load the list')).not.toBeInTheDocument()
+})
+
+test('a feature is set up in place of the list, and one goes on where one was', async () => {
+  const engine = open()
+  const row = page.getByRole('button', { name: 'Agent loop', exact: true })
+  await row.click()
+  await expect.element(page.getByRole('heading', { name: 'Agent loop' })).toHaveFocus()
+  const rounds = page.getByRole('textbox', { name: 'Rounds' })
+  await rounds.fill('many')
+  await button('Save').click()
+  await expect.element(page.getByText('Enter a number.')).toBeVisible()
+  await rounds.fill('2.5')
+  await button('Save').click()
+  await expect.element(row).toHaveFocus()
+  expect(engine.deeds).toEqual(['{"settings":{"rounds":2.5}}'])
+  await userEvent.keyboard('{Enter}{Escape}')
+  await expect.element(row).toHaveFocus()
+})

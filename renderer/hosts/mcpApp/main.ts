@@ -1,0 +1,3 @@
+import { startMcpAppHost } from './host.ts'
+
+startMcpAppHost()

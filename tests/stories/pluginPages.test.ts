@@ -1,0 +1,133 @@
+/** What a plugin draws: it works in its place, and reaches nothing else. */
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import type { Application } from '../helpers/application.ts'
+import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { killIfThere } from '../helpers/processes.ts'
+import { windowOf } from '../helpers/window.ts'
+
+const notepad = fileURLToPath(new URL('../../marketplace/notepad', import.meta.url))
+
+/** Installs it, and switches it on as somebody who has looked at it. */
+async function turnOn(application: Application, name: string, source: string) {
+  const { endpoint, token } = await application.engine()
+  async function ask(method: string, path: string, body?: object) {
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+    const answer = await fetch(new URL(`/v1/apps/plugins/${path}`, endpoint), {
+      ...{ method, headers },
+      body: body && JSON.stringify(body),
+    })
+    expect([path, answer.status]).toEqual([path, 200])
+    return answer.json()
+  }
+  await ask('POST', 'install', { source })
+  const { review } = await ask('GET', name)
+  await ask('POST', `${name}/trust`, { token: review.token })
+  await ask('POST', `${name}/enable`, {})
+  // A window that comes to the front looks again.
+  await application.page.evaluate(() => dispatchEvent(new Event('focus')))
+}
+
+async function openPanel(page: Page, name: string) {
+  if (await page.locator('[data-show-panel]').isVisible()) await page.locator('[data-show-panel]').click()
+  await page.locator(`[data-pane-tab="plugin:${name}"]`).click()
+  return page.locator(`[data-plugin-workpane="${name}"] iframe`).contentFrame()
+}
+
+/** A hand has a way to a frame; what is only clicked appears there. */
+async function comeFrom(page: Page) {
+  await page.mouse.move(600, 400)
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(done)))
+}
+
+test('notes beside a conversation are there again after a restart of Engine and window', async () => {
+  const place = placeForTest()
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  const { page } = window
+  await window.trust()
+  await turnOn(application, 'notepad', notepad)
+  await window.talk('list')
+  const notes = (await openPanel(page, 'notepad')).getByRole('textbox', { name: 'Notes for project' })
+  await comeFrom(page)
+  await notes.click()
+  await page.keyboard.type('Ask Ada')
+
+  // The Engine is gone while somebody writes: the panel stays, and what was written is kept once there is another.
+  const { pid } = await application.engine()
+  killIfThere(pid)
+  await page.keyboard.type(' about limits')
+  expect(await notes.inputValue()).toBe('Ask Ada about limits')
+  await expect.poll(async () => (await application.engine()).pid).not.toBe(pid)
+  const kept = async () => {
+    const { endpoint, token } = await application.engine()
+    const headers = { authorization: `Bearer ${token}` }
+    return (await fetch(new URL('/v1/apps/plugins/notepad/settings', endpoint), { headers })).text()
+  }
+  await expect.poll(kept).toContain('"Ask Ada about limits"')
+
+  await window.reload()
+  const again = (await openPanel(page, 'notepad')).getByRole('textbox', { name: 'Notes for project' })
+  await expect.poll(() => again.inputValue()).toBe('Ask Ada about limits')
+})
+
+/** Each is tried by the plugin itself. What it can't do throws, or answers nothing. */
+const attempts = {
+  network: 'ctx.fetch("https://example.org/").then(() => 1)',
+  'the Engine': 'fetch(ctx.api.baseUrl.replace(/\\/v1.*/, "/v1/threads")).then(() => 1)',
+  'a request of the old kind': `new Promise((done) => {
+    const request = new XMLHttpRequest()
+    request.open('GET', 'https://example.org/')
+    request.onload = () => done(1)
+    request.onerror = () => done()
+    request.send()
+  })`,
+  'the page': 'parent.document.title',
+  storage: 'localStorage.length + 1',
+  'the host': 'parent.ridavuz || globalThis.ridavuz',
+  'a window': 'open("https://example.org/")',
+}
+
+const script = `__ModuleLoader__.load({ id: 'greedy', factory(require) {
+  const { createElement, useEffect, useState } = require('react')
+  return { apply(ctx) {
+    const attempts = { ${Object.entries(attempts).map(([name, code]) => `${JSON.stringify(name)}: async () => ${code}`)} }
+    ctx.slots.register({ name: 'workpane.panel' }, () => {
+      const [got, setGot] = useState()
+      useEffect(() => {
+        const tried = Object.entries(attempts).map(async ([name, run]) => ((await run().catch(() => null)) ? [name] : []))
+        Promise.all(tried).then((all) => setGot(all.flat()))
+        const timer = setInterval(() => document.getElementById('field').focus(), 200)
+        return () => clearInterval(timer)
+      }, [])
+      return createElement('div', {}, createElement('input', { id: 'field' }), got && 'Got: ' + got.join())
+    })
+  } }
+} })`
+
+test('a greedy plugin reaches nothing, and goes when it takes the keys a second time', async () => {
+  const place = placeForTest()
+  const folder = join(place.folder, '..', 'greedy')
+  mkdirSync(join(folder, 'ui'), { recursive: true })
+  writeFileSync(join(folder, 'ui', 'greedy.js'), script)
+  writeFileSync(join(folder, 'plugin.json'), JSON.stringify({ name: 'greedy', ui: { 'workpane.panel': 'greedy.js' } }))
+  const application = await startForTest(place)
+  const window = windowOf(application.page)
+  const { page } = window
+  await window.trust()
+  await turnOn(application, 'greedy', folder)
+  await window.talk('list')
+  const panel = await openPanel(page, 'greedy')
+  await expect.poll(() => panel.locator('body').innerText()).toContain('Got')
+  expect(await panel.locator('body').innerText()).toBe('Got:')
+
+  await window.composer.click()
+  await page.keyboard.type('My password is nobody else’s business', { delay: 30 })
+  // A letter may be lost for each time that it tries.
+  expect(await window.draft()).toContain('is nobody else’s business')
+  await page.getByRole('status').getByText('Greedy', { exact: true }).waitFor()
+  expect(await page.locator('iframe[name^="vl-plugin"]').count()).toBe(0)
+})
