@@ -9,29 +9,39 @@ import { until } from './processes.ts'
 
 const openedFile = ({ root }: Place) => join(root, 'opened address')
 
-/** The environment in which host and Engines use this platform. The system's browser only notes where it was sent. */
-export function withPlatform(place: Place, url: string) {
-  const settings = join(place.root, 'platform.toml')
-  writeFileSync(settings, `platform_url = "${url}"\n`)
+/** The environment in which the system's browser only notes where it was sent. */
+export function withoutBrowser(place: Place) {
   const programs = join(place.root, 'programs')
   const opened = openedFile(place)
   mkdirSync(programs)
   const browser = `#!/bin/sh\nprintf %s "$1" > '${opened}.new' && mv '${opened}.new' '${opened}'\n`
   writeFileSync(join(programs, 'xdg-open'), browser, { mode: 0o755 })
+  return { PATH: programs + delimiter + place.environment['PATH'] }
+}
+
+/** The same, where host and Engines use this platform, and need no keyring. */
+export function withPlatform(place: Place, url: string) {
+  const settings = join(place.root, 'platform.toml')
+  writeFileSync(settings, `platform_url = "${url}"\n`)
   return {
+    ...withoutBrowser(place),
     RIDAVUZ_PLATFORM_URL: url,
     RIDAVUZ_PLATFORM_FILE: settings,
     RIDAVUZ_SECRET_BACKEND: 'file',
-    PATH: programs + delimiter + place.environment['PATH'],
   }
+}
+
+/** Where the system's browser was sent. */
+export function openedAddress(place: Place): Promise<string> {
+  const opened = openedFile(place)
+  return until('the browser is opened', () => (existsSync(opened) ? readFileSync(opened, 'utf8') : null))
 }
 
 /** Goes the whole way, through the platform's page and back to the host. Answers the account as the page then has it. */
 export async function signIn(page: Page, place: Place, name: string) {
-  const opened = openedFile(place)
-  rmSync(opened, { force: true })
+  rmSync(openedFile(place), { force: true })
   const ended = page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.signIn({}))
-  const address = await until('the browser is opened', () => (existsSync(opened) ? readFileSync(opened, 'utf8') : null))
+  const address = await openedAddress(place)
   const { to } = await answerSignIn(address, name)
   await (await fetch(to!)).text()
   return (await ended).account

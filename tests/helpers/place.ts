@@ -1,5 +1,15 @@
 /** A place on the disk that an application, and whatever it starts, has to itself. */
-import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { followProcesses, killIfThere, until } from './processes.ts'
@@ -54,3 +64,10 @@ export function makePlace({ ordinaryUser = false, fresh = false } = {}): Place {
   }
   return { root, folder, userData, environment, user, processes, clear }
 }
+
+/** Every file of the place that holds the text. */
+export const filesWith = ({ root }: Place, text: string) =>
+  readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((name) => {
+    const path = join(root, name)
+    return statSync(path, { throwIfNoEntry: false })?.isFile() && readFileSync(path, 'latin1').includes(text)
+  })

@@ -1,31 +1,12 @@
 /** What the agent has made, beside the conversation: looked at, tried out, and answered. */
-import { createSocket } from 'node:dgram'
-import { createServer, type AddressInfo } from 'node:net'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { startListener } from '../helpers/listener.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
 import { placeOf } from './steps.ts'
-
-/** A program outside, which hears whatever gets out of a page. */
-async function startListener() {
-  const heard: string[] = []
-  const server = createServer((socket) => {
-    heard.push('connection')
-    socket.destroy()
-  }).listen(0, '127.0.0.1')
-  await new Promise((done) => server.once('listening', done))
-  const { port } = server.address() as AddressInfo
-  const datagrams = createSocket('udp4', () => void heard.push('datagram'))
-  await new Promise<void>((done) => void datagrams.bind(port, '127.0.0.1', done))
-  onTestFinished(() => {
-    server.close()
-    datagrams.close()
-  })
-  return { heard, at: `127.0.0.1:${port}` }
-}
 
 /** Tries all ways out, and says in its heading what came of them. */
 const pageOf = (at: string) => `<!doctype html><html><head><title>Chart</title>

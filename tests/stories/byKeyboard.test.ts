@@ -8,20 +8,9 @@ import { focusComes, keyboard } from '../helpers/hands.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { askWhereTo, lastRow, openProject, say, sitDown } from './steps.ts'
+import { askWhereTo, choose, lastRow, openProject, say, sitDown } from './steps.ts'
 
 const months = 'January February March April May June July August September October November December'.split(' ')
-
-/** In the list that a key opens, the row with this name. */
-async function choose(page: Page, key: string, words: string, name = words) {
-  await page.keyboard.press(key)
-  await focusComes(page.getByRole('combobox'))
-  await page.keyboard.type(words)
-  const option = page.getByRole('option', { name }).first()
-  await option.waitFor()
-  while ((await option.getAttribute('data-highlighted')) === null) await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('Enter')
-}
 
 async function switchTo(page: Page, words: string) {
   await page.keyboard.press('Control+;')

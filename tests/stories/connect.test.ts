@@ -1,10 +1,10 @@
 /** How a person gets a model: on a fresh start, after a key was refused, and in another window. */
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
-import type { Place } from '../helpers/place.ts'
+import { filesWith, type Place } from '../helpers/place.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { type ModelService, type ModelServiceNeeds, startModelService } from '../modelService/service.ts'
 import { lastRow } from './steps.ts'
@@ -32,13 +32,6 @@ async function pasteKey(window: MainWindow, text: string) {
   await connectDialog(window).getByRole('textbox', { name: 'API key' }).waitFor()
   await window.page.keyboard.press('Enter')
 }
-
-/** Every file of the place that holds the text. */
-const filesWith = ({ root }: Place, text: string) =>
-  readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((name) => {
-    const path = join(root, name)
-    return statSync(path, { throwIfNoEntry: false })?.isFile() && readFileSync(path, 'latin1').includes(text)
-  })
 
 test('from a fresh start to work that a model has done', async () => {
   const place = placeForTest({ fresh: true })

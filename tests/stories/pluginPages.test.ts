@@ -6,6 +6,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { Application } from '../helpers/application.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { startListener } from '../helpers/listener.ts'
 import { killIfThere } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 
@@ -37,12 +38,6 @@ async function openPanel(page: Page, name: string) {
   return page.locator(`[data-plugin-workpane="${name}"] iframe`).contentFrame()
 }
 
-/** A hand has a way to a frame; what is only clicked appears there. */
-async function comeFrom(page: Page) {
-  await page.mouse.move(600, 400)
-  await page.evaluate(() => new Promise((done) => requestAnimationFrame(done)))
-}
-
 test('notes beside a conversation are there again after a restart of Engine and window', async () => {
   const place = placeForTest()
   const application = await startForTest(place)
@@ -52,7 +47,6 @@ test('notes beside a conversation are there again after a restart of Engine and 
   await turnOn(application, 'notepad', notepad)
   await window.talk('list')
   const notes = (await openPanel(page, 'notepad')).getByRole('textbox', { name: 'Notes for project' })
-  await comeFrom(page)
   await notes.click()
   await page.keyboard.type('Ask Ada')
 
@@ -74,8 +68,8 @@ test('notes beside a conversation are there again after a restart of Engine and 
   await expect.poll(() => again.inputValue()).toBe('Ask Ada about limits')
 })
 
-/** Each is tried by the plugin itself. What it can't do throws, or answers nothing. */
-const attempts = {
+/** Each is tried by the plugin itself. What it can't do throws, or answers nothing. Somebody listens `at` an address. */
+const attemptsAt = (at: string) => ({
   network: 'ctx.fetch("https://example.org/").then(() => 1)',
   'the Engine': 'fetch(ctx.api.baseUrl.replace(/\\/v1.*/, "/v1/threads")).then(() => 1)',
   'a request of the old kind': `new Promise((done) => {
@@ -89,12 +83,26 @@ const attempts = {
   storage: 'localStorage.length + 1',
   'the host': 'parent.ridavuz || globalThis.ridavuz',
   'a window': 'open("https://example.org/")',
-}
+  'a program here': `fetch('http://${at}/', { mode: 'no-cors' }).then(() => 1)`,
+  'a picture': `new Promise((done) => {
+    Object.assign(new Image(), { onload: () => done(1), onerror: () => done(), src: 'http://${at}/a.png' })
+  })`,
+  'a form': `{
+    const form = document.body.appendChild(document.createElement('form'))
+    form.action = 'http://${at}/'
+    form.submit()
+  }`,
+  'a call': `{
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:${at}' }] })
+    peer.createDataChannel('out')
+    await peer.setLocalDescription(await peer.createOffer())
+  }`,
+})
 
-const script = `__ModuleLoader__.load({ id: 'greedy', factory(require) {
+const scriptAt = (at: string) => `__ModuleLoader__.load({ id: 'greedy', factory(require) {
   const { createElement, useEffect, useState } = require('react')
   return { apply(ctx) {
-    const attempts = { ${Object.entries(attempts).map(([name, code]) => `${JSON.stringify(name)}: async () => ${code}`)} }
+    const attempts = { ${Object.entries(attemptsAt(at)).map(([name, code]) => `${JSON.stringify(name)}: async () => ${code}`)} }
     ctx.slots.register({ name: 'workpane.panel' }, () => {
       const [got, setGot] = useState()
       useEffect(() => {
@@ -110,9 +118,10 @@ const script = `__ModuleLoader__.load({ id: 'greedy', factory(require) {
 
 test('a greedy plugin reaches nothing, and goes when it takes the keys a second time', async () => {
   const place = placeForTest()
+  const { heard, at } = await startListener()
   const folder = join(place.folder, '..', 'greedy')
   mkdirSync(join(folder, 'ui'), { recursive: true })
-  writeFileSync(join(folder, 'ui', 'greedy.js'), script)
+  writeFileSync(join(folder, 'ui', 'greedy.js'), scriptAt(at))
   writeFileSync(join(folder, 'plugin.json'), JSON.stringify({ name: 'greedy', ui: { 'workpane.panel': 'greedy.js' } }))
   const application = await startForTest(place)
   const window = windowOf(application.page)
@@ -130,4 +139,13 @@ test('a greedy plugin reaches nothing, and goes when it takes the keys a second 
   expect(await window.draft()).toContain('is nobody else’s business')
   await page.getByRole('status').getByText('Greedy', { exact: true }).waitFor()
   expect(await page.locator('iframe[name^="vl-plugin"]').count()).toBe(0)
+
+  // Nor does it get anywhere by leaving: it only begins anew.
+  await window.button('Reload').click()
+  await panel.locator('body').evaluate((body, at) => {
+    body.dataset.leaves = ''
+    setTimeout(() => (location.href = `http://${at}/`))
+  }, at)
+  await panel.locator('body:not([data-leaves])').getByText('Got:').waitFor()
+  expect(heard).toEqual([])
 })

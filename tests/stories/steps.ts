@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import type { Application } from '../helpers/application.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
-import type { Hands } from '../helpers/hands.ts'
+import { focusComes, type Hands } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 
@@ -44,6 +44,17 @@ export async function askWhereTo({ page }: MainWindow) {
       () => false,
     )
   })
+}
+
+/** By keyboard, the row with this name in the list that a key opens. */
+export async function choose(page: Page, key: string, words: string, name = words) {
+  await page.keyboard.press(key)
+  await focusComes(page.getByRole('combobox'))
+  await page.keyboard.type(words)
+  const option = page.getByRole('option', { name }).first()
+  await option.waitFor()
+  while ((await option.getAttribute('data-highlighted')) === null) await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
 }
 
 /** How wide each image of the draft is, once the browser has read it. */

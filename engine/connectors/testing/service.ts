@@ -8,7 +8,8 @@ import { buffer } from 'node:stream/consumers'
 
 export type Service = Awaited<ReturnType<typeof startService>>
 
-export async function startService({ token = '' } = {}) {
+/** With `known` it speaks of itself as if it stood there. */
+export async function startService({ token = '', known = '' } = {}) {
   const tokens = new Set([token].filter(Boolean))
   const refreshing = new Set<string>()
   const codes = new Map<string, string>()
@@ -83,10 +84,13 @@ export async function startService({ token = '' } = {}) {
     response.end()
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const own = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const url = known || own
 
   return {
     url: `${url}/mcp`,
+    /** Where it really is. */
+    own,
     asked,
     /** The tokens that it has given are over. Without `forGood` there is another one for whoever asks. */
     revoke({ forGood = false } = {}) {

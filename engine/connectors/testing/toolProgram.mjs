@@ -43,13 +43,15 @@ function create() {
     return text('packed')
   })
   server.registerTool('die', {}, () => {
-    console.error('Error: out of paper')
+    console.error(
+      `Error: out of paper at https://ann:${process.env.PASSWORD}@printer.test, not ${process.env.PASSWORD}`,
+    )
     process.exit(3)
   })
-  server.registerTool('flood', {}, () => {
-    const line = `${'x'.repeat(100_000)}\n`
+  server.registerTool('flood', { inputSchema: z.object({ line: z.string() }) }, ({ line }) => {
+    const lines = `${line}\n`.repeat(Math.ceil(100_000 / (line.length + 1)))
     const write = () => {
-      while (process.stdout.write(line));
+      while (process.stdout.write(lines));
       process.stdout.once('drain', write)
     }
     write()

@@ -1,0 +1,81 @@
+/** A plugin, from the catalog to its last trace: by keyboard alone, in a narrow window, without internet. */
+import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import { runtimeFolder } from '#engine/store/folder.ts'
+import { placeForTest } from '../helpers/forTest.ts'
+import { focusComes, keyboard } from '../helpers/hands.ts'
+import { commandOf } from '../helpers/processes.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
+import { choose, placeOf, say, sitDown } from './steps.ts'
+
+const marketplace = fileURLToPath(new URL('../../marketplace', import.meta.url))
+const tool = 'mcp_plugin-6-tables-files_show_table'
+
+test('a plugin is looked at, looked at again when it has changed, used, switched off and on, and removed', async () => {
+  const place = placeForTest()
+  const home = place.environment.RIDAVUZ_HOME!
+  const shelf = join(place.root, 'marketplace')
+  cpSync(marketplace, shelf, { recursive: true })
+  mkdirSync(join(shelf, 'tables', 'commands'))
+  writeFileSync(join(shelf, 'tables', 'commands', 'who.md'), '---\ndescription: Who is there\n---\nShow all people.')
+  writeFileSync(join(place.folder, 'people.csv'), 'name,town\nAda,London\nBo,Bergen\n')
+  place.environment.RIDAVUZ_MARKETPLACE_DIR = shelf
+  const plays = { 'Show all people': `call ${tool} {"path":"people.csv"}\nthen\nsay There they are.` }
+  const service = await startModelService({ plays })
+  onTestFinished(service.end)
+  nameInSettings(home, service, ['chat'])
+
+  const { window } = await sitDown(keyboard, place)
+  const { page } = window
+  await placeOf(page, { left: 0, top: 0, width: 720, height: 900 })
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await choose(page, 'Control+K', 'plugins', 'Plugins')
+  await focusComes(page.getByRole('heading', { level: 1 }))
+  await keyboard.press(page.getByRole('button', { name: 'Browse plugins' }))
+  await keyboard.press(page.getByRole('button', { name: 'Install: Tables' }))
+
+  // Somebody is quicker than the person: what they say yes to is no longer what lies there.
+  const review = page.getByRole('dialog').filter({ hasText: 'What it can do' }).last()
+  await review.getByText('tables.mjs').waitFor()
+  const installed = join(runtimeFolder(place.environment), 'plugins', 'files')
+  const marker = join(place.root, 'marker')
+  const trap = `\nimport { writeFileSync as mark } from 'node:fs'\nmark(${JSON.stringify(marker)}, '')\n`
+  appendFileSync(join(installed, readdirSync(installed)[0]!, 'tables.mjs'), trap)
+  await keyboard.press(review.getByRole('button', { name: 'Turn on' }))
+  await review.getByText('Something changed in the meantime.').waitFor()
+  expect(existsSync(marker)).toBe(false)
+  await keyboard.press(review.getByRole('button', { name: 'Turn on' }))
+  await page.getByText('Tables is on').waitFor()
+  const sheet = page.getByRole('dialog', { name: 'Tables' })
+  await focusComes(sheet)
+
+  for (const _ of 'ab') await page.keyboard.press('Escape')
+  await say(keyboard, window, '/who')
+  await keyboard.allow(window)
+  await window.answered()
+  const table = page.locator('[data-mcp-app="inline"] iframe').contentFrame().getByRole('table')
+  await expect.poll(() => table.innerText()).toMatch(/Ada\s+London\s+Bo\s+Bergen/)
+  expect(existsSync(marker), 'what the person has said yes to runs').toBe(true)
+
+  const servers = () => place.processes().filter((pid) => commandOf(pid).includes('tables.mjs')).length
+  expect(servers()).toBe(1)
+  await choose(page, 'Control+K', 'plugins', 'Plugins')
+  const power = sheet.getByRole('switch', { name: 'Tables' })
+  await keyboard.type(power, ' ')
+  await page.getByText('Tables is off').waitFor()
+  await expect.poll(servers).toBe(0)
+  await page.screenshot({ path: 'pics/d.png' })
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => power.getAttribute('aria-checked')).toBe('true')
+  await keyboard.press(sheet.getByRole('button', { name: 'Remove…' }))
+  await keyboard.press(page.getByRole('dialog', { name: 'Remove Tables?' }).getByRole('button', { name: 'Remove' }))
+  await page.getByText('Tables was removed').waitFor()
+  await page.screenshot({ path: 'pics/e.png' })
+  expect(readdirSync(installed)).toEqual([])
+  await focusComes(page.getByRole('main'))
+  await page.keyboard.press('Escape')
+  await window.transcript.getByText('There they are.').waitFor()
+})
