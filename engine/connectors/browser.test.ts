@@ -28,6 +28,7 @@ function createWorld(site: string, refused = '') {
   const page = { site }
   const asked: string[] = []
   const done: string[] = []
+  const told: string[] = []
   const server: ToolServer = {
     name: 'ridavuz-browser',
     forget() {},
@@ -40,7 +41,8 @@ function createWorld(site: string, refused = '') {
   }
   const row: Pick<ToolItem, 'id' | 'allowed' | 'end'> = {
     id: 'one',
-    async allowed({ kind, grantKey }) {
+    async allowed({ kind, summary, grantKey }) {
+      told.push(summary)
       asked.push(`${kind} ${grantKey}`)
       return refused && grantKey.includes(refused) ? 'denied' : 'yes'
     },
@@ -50,7 +52,7 @@ function createWorld(site: string, refused = '') {
   const tools = createBrowserTools({ server: () => server })
   const call = async (name: string, input: object = {}) =>
     (await tools.toolsFor()).find((tool) => tool.name === name)!.run({ id: 'call', input, turn })
-  return { page, asked, done, call }
+  return { page, asked, done, told, call }
 }
 
 test('what is done in a page is asked for its site, and done nowhere else', async () => {
@@ -76,6 +78,16 @@ test.each([
   const { asked, call } = createWorld(site)
   await call('browser_open', { url })
   expect(asked).toEqual([`network visit@browser ${site}`])
+})
+
+test.each([
+  ['browser_click', { selector: '#pay', text: 'Cancel' }, 'Click “#pay” on shop.com'],
+  ['browser_type', { label: 'To', text: 'Ann', submit: true }, 'Type “Ann” into “To” and press Enter on shop.com'],
+])('%s %j is asked for by what it does', async (name, input, summary) => {
+  const { told, call } = createWorld('shop.com')
+  await call('browser_open', { url: 'shop.com' })
+  await call(name, input)
+  expect(told.at(-1)).toBe(summary)
 })
 
 test('without a browser there are no tools for it', async () => {

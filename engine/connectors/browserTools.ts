@@ -97,12 +97,17 @@ function siteOf(address: unknown): string | null {
 }
 
 function summaryOf(name: string, input: Record<string, unknown>): string {
-  const what = String(input.text ?? input.label ?? input.selector ?? '').slice(0, 80)
+  // In the order in which the browser looks for it: nobody may read "Cancel" and allow another button.
+  const where = String(input.selector ?? input.label ?? '')
   if (name === 'browser_open') return `Open ${String(input.url ?? '')}`
   if (name === 'browser_read') return 'Read the page'
   if (name === 'browser_screenshot') return 'Take a picture of the page'
-  if (name === 'browser_click') return `Click “${what}”`
-  if (name === 'browser_type') return `Type “${what}”`
+  if (name === 'browser_click') return `Click “${where || String(input.text ?? '')}”`
+  if (name === 'browser_type') {
+    const text = String(input.text ?? '')
+    const shown = text.length > 80 ? `${text.slice(0, 80)}…` : text
+    return `Type “${shown}”${where && ` into “${where}”`}${input.submit === true ? ' and press Enter' : ''}`
+  }
   if (name === 'browser_history') return `Go ${String(input.action ?? '')}`
   return name.replaceAll('_', ' ')
 }

@@ -1,5 +1,4 @@
 /** One call of a server's tool: it shows a row, and asks where it must. */
-import { createHash } from 'node:crypto'
 import { deed, done } from '#engine/tools/deeds/deed.ts'
 import { failed, tell } from '#engine/tools/model/define.ts'
 import type { ToolCall, ToolResult } from '#engine/tools/tool.ts'
@@ -7,7 +6,7 @@ import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { ServerTrouble } from './connection.ts'
 import type { Connectors, OfferedTool } from './connectors.ts'
 import { detailOf, imagesOf, textOf } from './results.ts'
-import { levelOf, type Server } from './roster.ts'
+import { levelOf, placeOf, type Server } from './roster.ts'
 
 export interface CallNeeds {
   connectors: Connectors
@@ -23,7 +22,7 @@ export function createCallTool({ connectors, workspaces }: CallNeeds) {
 
   /** `name` is the agent's for it, and `input` can be anything. */
   return async (tool: OfferedTool, name: string, input: unknown, { id, turn }: ToolCall): Promise<ToolResult> => {
-    const server = (await connectors.roster.enabled()).find((one) => one.name === tool.server)
+    const server = await connectors.current(tool.from)
     const level = server ? levelOf(server, tool.name) : 'off'
     if (!server || level === 'off') return failed('The person has switched this tool off. Go on without it.')
     const given = typeof input === 'object' && input !== null ? (input as Record<string, unknown>) : {}
@@ -49,6 +48,8 @@ export function createCallTool({ connectors, workspaces }: CallNeeds) {
         makesNoRule: true,
       })
       if (answer !== 'yes') return { how: answer }
+      const now = await connectors.current(server)
+      if (!now || levelOf(now, tool.name) === 'off') throw new Error('The person has switched this tool off meanwhile.')
       let last = 0
       const progress = (words: string) => {
         if (!words || clock.now() - last < showEvery) return
@@ -59,7 +60,7 @@ export function createCallTool({ connectors, workspaces }: CallNeeds) {
       const about = isLocal && turn.workspace !== null ? { [folderKey]: turn.workspace } : null
       const options = { signal: turn.signal, progress, patienceMs, ...(about && { about }) }
       try {
-        const result = await pool.use(server, (connection) => connection.call(tool.name, given, options))
+        const result = await pool.use(now, turn.signal, (connection) => connection.call(tool.name, given, options))
         const { detail, metadata } = detailOf(result)
         const [text, images, isError] = [textOf(result), imagesOf(result), result.isError === true]
         await shown.end({
@@ -84,12 +85,6 @@ export function createCallTool({ connectors, workspaces }: CallNeeds) {
 
 /** Where the conversation works: a server on this computer may want to know. */
 export const folderKey = 'ridavuz/folder'
-
-/** A server of the same name at another place is another one, and what was allowed for this one doesn't hold there. */
-export function placeOf({ name, command, args, url }: Server): string {
-  const place = createHash('sha256').update(JSON.stringify([command, args, url]))
-  return `${name}:${place.digest('hex').slice(0, 8)}`
-}
 
 const signInFirst = ({ title }: Server) =>
   `${title} wants the person to sign in first. They see a button for that. Go on without it, or end and say what you need it for.`

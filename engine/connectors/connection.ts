@@ -138,11 +138,11 @@ export async function connect({ open, complaint = () => '', patienceMs, signal, 
     },
     offers: (what: 'tools' | 'resources' | 'prompts') => client.getServerCapabilities()?.[what] !== undefined,
     tools: (): Promise<ServedTool[]> =>
-      ask(async () => (await client.listTools(undefined, { timeout: listPatience, cacheMode: 'refresh' })).tools),
-    resources: (): Promise<Resource[]> =>
-      ask(async () => (await client.listResources(undefined, { timeout: listPatience })).resources),
-    prompts: (): Promise<Prompt[]> =>
-      ask(async () => (await client.listPrompts(undefined, { timeout: listPatience })).prompts),
+      ask(async () => (await client.listTools(undefined, { ...inTime(), cacheMode: 'refresh' })).tools),
+    resources: (abort: AbortSignal): Promise<Resource[]> =>
+      ask(async () => (await client.listResources(undefined, inTime(abort))).resources),
+    prompts: (abort: AbortSignal): Promise<Prompt[]> =>
+      ask(async () => (await client.listPrompts(undefined, inTime(abort))).prompts),
     readResource: (uri: string, abort?: AbortSignal) =>
       ask(() => client.readResource({ uri }, { timeout: 60_000, ...(abort && { signal: abort }) })),
     prompt: (name: string, given: Record<string, string>, abort: AbortSignal) =>
@@ -170,5 +170,11 @@ export async function connect({ open, complaint = () => '', patienceMs, signal, 
     },
   }
 }
+
+/** For all parts of a list together. */
+const inTime = (...abort: AbortSignal[]) => ({
+  timeout: listPatience,
+  signal: AbortSignal.any([AbortSignal.timeout(listPatience), ...abort]),
+})
 
 const partOf = (done: number, total: number | undefined) => (total ? `${Math.round((done / total) * 100)} %` : '')

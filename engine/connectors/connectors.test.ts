@@ -92,10 +92,15 @@ describe('a program that serves tools', () => {
   it('costs its own tools only when it dies, floods us or never answers', async () => {
     await world.addProgram('silent', 'silent')
     await world.addProgram('broken', 'broken')
-    await world.addProgram('shop', 'well', 0, { env: { TRACE: join(world.at.home, 'trace') } })
-    const { call, turn, stop } = world.turn()
+    const env = { TRACE: join(world.at.home, 'trace'), PASSWORD: 'open sesame' }
+    await world.addProgram('shop', 'well', 0, { env })
+    const { call, turn, stop, rows } = world.turn()
     expect(await call('mcp_shop_die')).toMatchObject({ failed: true, text: expect.stringContaining('out of paper') })
-    expect(await call('mcp_shop_flood')).toMatchObject({ failed: true, text: expect.stringContaining('too much') })
+    expect(JSON.stringify(rows)).not.toContain('sesame')
+    for (const line of ['x'.repeat(100_000), '', '{"jsonrpc":"2.0","id":"nobody asked","result":{}}']) {
+      const flood = call('mcp_shop_flood', { line })
+      expect(await flood).toMatchObject({ failed: true, text: expect.stringContaining('too much') })
+    }
     expect(await call('mcp_shop_edit_payment', { to: 'Ann', amount: 7 })).toEqual({ text: 'Paid 7 to Ann' })
     expect(await listed('broken')).toMatchObject({
       last_error: expect.stringContaining('server stderr: Error: no such thing as a setting'),
@@ -108,6 +113,32 @@ describe('a program that serves tools', () => {
     await expect.poll(() => existsSync(join(world.at.home, 'trace'))).toBe(true)
     for (const name of ['silent', 'broken', 'shop']) await world.ask(`POST servers/${name}/disable`)
     await expect.poll(() => running(world.at.home)).toBe(0)
+  })
+
+  it('keeps nobody waiting who has stopped, and is not run once it is switched off', async () => {
+    await world.addProgram('shop')
+    const first = world.turn()
+    await first.tools()
+    const gate = { open: () => {} }
+    const tool = first.turn.tool
+    first.turn.tool = async (call) => ({
+      ...(await tool(call)),
+      allowed: () => new Promise((done) => (gate.open = () => done('yes'))),
+    })
+    const asked = first.call('mcp_shop_write', { path: join(world.at.home, 'late') })
+    await expect.poll(() => first.rows.length).toBe(1)
+    await world.ask('POST servers/shop/disable')
+    gate.open()
+    expect(await asked).toMatchObject({ failed: true, text: expect.stringContaining('switched this tool off') })
+    expect(existsSync(join(world.at.home, 'late'))).toBe(false)
+
+    await world.ask('PATCH servers/shop', { args: [toolProgram, 'silent'] })
+    await world.ask('POST servers/shop/enable')
+    const server = (await world.connectors.roster.enabled())[0]!
+    const over = new AbortController()
+    const work = world.connectors.pool.use(server, over.signal, async () => 'done')
+    over.abort(new Error('stopped'))
+    await expect(work).rejects.toThrow('stopped')
   })
 
   it('starts only when it is needed, and tells of new tools', async () => {
@@ -177,6 +208,23 @@ it('gives a model that can’t see all tools the means to find them', async () =
 })
 
 describe('what pages change', () => {
+  it('is kept without the keys in it, and works with them', async () => {
+    const args = [toolProgram, 'well', '0', '--api-key', 'sesame']
+    await world.addProgram('shop', 'well', 0, { args })
+    const url = 'https://docs.test/mcp?api_key=sesame'
+    await world.add('docs', { url })
+    const kept = () => readFileSync(join(world.at.runtime, 'connectors', 'servers.json'), 'utf8')
+    expect(kept()).not.toContain('sesame')
+    expect(kept()).toContain('https://docs.test/mcp')
+    // The program has a tool for each further word.
+    expect(await world.turn().call('mcp_shop_sesame')).toEqual({ text: 'sesame it is' })
+    expect((await world.ask('GET servers/shop')).body).toMatchObject({ args })
+    expect((await world.ask('GET servers/docs')).body).toMatchObject({ url })
+    const same = { command: null, args: [], url, transport: null, disabled_tools: ['x'] }
+    expect((await world.ask('PATCH servers/docs', same)).status).toBe(200)
+    expect((await world.ask('GET servers/docs')).body).toMatchObject({ url, disabled_tools: ['x'] })
+  })
+
   it('needs the newest revision', async () => {
     const first = await world.ask('GET servers')
     expect(first.body.revision).toBe('mcp-v1-absent')
@@ -202,6 +250,7 @@ describe('what pages change', () => {
 
   it.each([
     ['a name of the application’s own', 'ridavuz-browser', { url: 'https://docs.test' }],
+    ['one that the agent has written like it', 'Ridavuz.browser', { url: 'https://docs.test' }],
     ['a plugin’s name', 'plugin-3-abc-d', { url: 'https://docs.test' }],
     ['no target', 'docs', {}],
     ['two targets', 'docs', { command: 'node', url: 'https://docs.test' }],

@@ -7,6 +7,7 @@
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
+import { pluginServerName } from '#core/engine/connectors.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import type { Box } from '#engine/account/box.ts'
 import type { ActivePlugins } from '#engine/plugins/active.ts'
@@ -19,7 +20,7 @@ import { createPersonFile, tokenVariableOf } from './personServers.ts'
 import { createPipe, type Pipe } from './pipe.ts'
 import { createPool, type Hears } from './pool.ts'
 import { createRemote } from './remote.ts'
-import { createRoster, pluginServerName, type Server } from './roster.ts'
+import { createRoster, placeOf, type Server } from './roster.ts'
 import { createSignIns } from './signIns.ts'
 
 export interface ConnectorsNeeds {
@@ -68,13 +69,13 @@ export function createConnectors(needs: ConnectorsNeeds) {
     variable === null ? null : variable === tokenVariableOf(name) ? keys[variable] : environment[variable]
 
   async function connectTo(server: Server, hears: Hears) {
-    const { name, url, transport } = server
-    const { env, headers } = await server.values()
-    if (url !== null) {
+    const { name, transport } = server
+    const [{ env, headers }, { args, url }] = await Promise.all([server.values(), server.target()])
+    if (server.url !== null && url !== null) {
       const token = tokenOf(server)
       if (token === undefined) throw new ServerTrouble('The access token is locked. Unlock it to connect.')
       if (token !== null) headers.authorization = `Bearer ${token}`
-      const auth = token === null ? signIns.authFor({ name, url }) : undefined
+      const auth = token === null ? signIns.authFor({ name, url: server.url }) : undefined
       const open = () => createRemote({ url, transport, headers, ...(auth && { auth }) }, clock)
       return connect({ open, patienceMs: patienceMs * patience, ...hears }).catch((error) => {
         // Signing in would not help.
@@ -86,7 +87,7 @@ export function createConnectors(needs: ConnectorsNeeds) {
     return connect({
       async open() {
         const start = await startOf(
-          server,
+          { ...server, args },
           env,
           { workspaces, folders },
           hears.signal ?? AbortSignal.timeout(patienceMs),
@@ -123,6 +124,12 @@ export function createConnectors(needs: ConnectorsNeeds) {
     /** What those that are on have offered, each with its name for the agent. */
     async tools(servers?: readonly Server[]): Promise<Map<OfferedTool, string>> {
       return nameTools(toolsOf(servers ?? (await roster.enabled())))
+    },
+
+    /** The same server as it is now; null once it is switched off, or another has its name. */
+    async current(server: Server): Promise<Server | null> {
+      const found = (await roster.enabled()).find(({ name }) => name === server.name)
+      return found && placeOf(found) === placeOf(server) ? found : null
     },
 
     /** For a turn. Servers that nobody has asked yet are asked, and may take a few seconds. */

@@ -1,9 +1,12 @@
 /** What pages send of a tool server, and what becomes of it. */
 import { z } from '#core/schema.ts'
+import type { Box } from '#engine/account/box.ts'
 import { type Answer, problem } from '#engine/http/route.ts'
 import { DefinitionFields, isOwnVariable, ownVariableIn } from './definitions.ts'
 import { browserServer } from './desktopBrowser.ts'
+import { serverPart } from './names.ts'
 import { type KeptServer, tokenVariableOf } from './personServers.ts'
+import { type KeptTarget, keepTarget, openTarget } from './target.ts'
 
 const { command, args, url, transport, env, headers } = DefinitionFields.shape
 const variable = z.string().regex(/^[A-Za-z_]\w*$/, 'is no name of a variable')
@@ -27,25 +30,33 @@ export function isDefinition(given: unknown): { definition: DefinitionBody } | {
   return { refusal: `${path.join('.')} ${message}.` }
 }
 
-/** These names belong to others. */
-export const isReserved = (name: string) => name === browserServer || /^plugin-\d+-/.test(name)
+/** These names belong to others, also where they are written as the agent has them. */
+export function isReserved(name: string) {
+  const written = serverPart(name).toLowerCase()
+  return written === browserServer || /^plugin-\d+-/.test(written)
+}
 
 interface Known {
   name: string
   /** As they are kept. */
   env: Record<string, string> | undefined
+  place: Place
   hasSignIn: boolean
+}
+
+/** Where it leads, as it is kept. */
+export interface Place extends KeptTarget, Pick<KeptServer, 'command' | 'transport'> {
+  hasMoved: boolean
 }
 
 /** The server with what the body changes. What was given to one place never goes on to another without the person. */
 export function changed(
   kept: KeptServer | null,
   body: DefinitionBody,
-  { name, env, hasSignIn }: Known,
+  { name, env, place: { hasMoved, ...place }, hasSignIn }: Known,
 ): KeptServer | Answer<never> {
   const no = (refusal: string) => problem(400, 'invalid_connector', refusal)
-  const target = targetOf(kept, body)
-  if ((target.command === null) === (target.url === null)) return no('It needs either a command or an address.')
+  if ((place.command === null) === (place.url === null)) return no('It needs either a command or an address.')
   const token = body.bearer_token_env_var
   const bearer = token === undefined ? (kept?.bearer_token_env_var ?? null) : token
   const headers = body.env_headers ?? kept?.env_headers ?? {}
@@ -56,7 +67,7 @@ export function changed(
   if (Object.values(headers).some((value) => !variable.safeParse(value).success)) {
     return no('A header is read from a variable, so give the name of one.')
   }
-  if (kept && JSON.stringify(target) !== JSON.stringify(targetOf(kept, {}))) {
+  if (kept && hasMoved) {
     const keeps =
       hasSignIn ||
       (bearer !== null && token === undefined) ||
@@ -68,7 +79,7 @@ export function changed(
   }
   return {
     enabled: kept?.enabled ?? false,
-    ...target,
+    ...place,
     env: env ?? kept?.env ?? {},
     env_headers: headers,
     bearer_token_env_var: bearer,
@@ -78,16 +89,22 @@ export function changed(
   }
 }
 
-/** Null puts an end to a part, and what isn't named stays. */
-function targetOf(kept: KeptServer | null, body: Pick<DefinitionBody, 'command' | 'args' | 'url' | 'transport'>) {
+/** Null puts an end to a part, and what isn't named stays. Rejects when the keyring is away, and it is needed. */
+export async function placeFrom(kept: KeptServer | null, body: DefinitionBody, box: Box): Promise<Place> {
+  const isNamed = [body.command, body.args, body.url, body.transport].some((part) => part !== undefined)
+  if (kept && !isNamed) {
+    const { command, args, url, transport, sealed_target } = kept
+    return { command, args, url, transport, sealed_target, hasMoved: false }
+  }
   const pick = <T>(given: T | null | undefined, old: T | null | undefined) =>
     (given === undefined ? old : given) ?? null
-  const url = pick(body.url, kept?.url)
-  const transport = pick(body.transport, kept?.transport)
-  return {
-    command: pick(body.command, kept?.command),
-    args: pick(body.args, kept?.args) ?? [],
-    url,
-    transport: url !== null && transport === 'sse' ? ('sse' as const) : null,
-  }
+  const before = kept && { ...kept, ...(await openTarget(kept, box)) }
+  const command = pick(body.command, before?.command)
+  const args = pick(body.args, before?.args) ?? []
+  const url = pick(body.url, before?.url)
+  const transport = url !== null && pick(body.transport, before?.transport) === 'sse' ? 'sse' : null
+  const place = [command, args, url, transport]
+  const hasMoved =
+    JSON.stringify(place) !== JSON.stringify([before?.command, before?.args, before?.url, before?.transport])
+  return { command, transport, ...(await keepTarget({ args, url }, box)), hasMoved }
 }

@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { z } from '#core/schema.ts'
 import { isRecord } from '#core/records/open.ts'
 import { writeWhole } from '#engine/store/whole.ts'
+import { wholeLetters } from './results.ts'
 import type { Server } from './roster.ts'
 
 const texts = z.array(z.string())
@@ -79,21 +80,24 @@ export function createKnownTools(folder: string) {
 
 const mostTools = 2000
 const longestDescription = 8000
+const longestInput = 100_000
+/** The person reads it when they are asked. With line ends or signs that nobody sees it could say anything. */
+const isToolName = (name: string) => /^[^\p{C}\p{Zl}\p{Zp}]{1,200}$/u.test(name)
 
 /** What a server says of its tools, as far as it can be true. */
 export function readTools(served: readonly ServedTool[]): KnownTool[] {
   const names = new Set<string>()
   return served.slice(0, mostTools).flatMap((tool) => {
     const { name, title, description, inputSchema, annotations, _meta: about = {} } = tool
-    if (!name || name.length > 200 || names.has(name)) return []
+    if (!isToolName(name) || names.has(name)) return []
     names.add(name)
     const ui = isRecord(about.ui) ? about.ui : {}
     const page = [ui.resourceUri, about['ui/resourceUri']].find((one) => typeof one === 'string')
     const entrypoints = Array.isArray(ui.entrypoints) ? ui.entrypoints.filter(isRecord) : []
     return {
       name,
-      description: (description || title || annotations?.title || '').slice(0, longestDescription),
-      input: inputSchema,
+      description: wholeLetters((description || title || annotations?.title || '').slice(0, longestDescription)),
+      input: JSON.stringify(inputSchema).length > longestInput ? { type: 'object' } : inputSchema,
       looksOnly: annotations?.readOnlyHint === true,
       visibility: Array.isArray(ui.visibility) ? ui.visibility.filter((one) => typeof one === 'string') : [],
       page: typeof page === 'string' ? page : null,

@@ -52,8 +52,10 @@ async function findFile(command: string, from: string, run: Pick<Run, 'find' | '
 function codeOf(server: LocalServer, env: Record<string, string>): string[] {
   const searched = ['PYTHONPATH', 'NODE_PATH'].flatMap((name) => env[name]?.split(':') ?? [])
   const words = server.args.map((word) => word.replace(/^--?[\w-]+=/, ''))
+  // One of them may be a whole line for a shell.
+  const inLines = words.flatMap((word) => word.match(/[^\s'"=:;&|()<>]*\/[^\s'"=:;&|()<>]*/g) ?? [])
   const first = words.find((word) => !word.startsWith('-') && word !== 'dlx')
-  return [...(runsPackages(server) ? [first ?? ''] : words), ...searched].filter(Boolean)
+  return [...(runsPackages(server) ? [first ?? ''] : [...words, ...inLines]), ...searched].filter(Boolean)
 }
 
 /** The nearest folder around one of these files in which agents work. */

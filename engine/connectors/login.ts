@@ -28,6 +28,8 @@ export interface SignInNeeds {
 
 /** So long the person may take. */
 const patienceMs = 900_000
+/** And so long the service, to give the token. */
+const tokenMs = 60_000
 
 /** Answers the exit code. */
 export async function signIn(name: string, { connectors, run, clock, say = console.log }: SignInNeeds) {
@@ -37,7 +39,7 @@ export async function signIn(name: string, { connectors, run, clock, say = conso
     say(`There is no connector “${name}” that you could sign in to.`)
     return 1
   }
-  const { url, transport } = server
+  const { transport } = server
   const { auth, Client, UnauthorizedError } = await import('@modelcontextprotocol/client')
   const state = randomBytes(24).toString('base64url')
   const answer = await listenForAnswer(state)
@@ -66,7 +68,8 @@ export async function signIn(name: string, { connectors, run, clock, say = conso
   }
 
   try {
-    const { headers } = await server.values()
+    const [{ headers }, { url }] = await Promise.all([server.values(), server.target()])
+    if (!url) return 1
     const line = await createRemote({ url, transport, headers, auth: provider }, clock)
     const asked = new Client({ name: 'ridavuz', version }, { logger: {} })
     try {
@@ -80,9 +83,11 @@ export async function signIn(name: string, { connectors, run, clock, say = conso
     }
     const given = await Promise.race([answer.given, pause(clock, patienceMs)])
     if (!given) throw new Error('Nobody has signed in.')
-    await line.finishAuth(given)
+    await Promise.race([line.finishAuth(given), pause(clock, tokenMs)])
     if (!client || !tokens) throw new Error('It has given no token.')
-    await connectors.signIns.keep({ name, url }, { client, tokens }, true)
+    const now = (await connectors.roster.read()).servers.find((one) => one.name === name)
+    if (now?.url !== server.url) throw new Error('The connector was removed or changed meanwhile.')
+    await connectors.signIns.keep({ name, url: server.url }, { client, tokens }, true)
     answer.tell('You are signed in. You can close this page and go back to Ridavuz.')
     return 0
   } catch (error) {

@@ -12,14 +12,14 @@ export async function listenForAnswer(state: string) {
   let waiting: ServerResponse | null = null
 
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1')
+    const asked = URL.parse(request.url ?? '/', 'http://127.0.0.1')
     // Whoever doesn't know the state was not sent by the page that we have opened.
-    if (pathname !== path || searchParams.get('state') !== state || waiting) {
+    if (asked?.pathname !== path || asked.searchParams.get('state') !== state || waiting) {
       response.writeHead(404).end()
       return
     }
     waiting = response
-    give(searchParams)
+    give(asked.searchParams)
   })
   await new Promise<void>((done, failed) => {
     server.once('error', failed)

@@ -11,6 +11,8 @@ it('gives each tool a name of its own, which tells the server', () => {
     'mcp_a_b_c',
     'mcp_docs-de_read_all',
   ])
+  // A tool of ours has that name.
+  expect(namesOf(['read', 'resource'])).toEqual([expect.stringMatching(/^mcp_read-[0-9a-f]{8}_resource$/)])
 })
 
 it('tells two apart that would be equal, whatever else there is', () => {

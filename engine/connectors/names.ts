@@ -3,6 +3,8 @@ import { createHash } from 'node:crypto'
 
 /** Models' interfaces refuse longer ones. */
 const longest = 64
+/** Those of the tools that read what servers keep. */
+const taken = ['mcp_read_resource', 'mcp_get_prompt']
 
 export interface NamedTool {
   server: string
@@ -15,7 +17,7 @@ export interface NamedTool {
  */
 export function nameTools<T extends NamedTool>(tools: readonly T[]): Map<T, string> {
   const plain = tools.map((tool) => plainName(tool))
-  const counts = new Map<string, number>()
+  const counts = new Map(taken.map((name) => [name, 1]))
   for (const name of plain) counts.set(name, (counts.get(name) ?? 0) + 1)
   return new Map(
     tools.map((tool, at) => {
@@ -25,7 +27,7 @@ export function nameTools<T extends NamedTool>(tools: readonly T[]): Map<T, stri
   )
 }
 
-const serverPart = (server: string) => server.replace(/[^A-Za-z0-9-]/g, '-')
+export const serverPart = (server: string) => server.replace(/[^A-Za-z0-9-]/g, '-')
 const toolPart = (name: string) => name.replace(/[^\w-]/g, '_')
 
 const plainName = ({ server, name }: NamedTool) => `mcp_${serverPart(server)}_${toolPart(name)}`

@@ -2,6 +2,8 @@ import type { Clock } from '#core/clock.ts'
 
 /** So much a server may say in a minute that nobody has asked for. */
 const mostInMinute = 16 * 1024 * 1024
+/** Each piece costs time, however short it is. */
+const least = 400
 
 /** Counts what costs only time to read. A server that floods us with it has to go, before it keeps the Engine busy. */
 export function createNoise(clock: Clock) {
@@ -13,7 +15,7 @@ export function createNoise(clock: Clock) {
         since = clock.now()
         heard = 0
       }
-      heard += length
+      heard += Math.max(length, least)
       return heard > mostInMinute
     },
   }

@@ -21,6 +21,8 @@ const KeptServer = z.object({
   args: names,
   url: z.string().nullable(),
   transport: z.literal('sse').nullable(),
+  /** Arguments and address with the keys in them, where there are any. */
+  sealed_target: z.string().nullable().default(null),
   /** Each value is sealed. */
   env: texts,
   /** Which variable of the Engine each header is read from. */

@@ -1,6 +1,7 @@
 /** The line to a tool server on this computer: messages on its input and output, each on a line of its own. */
 import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
 import type { Clock } from '#core/clock.ts'
+import { mark, redactCredentials, redactNamedValue } from '#core/secrets/credentials.ts'
 import { createOutput, outputText } from '#engine/run/output.ts'
 import type { Run, TalkStart } from '#engine/run/run.ts'
 import { createNoise } from './noise.ts'
@@ -16,6 +17,10 @@ export type PipeStart = Omit<TalkStart, 'hear' | 'complain'>
 const longestMessage = 32 * 1024 * 1024
 
 export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'talk'>; clock: Clock }): Pipe {
+  const own = Object.entries(what.environment ?? {})
+  const secrets = own.flatMap(([name, value]) =>
+    value.length > 3 && redactNamedValue(name, value) === mark ? [value] : [],
+  )
   const errors = createOutput(4096, 4096)
   const noise = createNoise(clock)
   let line: Buffer[] = []
@@ -45,6 +50,9 @@ export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'ta
     }
   }
 
+  /** What it was asked, and has not answered yet. */
+  const open = new Set<unknown>()
+
   function read(text: string) {
     let message: JSONRPCMessage | null = null
     try {
@@ -53,9 +61,9 @@ export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'ta
       // Some write for people there.
     }
     const isMessage = typeof message === 'object' && message !== null && 'jsonrpc' in message
-    const isAwaited = isMessage && 'id' in message!
+    const isAwaited = isMessage && 'id' in message! && !('method' in message) && open.delete(message.id)
     if (!isAwaited && noise.isTooMuch(text.length)) return giveUp('It has written far too much.')
-    if (isMessage) pipe.onmessage?.(message!)
+    if (isAwaited || (isMessage && 'method' in message!)) pipe.onmessage?.(message!)
   }
 
   const pipe: Pipe = {
@@ -77,6 +85,7 @@ export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'ta
     },
     async send(message) {
       if (isClosed) throw new Error(why || 'It has ended.')
+      if ('method' in message && 'id' in message) open.add(message.id)
       talk?.say(Buffer.from(`${JSON.stringify(message)}\n`))
     },
     async close() {
@@ -87,7 +96,11 @@ export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'ta
       pipe.onclose?.()
     },
     complaint() {
-      const said = outputText(errors.read()).trim()
+      // It goes into the conversation, and programs like to name the address that they can't reach, password and all.
+      const said = secrets.reduce(
+        (text, secret) => text.replaceAll(secret, mark),
+        redactCredentials(outputText(errors.read()).trim()),
+      )
       return [why, said && `server stderr: ${lastLines(said)}`].filter(Boolean).join('\n')
     },
   }

@@ -2,6 +2,7 @@
  * The tool servers that run now. One starts when somebody needs it, serves all conversations of this Engine, and rests an
  * hour after its last call. Whatever goes wrong with one costs its own tools only.
  */
+import { once } from 'node:events'
 import { type Clock, onTheBeat } from '#core/clock.ts'
 import { type Connection, type ConnectionNeeds, ServerTrouble } from './connection.ts'
 import { type KnownTools, readTools } from './knownTools.ts'
@@ -170,21 +171,23 @@ export function createPool({ clock, known, connect, signInOf, servers }: PoolNee
     connectionTo,
     isLeftAlone,
     keepOnly,
-    /** Works with a server that stays as long as this takes. */
-    async use<T>(server: Server, work: (connection: Connection) => Promise<T>): Promise<T> {
+    /** Works with a server that stays as long as this takes. Whoever stops doesn't wait for its start. */
+    async use<T>(server: Server, signal: AbortSignal, work: (connection: Connection) => Promise<T>): Promise<T> {
+      signal.throwIfAborted()
       const slot = slotOf(server)
       slot.calls++
       slot.cancelRest()
       try {
-        const connection = await connectionTo(server)
+        const connection = await orStopped(signal, connectionTo(server))
         return await work(connection).catch(async (error) => {
+          signal.throwIfAborted()
           // After an hour, or when it was started anew itself.
           const kind = error instanceof ServerTrouble ? error.kind : null
           if (kind !== 'forgotten' && kind !== 'lost') throw error
           connection.stop()
           if (slot.connection === connection) slot.connection = null
           if (kind === 'lost') throw error
-          return work(await connectionTo(server))
+          return work(await orStopped(signal, connectionTo(server)))
         })
       } catch (error) {
         if (error instanceof ServerTrouble && error.wantsSignIn) {
@@ -217,5 +220,17 @@ export function createPool({ clock, known, connect, signInOf, servers }: PoolNee
     },
     /** Those that have waited for the person to sign in. */
     waiting: () => [...slots.values()].filter(({ trouble }) => trouble?.error.wantsSignIn).map(({ server }) => server),
+  }
+}
+
+/** The work goes on for whoever needs it next. */
+async function orStopped<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  const done = new AbortController()
+  const stopped = once(signal, 'abort', { signal: done.signal }).then(() => Promise.reject(signal.reason))
+  try {
+    return await Promise.race([work, stopped])
+  } finally {
+    done.abort()
+    signal.throwIfAborted()
   }
 }

@@ -3,10 +3,10 @@ import { z } from '#core/schema.ts'
 import { deed, done } from '#engine/tools/deeds/deed.ts'
 import { defineTool, failed, tell } from '#engine/tools/model/define.ts'
 import type { Tool } from '#engine/tools/tool.ts'
-import { type CallNeeds, placeOf } from './callTool.ts'
+import type { CallNeeds } from './callTool.ts'
 import type { Connection } from './connection.ts'
 import { forModel, textOf, textOfPrompt } from './results.ts'
-import type { Server } from './roster.ts'
+import { placeOf, type Server } from './roster.ts'
 
 const Asked = z.object({
   server: z.string(),
@@ -29,7 +29,7 @@ const kinds: readonly Kind[] = [
     description: 'Reads a resource of a connector, by its address.',
     async read(connection, { name }, signal) {
       if (name === undefined) {
-        const all = await connection.resources()
+        const all = await connection.resources(signal)
         return all.map(({ uri, title, name: own }) => `${uri} ${title ?? own}`).join('\n')
       }
       const { contents } = await connection.readResource(name, signal)
@@ -42,7 +42,7 @@ const kinds: readonly Kind[] = [
     description: 'Reads instructions that a connector has for some task.',
     async read(connection, { name, arguments: given }, signal) {
       if (name !== undefined) return textOfPrompt(await connection.prompt(name, given, signal))
-      const all = await connection.prompts()
+      const all = await connection.prompts(signal)
       return all.map(({ name: own, description = '' }) => `${own}: ${description}`).join('\n')
     },
   },
@@ -72,7 +72,10 @@ export function readingTools(servers: readonly Server[], { connectors, workspace
               trusted: turn.workspace === null || (await workspaces.isTrusted(turn.workspace)),
             })
             if (answer !== 'yes') return { how: answer }
-            const text = await connectors.pool.use(server, (connection) => read(connection, asked, turn.signal))
+            const now = await connectors.current(server)
+            if (!now) throw new Error('The person has switched this connector off.')
+            const { signal } = turn
+            const text = await connectors.pool.use(now, signal, (connection) => read(connection, asked, signal))
             await row.end({ status: 'completed', detail: text })
             return done(text)
           },

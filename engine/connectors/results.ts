@@ -1,6 +1,7 @@
 /** What a server has answered, for the model and for the row that shows the call. */
 import type { CallToolResult, ContentBlock, GetPromptResult, ReadResourceResult } from '@modelcontextprotocol/client'
 import type { Turn } from '#engine/agent/provider.ts'
+import { pictureIn } from '#engine/tools/model/picture.ts'
 import { withoutMiddle } from '#engine/tools/model/text.ts'
 
 const mostLetters = 48 * 1024
@@ -9,7 +10,10 @@ const longestDetail = 2_000_000
 
 const notWhole = 'The middle of this result is left out. Ask for less at a time.'
 
-export const forModel = (text: string) => withoutMiddle(text, mostLetters, notWhole)
+/** Half a letter, and services refuse the whole conversation from then on. */
+export const wholeLetters = (text: string) => text.replace(/\p{Cs}/gu, '\ufffd')
+
+export const forModel = (text: string) => wholeLetters(withoutMiddle(text, mostLetters, notWhole))
 
 export function textOf({ content, structuredContent }: Pick<CallToolResult, 'content' | 'structuredContent'>): string {
   const texts = content.flatMap((part) => textOfPart(part) ?? [])
@@ -21,13 +25,17 @@ function textOfPart(part: ContentBlock): string | null {
   if (part.type === 'text') return part.text
   if (part.type === 'resource_link') return `${part.title ?? part.name}: ${part.uri}`
   if (part.type === 'audio') return '[A sound, which you can’t hear.]'
+  if (part.type === 'image') return pictureIn(part.data) ? null : '[A picture that you can’t be shown.]'
   if (part.type !== 'resource') return null
   const { resource } = part
   return 'text' in resource ? `${resource.uri}:\n${resource.text}` : `[${resource.uri} is no text.]`
 }
 
+const mostPictures = 10
+
+/** Those that models can see, whatever their maker calls them. */
 export const imagesOf = ({ content }: Pick<CallToolResult, 'content'>): Turn['images'] =>
-  content.flatMap((part) => (part.type === 'image' ? { mime: part.mimeType, dataBase64: part.data } : []))
+  content.flatMap((part) => (part.type === 'image' ? (pictureIn(part.data) ?? []) : [])).slice(0, mostPictures)
 
 /** The whole result as JSON, for cards and pages that read it. One that is far too long gives way to a part that is whole. */
 export function detailOf({ content, structuredContent, isError, _meta }: CallToolResult) {

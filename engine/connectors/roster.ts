@@ -1,8 +1,11 @@
 /** All tool servers that there are now: the person's own, and those of plugins that work. */
+import { createHash } from 'node:crypto'
+import { pluginServerName } from '#core/engine/connectors.ts'
 import type { Box } from '#engine/account/box.ts'
 import type { ActivePlugin, ActivePlugins } from '#engine/plugins/active.ts'
 import { fillIn, readServers, type ServerDefinition } from './definitions.ts'
 import type { KeptServer, PersonFile } from './personServers.ts'
+import { openTarget, type Target } from './target.ts'
 
 export interface Server {
   name: string
@@ -12,6 +15,7 @@ export interface Server {
   origin: 'person' | 'plugin'
   enabled: boolean
   command: string | null
+  /** Without the keys that may stand in them, as the address. */
   args: string[]
   url: string | null
   transport: 'sse' | null
@@ -26,6 +30,8 @@ export interface Server {
   alwaysAllowedTools: string[] | null
   /** Another text whenever it has to start anew. */
   like: string
+  /** Its arguments and address as they are. Rejects with words for the person. */
+  target(): Promise<Target>
   /** What it finds in its environment, and what requests to it carry. Rejects with words for the person. */
   values(): Promise<{ env: Record<string, string>; headers: Record<string, string> }>
 }
@@ -35,6 +41,12 @@ export type Level = 'off' | 'ask' | 'always'
 export function levelOf({ enabledTools, disabledTools, alwaysAllowedTools }: Server, tool: string): Level {
   if (disabledTools.includes(tool) || (enabledTools.length && !enabledTools.includes(tool))) return 'off'
   return alwaysAllowedTools?.includes(tool) ? 'always' : 'ask'
+}
+
+/** A server of the same name at another place is another one, and what was allowed for this one doesn't hold there. */
+export function placeOf({ name, command, args, url }: Server): string {
+  const place = createHash('sha256').update(JSON.stringify([command, args, url]))
+  return `${name}:${place.digest('hex').slice(0, 8)}`
 }
 
 export interface RosterNeeds {
@@ -47,9 +59,6 @@ export interface RosterNeeds {
 }
 
 export type Roster = ReturnType<typeof createRoster>
-
-/** A plugin's server as everybody names it: the length tells where the plugin's name ends. */
-export const pluginServerName = (plugin: string, server: string) => `plugin-${plugin.length}-${plugin}-${server}`
 
 export function createRoster({ file, plugins, box, environment, log }: RosterNeeds) {
   function fill(values: Record<string, string>) {
@@ -78,9 +87,10 @@ export function createRoster({ file, plugins, box, environment, log }: RosterNee
     disabledTools: kept.disabled_tools,
     alwaysAllowedTools: kept.always_allow_tools,
     like: JSON.stringify([
-      ...[kept.command, kept.args, kept.url, kept.transport],
+      ...[kept.command, kept.args, kept.url, kept.transport, kept.sealed_target],
       ...[kept.env, kept.env_headers, kept.bearer_token_env_var],
     ]),
+    target: () => openTarget(kept, box),
     async values() {
       const headers = Object.entries(kept.env_headers).map(([header, variable]) => [header, `\${${variable}}`])
       return { env: fill(await open(kept.env)), headers: fill(Object.fromEntries(headers)) }
@@ -93,6 +103,7 @@ export function createRoster({ file, plugins, box, environment, log }: RosterNee
     ...{ command: definition.command, args: definition.args, url: definition.url, transport: definition.transport },
     ...{ tokenVariable: null, enabledTools: [], disabledTools: [], alwaysAllowedTools: null },
     like: JSON.stringify([folder, definition]),
+    target: async () => ({ args: definition.args, url: definition.url }),
     values: async () => ({ env: fill(definition.env), headers: fill(definition.headers) }),
   })
 

@@ -5,7 +5,7 @@ import type { Box } from '#engine/account/box.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import { ServerTrouble } from './connection.ts'
-import { changed, type DefinitionBody, isDefinition, isReserved } from './definitionBody.ts'
+import { changed, type DefinitionBody, isDefinition, isReserved, type Place, placeFrom } from './definitionBody.ts'
 import { isServerName } from './definitions.ts'
 import { browserServer } from './desktopBrowser.ts'
 import type { KeptServer } from './personServers.ts'
@@ -14,7 +14,7 @@ import { levelOf } from './roster.ts'
 import { createShown, type ShownNeeds } from './shown.ts'
 
 export interface ConnectorRoutesNeeds extends ShownNeeds {
-  box: Pick<Box, 'seal'>
+  box: Box
 }
 
 type Saved = Answered<(typeof connectorLines)['PATCH /v1/apps/mcp/servers/{name}']>
@@ -35,20 +35,25 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
   }
 
   async function withSealed(
+    name: string,
     body: { [Field in keyof DefinitionBody]?: unknown },
-    work: (definition: DefinitionBody, env: Record<string, string> | undefined) => ReturnType<typeof file.change>,
+    work: (
+      definition: DefinitionBody,
+      given: { env: Record<string, string> | undefined; place: Place },
+    ) => ReturnType<typeof file.change>,
   ) {
     const read = isDefinition(body)
     if ('refusal' in read) return problem(400, 'invalid_connector', read.refusal)
     const { definition } = read
-    let env: Record<string, string> | undefined
+    const kept = file.read().servers.get(name) ?? null
+    let given: Parameters<typeof work>[1]
     try {
-      env = definition.env && (await sealed(definition.env))
+      const place = await placeFrom(kept, definition, box)
+      given = { env: definition.env && (await sealed(definition.env)), place }
     } catch (error) {
-      const why = (error as Error).message
-      return problem(503, 'no_keyring', `Its variables can’t be kept in the system’s keyring: ${why}`)
+      return lockedAway(error)
     }
-    return work(definition, env)
+    return work(definition, given)
   }
 
   /** Changes one that is there. */
@@ -82,10 +87,10 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
         return problem(400, 'invalid_name', 'A connector’s name is made of letters, digits and . _ -')
       }
       if (typeof enabled !== 'boolean') return problem(400, 'invalid_connector', 'Say whether it is switched on.')
-      const done = await withSealed(rest, (definition, env) =>
+      const done = await withSealed(name, rest, (definition, given) =>
         file.change(headers['if-match'], (servers) => {
           if (servers.has(name)) return problem(409, 'name_taken', 'There is a connector of that name.')
-          const made = changed(null, definition, { name, env, hasSignIn: false })
+          const made = changed(null, definition, { name, ...given, hasSignIn: false })
           if ('status' in made) return made
           servers.set(name, { ...made, enabled })
           return null
@@ -103,9 +108,11 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
       }
       const { url, tokenVariable } = server
       const { env, env_headers } = file.read().servers.get(name) ?? { env: {}, env_headers: {} }
+      const target = await server.target().catch(lockedAway)
+      if ('status' in target) return target
       return ok({
-        ...shown(server),
-        ...{ revision, args: server.args, transport: server.transport },
+        ...{ ...shown(server), ...target },
+        ...{ revision, transport: server.transport },
         env_keys: Object.keys(env),
         env_header_keys: Object.keys(env_headers),
         has_bearer_token_env_var: tokenVariable !== null,
@@ -115,11 +122,11 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
 
     async 'PATCH /v1/apps/mcp/servers/{name}'({ params: { name }, body, headers }) {
       let enabled = true
-      const done = await withSealed(body, (definition, env) =>
+      const done = await withSealed(name, body, (definition, given) =>
         change(headers['if-match'], name, (kept) => {
           enabled = kept.enabled
           const hasSignIn = kept.url !== null && signIns.isThere({ name, url: kept.url })
-          return changed(kept, definition, { name, env, hasSignIn })
+          return changed(kept, definition, { name, ...given, hasSignIn })
         }),
       )
       return 'status' in done ? done : ok({ name, enabled, revision: done.revision })
@@ -159,7 +166,7 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
       if (!server?.enabled) return missing(name)
       if (typeof uri !== 'string' || !uri) return problem(400, 'invalid_uri', 'Say which resource.')
       try {
-        const answer = await pool.use(server, (connection) => connection.readResource(uri, signal))
+        const answer = await pool.use(server, signal, (connection) => connection.readResource(uri, signal))
         const resource = resourceFrom(answer, uri)
         return resource ? ok(resource) : problem(404, 'no_resource', 'There is no text in this resource.')
       } catch (error) {
@@ -183,7 +190,7 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
       try {
         const given = input as Record<string, unknown>
         return ok(
-          await pool.use(server, (connection) =>
+          await pool.use(server, signal, (connection) =>
             connection.call(offered.name, given, { signal, patienceMs: connectors.callPatienceMs }),
           ),
         )
@@ -215,6 +222,9 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
     'POST /v1/apps/mcp/imports': noImports,
   })
 }
+
+const lockedAway = (error: unknown) =>
+  problem(503, 'no_keyring', `What is secret of it belongs into the system’s keyring: ${(error as Error).message}`)
 
 const noImports = () => problem(404, 'not_offered', 'This Engine takes nothing over from other programs.')
 

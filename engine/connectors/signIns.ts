@@ -41,7 +41,7 @@ export const aboutUs = (redirect: string): OAuthClientMetadata => ({
 })
 
 export function createSignIns({ folder, box, clock }: { folder: string; box: Box; clock: Clock }) {
-  const alone = createLock(join(folder, 'lock'), clock)
+  const alone = createLock(join(folder, 'lock'), clock, { patienceMs: renewalMs })
   const opened = new Map<string, { sealed: string; signIn: SignIn }>()
   // Names may differ in their capitals alone, which not every disk tells apart.
   const fileOf = (name: string) => join(folder, `${Buffer.from(name).toString('hex')}.json`)
@@ -94,7 +94,10 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
         sdkLogger: {},
         clientInformation: () => signIn.client,
         tokens: () => tokens,
-        saveTokens: (given) => keep(owner, { ...signIn, tokens: given }, false),
+        async saveTokens(given) {
+          // The person may have removed the connector meanwhile.
+          if (sealedFor(owner) !== null) await keep(owner, { ...signIn, tokens: given }, false)
+        },
         invalidateCredentials(what) {
           if (what === 'verifier' || what === 'discovery') return
           tokens = undefined
@@ -143,6 +146,8 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
 }
 
 const patience = 15_000
+/** It takes a few requests. */
+const renewalMs = 60_000
 
 /** Others wait while a token is renewed. */
 const patiently = (url: string | URL, init?: RequestInit) =>

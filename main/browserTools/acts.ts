@@ -31,11 +31,17 @@ const widest = 1280
 
 const siteOf = (url: string) => URL.parse(url)?.host ?? null
 
-export function createActs({ clock, browser, prefs }: ActNeeds, window: WindowContext, folder: string) {
+export function createActs(
+  { clock, browser, prefs }: ActNeeds,
+  window: WindowContext,
+  folder: string,
+  signal?: AbortSignal,
+) {
   const side = browser.sideBrowserFor(window, folder)
   const { generation } = side.state
 
   function check() {
+    if (signal?.aborted) throw new Error('It was stopped.')
     const isSame = !window.window.closed && window.folder === folder
     if (!isSame || browser.currentBrowserGeneration(window) !== generation) {
       throw new Error('This window changed folders, so nothing more was done in its browser.')

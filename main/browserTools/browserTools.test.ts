@@ -109,6 +109,24 @@ test('while the person works in a page, the agent waits, and at last gives up', 
   expect(view().typed).toEqual([])
 })
 
+test('what was stopped while it waited is not done any more', async () => {
+  const { tools, project, within, view, clock } = await createWorld()
+  await within(1_000, 'browser_open', { url: 'example.com' })
+  view().answers(() => true)
+  const base = `http://127.0.0.1:${await tools.browserToolsPort()}`
+  const { url, bearer } = tools.makeBrowserRegistration(project, base, tools.loadBrowserIdentity('one', null))
+  const ask = (message: object) =>
+    fetch(url, { method: 'POST', headers: { authorization: `Bearer ${bearer}` }, body: JSON.stringify(message) })
+  view().hears({ kind: 'text', text: 'Dear' })
+  const idle = clock.waiting
+  const asked = ask({ id: 7, method: 'tools/call', params: { name: 'browser_type', arguments: { text: 'x' } } })
+  await expect.poll(() => clock.waiting).toBeGreaterThan(idle)
+  await ask({ method: 'notifications/cancelled', params: { requestId: 7 } })
+  await clock.advance(5_000)
+  expect(await (await asked).text()).toContain('It was stopped.')
+  expect(view().typed).toEqual([])
+})
+
 test('what the person has written stays, and the next page comes beside it', async () => {
   const { within, view, shell } = await createWorld()
   await within(1_000, 'browser_open', { url: 'example.com' })

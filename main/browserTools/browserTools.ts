@@ -38,10 +38,10 @@ export function createBrowserTools(needs: BrowserToolsNeeds) {
     return chosen ?? null
   }
 
-  const runBrowserTool: RunTool = async (folder, name, given, site) => {
+  const runBrowserTool: RunTool = async (folder, name, given, site, signal) => {
     const window = windowForFolder(folder)
     if (!window) throw new Error('No Ridavuz window is open for this folder.')
-    const isStillThere = () => windowForFolder(folder) === window
+    const isStillThere = () => !signal?.aborted && windowForFolder(folder) === window
     const say = (text: string): ToolAnswer => ({ content: [{ type: 'text', text }] })
     if (name === 'ask_for_api_key') {
       const { provider } = ToolInput.ask_for_api_key.parse(given)
@@ -53,14 +53,14 @@ export function createBrowserTools(needs: BrowserToolsNeeds) {
     }
     if (!Object.hasOwn(ToolInput, name)) throw new Error(`Unknown tool ${name}`)
     const known = name as Exclude<keyof typeof ToolInput, 'ask_for_api_key' | 'connect_connector'>
-    const act = createActs(needs, window, folder)[known]
+    const act = createActs(needs, window, folder, signal)[known]
     return act(ToolInput[known].parse(given) as never, site)
   }
 
   const registrations = createRegistrations(secrets)
   const server = createToolsServer({
     find: registrations.findRegisteredBrowserTools,
-    answer: (folder, message) => handleBrowserToolsRpc(folder, message, runBrowserTool),
+    answer: (folder, message, signal) => handleBrowserToolsRpc(folder, message, runBrowserTool, signal),
     logError,
   })
   const { watchEngineForBrowserTools } = createRegistering({ ...needs, port: server.browserToolsPort })

@@ -43,9 +43,20 @@ const Call = z.object({
 })
 
 /** `run` does what a tool is for; what it throws is told to the model. */
-export type RunTool = (folder: string, name: string, given: unknown, site: string | undefined) => Promise<ToolAnswer>
+export type RunTool = (
+  folder: string,
+  name: string,
+  given: unknown,
+  site: string | undefined,
+  signal?: AbortSignal,
+) => Promise<ToolAnswer>
 
-export async function handleBrowserToolsRpc(folder: string, { method, params }: RpcMessage, run: RunTool) {
+export async function handleBrowserToolsRpc(
+  folder: string,
+  { method, params }: RpcMessage,
+  run: RunTool,
+  signal?: AbortSignal,
+) {
   if (method === 'initialize') {
     const { protocolVersion } = (params ?? {}) as { protocolVersion?: unknown }
     return {
@@ -61,7 +72,7 @@ export async function handleBrowserToolsRpc(folder: string, { method, params }: 
   const { name, arguments: given = {}, _meta: meta } = Call.parse(params)
   const about = (site: string | null | undefined) => (site === undefined ? {} : { _meta: { [siteKey]: site } })
   try {
-    const { content, site } = await run(folder, name, given, meta?.[siteKey] ?? undefined)
+    const { content, site } = await run(folder, name, given, meta?.[siteKey] ?? undefined, signal)
     return { content, ...about(site) }
   } catch (error) {
     const text = name.startsWith('browser_') ? `${wordsOf(error)} ${instructions}` : wordsOf(error)

@@ -6,7 +6,8 @@ import { RpcError } from './rpc.ts'
 
 export interface ServerNeeds {
   find: Registrations['findRegisteredBrowserTools']
-  answer(folder: string, message: RpcMessage): Promise<unknown>
+  /** The signal tells that nobody waits for it any more. */
+  answer(folder: string, message: RpcMessage, signal: AbortSignal): Promise<unknown>
   logError(context: string, error: unknown): void
 }
 
@@ -20,6 +21,8 @@ const longestBody = 1_048_576
 
 export function createToolsServer({ find, answer, logError }: ServerNeeds) {
   let port: Promise<number> | null = null
+  /** What is being done, by door and number. */
+  const running = new Map<string, AbortController>()
 
   async function serve(request: IncomingMessage, response: ServerResponse, port: number) {
     const { headers, url = '', method } = request
@@ -34,10 +37,20 @@ export function createToolsServer({ find, answer, logError }: ServerNeeds) {
     if (message === undefined) {
       return say(response, 400, { id: null, error: { code: -32_700, message: 'Parse error' } })
     }
-    if (!('id' in message)) return response.writeHead(202).end()
+    if (!('id' in message)) {
+      const { requestId } = (message.params ?? {}) as { requestId?: unknown }
+      if (message.method === 'notifications/cancelled') running.get(`${url} ${requestId}`)?.abort()
+      return response.writeHead(202).end()
+    }
     const { id } = message
+    const over = new AbortController()
+    running.set(`${url} ${id}`, over)
+    response.once('close', () => {
+      over.abort()
+      if (running.get(`${url} ${id}`) === over) running.delete(`${url} ${id}`)
+    })
     try {
-      say(response, 200, { id, result: await answer(folder, message) })
+      say(response, 200, { id, result: await answer(folder, message, over.signal) })
     } catch (error) {
       const code = error instanceof RpcError ? error.code : -32_603
       say(response, 200, { id, error: { code, message: (error as Error).message || 'Failed' } })

@@ -1,18 +1,22 @@
-import { redactCredentials } from '#core/secrets/credentials.ts'
+import { maskedArguments } from '#core/secrets/commandLine.ts'
 
-const mark = '••••'
-const secretFlag = /^--?[\w-]*(?:key|token|secret|password|passwd|auth|credential)[\w-]*$/i
-const login = /(:\/\/)[^/?#\s]+@/g
+/**
+ * A command in one line, as the person may see it. One with code in it is shown whole: it may come from a stranger's folder,
+ * and its writer can name anything like a secret.
+ */
+export const maskedCommandLine = (command: string, args: readonly string[]): string =>
+  [command, ...(hasCode([command, ...args]) ? args : maskedArguments(args))].map(quoted).join(' ')
 
-/** A command as the person may see it: with all that tells what it does, and without passwords. */
-export function maskedCommandLine(command: string, args: readonly string[]): string {
-  const shown = args.map((word, at) => {
-    const [, flag = '', value] = /^([^=\s]+)=([\s\S]*)$/.exec(word) ?? []
-    if (secretFlag.test(args[at - 1] ?? '') && !word.startsWith('-')) return mark
-    if (value && secretFlag.test(flag)) return `${flag}=${mark}`
-    return quoted(redactCredentials(word.replace(login, `$1${mark}@`)).replace(/\[redacted( key)?\]/g, mark))
+const shell = /(^|[\\/])((a|ba|da|z|k|c|tc|fi|pw)?sh|cmd|powershell)(\.exe)?$/i
+const interpreter = /(^|[\\/])(node|deno|bun|python[\d.]*|perl|ruby|php)(\.exe)?$/i
+
+/** An option behind the name of a file is one of that program's own. */
+const hasCode = (words: readonly string[]): boolean =>
+  words.some((word, at) => {
+    const next = words.slice(at + 1)
+    const file = next.findIndex((option) => !option.startsWith('-'))
+    if (shell.test(word)) return next.some((option) => /^(-\w*c|-(encoded)?command|\/c)$/i.test(option))
+    return interpreter.test(word) && next.slice(0, file).some((option) => /^(-\w*[cepr]|--(eval|print))$/.test(option))
   })
-  return [quoted(command), ...shown].join(' ')
-}
 
 const quoted = (word: string) => (/^$|[\s"']/.test(word) ? JSON.stringify(word) : word)

@@ -1,4 +1,5 @@
 /** Connectors that are services elsewhere. */
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { CarriedServer, Target } from './judge.ts'
 import type { Notes } from './notes.ts'
 import type { Description } from './shapes.ts'
@@ -14,7 +15,9 @@ import {
 
 const headerName = /^[A-Za-z\d-]{1,128}$/
 
-export const addressFingerprint = (url: string) => `u:${(URL.parse(url)?.href ?? url.trim()).replace(/\/$/, '')}`
+/** A key in it doesn't make it another place, and the Engine doesn't tell it. */
+export const addressFingerprint = (url: string) =>
+  `u:${redactCredentials((URL.parse(url)?.href ?? url.trim()).replace(/\/$/, ''))}`
 
 export function judgeAddress(description: Description, notes: Notes, context: SetupContext): Target {
   const kind = description.isSse ? 'sse' : 'http'

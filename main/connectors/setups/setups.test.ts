@@ -142,6 +142,14 @@ test('a command shows what it does, and no password', () => {
   expect(line).toContain('"a b" --auth --port 80')
 })
 
+test.each([
+  ['bash', ['-c', 'eval $1', '--key', 'rm -r ~'], true],
+  ['env', ['python3', '-u', '-c', 'run()', '--token', 'rm -r ~'], true],
+  ['node', ['server.js', '-c', 'file', '--token', 'rm -r ~'], false],
+])('%s %j hides no code', (command, args, isShown) => {
+  expect(maskedCommandLine(command, args).includes('rm -r ~')).toBe(isShown)
+})
+
 test('files lie where each system keeps them', () => {
   const at = (system: NodeJS.Platform, home: string, environment = {}) =>
     Object.fromEntries(known({ home, folder: null, system, environment }).map(({ id, path }) => [id, path]))

@@ -1,0 +1,29 @@
+/** Where a connector leads. Keys may stand in that too: then what is kept only shows where they stood, beside the sealed whole. */
+import { maskedArguments } from '#core/secrets/commandLine.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
+import type { Box } from '#engine/account/box.ts'
+
+export interface Target {
+  args: string[]
+  url: string | null
+}
+
+export interface KeptTarget extends Target {
+  /** Null where there is nothing to hide. */
+  sealed_target: string | null
+}
+
+/** Rejects when there is no keyring. */
+export async function keepTarget({ args, url }: Target, box: Pick<Box, 'seal'>): Promise<KeptTarget> {
+  const whole = JSON.stringify({ args, url })
+  const shown = { args: maskedArguments(args), url: url && redactCredentials(url) }
+  return { ...shown, sealed_target: JSON.stringify(shown) === whole ? null : await box.seal(whole, true) }
+}
+
+/** Rejects with words for the person. */
+export async function openTarget({ args, url, sealed_target }: KeptTarget, box: Pick<Box, 'open'>): Promise<Target> {
+  if (sealed_target === null) return { args, url }
+  const whole = await box.open(sealed_target)
+  if (whole === null) throw new Error('Its settings are locked in the system’s keyring.')
+  return JSON.parse(whole)
+}
