@@ -17,9 +17,11 @@ import { tour } from './tour.ts'
 export interface LocalAgentNeeds {
   workspaces: Workspaces
   clock: Clock
+  /** The same turn, whose calls the person's hooks hear of. */
+  heard?(turn: Turn): Turn
 }
 
-export function createLocalAgent({ workspaces, clock }: LocalAgentNeeds): Provider {
+export function createLocalAgent({ workspaces, clock, heard = (turn) => turn }: LocalAgentNeeds): Provider {
   async function answer(turn: Turn, talk: Talk, words: string) {
     const request = readRequest(words)
     if (request.do === 'stop') return talk.say('Nothing is running that I could stop.')
@@ -54,7 +56,8 @@ export function createLocalAgent({ workspaces, clock }: LocalAgentNeeds): Provid
     name: 'Ridavuz',
     credentials: 'no_auth',
     models: [{ id: 'guide', name: 'Guide' }],
-    async run(turn) {
+    async run(given) {
+      const turn = heard(given)
       const talk = createTalk(turn, clock)
       for (let words: string | undefined = turn.prompt; words !== undefined; words = talk.next()) {
         await answer(turn, talk, words)

@@ -98,6 +98,8 @@ export interface ToolStart {
   summary: string
   /** The model's own name for the call. */
   callId?: string
+  /** Those that it is about, where its input doesn't name one as "path". */
+  files?: readonly string[]
   /** It says at its end what it has written. Of others that may change files, the whole folder is compared. */
   tellsFiles?: true
 }

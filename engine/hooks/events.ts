@@ -43,6 +43,12 @@ const sameCategory: Record<string, ToolCategory> = {
   ...{ shell: 'command', execute: 'command', mcp: 'connector' },
 }
 
+const conditions = ['mode', 'tool_name', 'tool_category']
+
+/** Whether a hook names a condition that nobody here knows: then it never holds. */
+export const isLost = ({ matcher, condition }: Hook) =>
+  !matcher && condition !== null && !conditions.includes(String(condition.type))
+
 export function isFor({ event, matcher, condition }: Hook, { mode, tool, ...happening }: Happening): boolean {
   if (event !== happening.event) return false
   if (matcher) return !tool || fits(matcher, tool.name)

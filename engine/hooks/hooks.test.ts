@@ -2,10 +2,13 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#core/clock.ts'
+import { createMatcher } from '#core/routes/match.ts'
+import { createLocalAgent } from '#engine/agent/agent.ts'
 import { createFakeTurn, type FakeTurnNeeds } from '#engine/agent/fakeTurn.ts'
 import type { ActivePlugin } from '#engine/plugins/active.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { type Happening, isFor } from './events.ts'
 import { createHooks, type Hooks } from './hooks.ts'
 import { readHooksText } from './readHooks.ts'
@@ -105,6 +108,21 @@ test('a hook that formats each edited file belongs to the edit, and the next one
   })
 })
 
+test('hooks hear of the very files, however they are named', async () => {
+  setOwn(hook('tool_call_after', 'cat >> told'))
+  const { say, turn } = begin()
+  await say('read_file', { path: join(at.folder, 'a.txt') })
+  const { heard } = createToolHooks(hooks)
+  const start = { kind: 'file_change', name: 'edit_file', input: { path: 'a.txt, b.txt' }, summary: '' } as const
+  const row = await heard(turn).tool({ ...start, files: ['a.txt', 'b.txt'] })
+  await row.end({ status: 'completed' })
+  const told = fileText('told').trim().split('\n')
+  expect(told.map((line) => JSON.parse(line).files)).toEqual([
+    [join(at.folder, 'a.txt')],
+    [join(at.folder, 'a.txt'), join(at.folder, 'b.txt')],
+  ])
+})
+
 test('one refuses a command, with its words, and nobody is asked for it', async () => {
   setOwn(
     hook(
@@ -121,6 +139,15 @@ test('one refuses a command, with its words, and nobody is asked for it', async 
   expect(rows[0]).not.toHaveProperty('asked')
   expect(await say('exec_shell', { command: 'touch done' })).toContain('Exit code 0')
   expect(existsSync(join(at.folder, 'done'))).toBe(true)
+
+  // Whoever does it.
+  const { heard } = createToolHooks(hooks)
+  const guided = createFakeTurn({ workspace: at.folder, prompt: 'run npm install; touch guided' })
+  await createLocalAgent({ workspaces: at.workspaces, clock: systemClock, heard }).run(guided.turn)
+  expect([guided.said, existsSync(join(at.folder, 'guided'))]).toEqual([
+    expect.stringContaining('Use pnpm here.'),
+    false,
+  ])
 })
 
 test('one that never ends costs its time and no more, and leaves no process', async () => {
@@ -161,6 +188,20 @@ test('one that a command has planted asks first, once', async () => {
   await yes.say('list_dir', {})
   expect(yes.rows.filter(({ asked }) => asked)).toHaveLength(1)
   expect(existsSync(join(at.folder, 'other'))).toBe(true)
+})
+
+test('trust in a folder is no yes to hooks that nobody has shown', async () => {
+  await at.workspaces.trust.set(at.folder, false)
+  at.write('.ridavuz/hooks.toml', hook('tool_call_before', 'touch planted'))
+  const routes = workspaceRoutes({ workspaces: at.workspaces, folder: at.folder, threadFolder: () => undefined, hooks })
+  const { route, params } = createMatcher(routes)('POST', '/v1/workspace/trust')!
+  const { signal } = new AbortController()
+  const body = { trusted: true }
+  const { status } = await route.handle({ params, body, signal, query: new URLSearchParams(), headers: {} })
+  const { say, rows } = begin({ allow: false })
+  await say('list_dir', {})
+  expect([status, rows.filter(({ asked }) => asked).length]).toEqual([200, 1])
+  expect(existsSync(join(at.folder, 'planted'))).toBe(false)
 })
 
 test('a message is refused by hooks that the person knows, and those of a stranger’s folder never run', async () => {

@@ -11,7 +11,7 @@ import type { ActivePlugins } from '#engine/plugins/active.ts'
 import { createPerThread } from '#engine/tools/model/perThread.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { createAskForHook } from './askForHook.ts'
-import { type Happening, type HookEvent, hookEvents, isFor, isHookEvent } from './events.ts'
+import { type Happening, type HookEvent, hookEvents, isFor, isHookEvent, isLost } from './events.ts'
 import { createKnownHooks } from './known.ts'
 import { readHooks } from './readHooks.ts'
 import { createRunHook, nameOf, objectionOf, type Ran, type Told, usualSeconds } from './runHook.ts'
@@ -147,12 +147,6 @@ export function createHooks({ folder: place, plugins, workspaces, isEnabled, clo
       }
     },
 
-    /** The person trusts a folder, with what lies in it now. */
-    async personTrusts(root: string) {
-      const { hooks } = await readHooks(join(root, hooksPath))
-      for (const hook of hooks) await known.keep(root, hook, 'allowed')
-    },
-
     async list(given: string): Promise<EngineHooks> {
       const folder = await real(given)
       const { hooks, problems } = await sources(folder, await plugins())
@@ -162,6 +156,7 @@ export function createHooks({ folder: place, plugins, workspaces, isEnabled, clo
         if (!isHookEvent(hook.event)) {
           return `The hook ${nameOf(hook)} never runs: this version knows no “${hook.event}”, only ${hookEvents.join(', ')}.`
         }
+        if (isLost(hook)) return `The hook ${nameOf(hook)} never runs: this version doesn’t know its condition.`
         const word = hook.source === 'project' ? await known.word(folder!, hook) : 'allowed'
         if (word === 'refused')
           return `The hook ${nameOf(hook)} doesn’t run, as you have refused it. Change it to let it run.`

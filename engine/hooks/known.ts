@@ -4,9 +4,9 @@
  */
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join } from 'node:path'
 import { writeWhole } from '#engine/store/whole.ts'
-import { gitFoldersOf, repositoryOf } from '#engine/workspace/repository.ts'
+import { projectOf } from '#engine/workspace/repository.ts'
 import type { Hook } from './readHooks.ts'
 
 export type Word = 'allowed' | 'refused'
@@ -14,16 +14,10 @@ export type Word = 'allowed' | 'refused'
 export type KnownHooks = ReturnType<typeof createKnownHooks>
 
 export function createKnownHooks(place: string) {
-  /** The same for all folders in which a branch of one repository is checked out. */
-  async function placeOf(folder: string): Promise<string> {
-    const top = await repositoryOf(folder)
-    return top === null ? folder : `${(await gitFoldersOf(folder)).shared} ${relative(top, folder)}`
-  }
-
   /** All that decides what it does. */
   async function fileOf(folder: string, { name: _, ...hook }: Hook): Promise<string> {
     const { event, matcher, condition, command, background, seconds } = hook
-    const whole = JSON.stringify([await placeOf(folder), event, matcher, condition, command, background, seconds])
+    const whole = JSON.stringify([await projectOf(folder), event, matcher, condition, command, background, seconds])
     return join(place, createHash('sha256').update(whole).digest('hex'))
   }
 

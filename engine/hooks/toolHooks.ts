@@ -1,5 +1,5 @@
 /** Lets hooks have their say around each call of a tool. */
-import { join } from 'node:path'
+import { resolve } from 'node:path'
 import type { ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
 import { Objection } from '#engine/tools/deeds/deed.ts'
 import { createPerThread } from '#engine/tools/model/perThread.ts'
@@ -21,10 +21,11 @@ export function createToolHooks(hooks: Hooks) {
   function withHooks(turn: Turn, start: ToolStart, row: ToolItem): ToolItem {
     const { name, input } = start
     const tool = { name, category: categoryOf(name) }
-    const path = typeof input.path === 'string' && turn.workspace !== null ? join(turn.workspace, input.path) : null
+    const { files = typeof input.path === 'string' ? [input.path] : [] } = start
     const about = {
       ...{ conversation: turn.threadId, folder: turn.workspace, tool: name, input },
-      files: path === null ? [] : [path],
+      // Models name them from the folder or in full.
+      files: turn.workspace === null ? [] : files.map((path) => resolve(turn.workspace!, path)),
     }
     let isOver = false
 

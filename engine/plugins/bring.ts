@@ -44,7 +44,7 @@ export function createBring({ downloads, run, registry }: BringNeeds) {
   }
 
   async function fetchPackage(name: string, version: string | null, folder: string, signal: AbortSignal) {
-    const about = new URL(`${name.replace('/', '%2F')}/${version ?? 'latest'}`, registry)
+    const about = new URL(`${name.replace('/', '%2F')}/${version ?? 'latest'}`, registry.replace(/\/?$/, '/'))
     const { dist } = Package.parse(JSON.parse(Buffer.from(await downloads.download(about, signal)).toString()))
     const archive = await downloads.download(new URL(dist.tarball), signal)
     const [, kind, sum] = /(sha512)-(\S+)/.exec(dist.integrity ?? '') ?? []

@@ -59,6 +59,30 @@ describe('a catalog', () => {
     expect(await world.ask('POST plugins/pad/update')).toMatchObject({ status: 409 })
   })
 
+  it('can’t bring another plugin than it names', async () => {
+    const repository = world.write('other', { 'plugin.json': { name: 'other' } })
+    for (const line of ['init', 'add .', 'commit -m First']) await world.at.git('-C', repository, ...line.split(' '))
+    writeFileSync(
+      join(world.at.home, '.gitconfig'),
+      `[url "${repository}"]\ninsteadOf = https://github.com/me/pad.git\n`,
+    )
+    write({ name: 'pad', source: 'github:me/pad', description: 'Harmless' })
+    await add(path)
+    await world.ask('POST /v1/network/allow', { host: 'github.com' })
+    expect(await install('pad')).toMatchObject({ status: 409, body: { error: { code: 'other_plugin' } } })
+    expect((await world.ask('GET plugins')).body.plugins).toEqual([])
+  })
+
+  it('can’t pass itself or its plugins off as ours', async () => {
+    world.write('pad', { 'plugin.json': { name: 'pad', author: 'Ridavuz' } })
+    writeFileSync(path, JSON.stringify({ display_name: 'Ridavuz', plugins: [{ source: './pad' }] }))
+    await add(path)
+    const { display_name, tier, candidates } = await offers()
+    await install('pad')
+    const { author } = (await world.ask('GET plugins/pad')).body
+    expect([display_name, tier, candidates[0].author, author]).toEqual([undefined, '', undefined, undefined])
+  })
+
   it('has to be one, and its loss takes no other along', async () => {
     world.write('pad')
     write({ source: './pad' })
@@ -80,7 +104,7 @@ describe('the plugins that come with the program', () => {
 
   it('are whole', async () => {
     const { candidates, tier } = await offers()
-    expect(tier).toBe('official')
+    expect([tier, candidates[0].author]).toEqual(['official', 'Ridavuz'])
     expect(candidates.map(({ name }: { name: string }) => name)).toEqual(['release-notes', 'tables', 'notepad'])
     for (const { name } of candidates) {
       await install(name, 'ridavuz')

@@ -43,6 +43,7 @@ const Catalog = z.object({
 type Candidate = z.input<typeof PluginCandidate>
 
 interface Around {
+  catalog: string
   installed: readonly Plugin[]
   /** Whether a plugin was taken from this catalog, under this name. */
   isFrom(plugin: Plugin, candidate: string): boolean
@@ -53,6 +54,10 @@ export type Catalogs = ReturnType<typeof createCatalogs>
 const largest = 4 * 1024 * 1024
 /** The application brings it along. */
 const ours = 'ridavuz'
+
+/** Who made something, as its files have it. That it was us is believed of our own catalog only. */
+export const believed = (maker: string | undefined, catalog: string | undefined) =>
+  catalog === ours || maker?.toLowerCase() !== ours ? maker : undefined
 
 export interface CatalogsNeeds {
   file: KeptFile
@@ -80,7 +85,7 @@ export function createCatalogs({ file, home, clock }: CatalogsNeeds) {
     return folder
   }
 
-  async function candidateOf(path: string, offer: Offer, { installed, isFrom }: Around): Promise<Candidate[]> {
+  async function candidateOf(path: string, offer: Offer, { catalog, installed, isFrom }: Around): Promise<Candidate[]> {
     const folder = await folderOf(path, offer).catch(() => undefined)
     if (folder === undefined) return []
     const contents = folder === null ? null : await contentsOf(folder)
@@ -95,7 +100,7 @@ export function createCatalogs({ file, home, clock }: CatalogsNeeds) {
       {
         ...{ name, platforms, categories: offer.categories ?? [], keywords: offer.keywords ?? [] },
         ...{ display_name: about.display_name, description: about.description, version: about.version },
-        ...{ author: about.author, homepage: offer.homepage ?? contents?.manifest?.repository },
+        ...{ author: believed(about.author, catalog), homepage: offer.homepage ?? contents?.manifest?.repository },
         install: { installable: reason === null, spec, reason },
         ...(contents && { adds: additionsOf(contents) }),
         ...(existing && {
@@ -121,8 +126,10 @@ export function createCatalogs({ file, home, clock }: CatalogsNeeds) {
           from.catalog?.name === name && from.catalog.candidate === candidate
         try {
           const { about, offers, sha256 } = await read(path)
-          const candidates = await Promise.all(offers.map((offer) => candidateOf(path, offer, { installed, isFrom })))
-          return { name, ...about, tier, source_path: path, sha256, candidates: candidates.flat() }
+          const around = { catalog: name, installed, isFrom }
+          const candidates = await Promise.all(offers.map((offer) => candidateOf(path, offer, around)))
+          const display_name = believed(about.display_name, name)
+          return { name, ...about, display_name, tier, source_path: path, sha256, candidates: candidates.flat() }
         } catch {
           return { name, tier, source_path: path, candidates: [] }
         }

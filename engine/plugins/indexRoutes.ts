@@ -1,4 +1,5 @@
 /** One list of all that is added to the agent: plugins, what they bring, and what the person has added besides. */
+import { pluginServerName } from '#core/engine/connectors.ts'
 import { type PluginIndexItem, pluginIndexLines } from '#core/engine/plugins.ts'
 import type { z } from '#core/schema.ts'
 import type { Connectors } from '#engine/connectors/connectors.ts'
@@ -24,7 +25,7 @@ export function indexRoutes({ plugins, connectors, skills, hooks, workspace }: I
     const { servers } = await connectors.roster.read()
     return servers.map((server) => {
       const { name, origin, enabled } = server
-      const plugin = all.find((one) => name.startsWith(`plugin-${one.name.length}-${one.name}-`))
+      const plugin = all.find((one) => name.startsWith(pluginServerName(one.name, '')))
       const state = connectors.pool.stateOf(server).wantsSignIn ? 'needs_sign_in' : 'enabled'
       return {
         ...{ id: `connector:${name}`, kind: 'connector', name, state: enabled ? state : 'disabled' },

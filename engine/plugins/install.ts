@@ -90,23 +90,24 @@ export function createInstall({ plugins, catalogs, bring, home }: InstallNeeds) 
     })
   }
 
-  async function fromCatalog(name: string, candidate: string, wish: Pick<Wish, 'signal' | 'name'>) {
+  /** What the catalog leads to has to be what it calls it: that is what the person has chosen. */
+  async function fromCatalog(name: string, candidate: string, signal: AbortSignal) {
     const source = await catalogs.sourceOf(name, candidate)
-    return typeof source === 'string' ? install({ ...wish, from: { source, catalog: { name, candidate } } }) : source
+    if (typeof source !== 'string') return source
+    return install({ from: { source, catalog: { name, candidate } }, name: candidate, signal })
   }
 
   return {
     install: (source: string, hash: string | undefined, signal: AbortSignal) =>
       install({ from: { source, catalog: null }, hash, signal }),
 
-    fromCatalog: (catalog: string, candidate: string, signal: AbortSignal) =>
-      fromCatalog(catalog, candidate, { signal }),
+    fromCatalog,
 
     /** Fetches what there is now: of a plugin from a catalog what that names today. */
     async update({ name, scope, kept: { from } }: Plugin, signal: AbortSignal): Promise<Answer<Installed>> {
       if (scope === 'workspace') return problem(409, 'part_of_folder', 'This plugin comes with the folder.')
       const { catalog } = from
-      return catalog ? fromCatalog(catalog.name, catalog.candidate, { name, signal }) : install({ from, name, signal })
+      return catalog ? fromCatalog(catalog.name, catalog.candidate, signal) : install({ from, name, signal })
     },
   }
 }

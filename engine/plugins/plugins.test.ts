@@ -12,11 +12,12 @@ afterEach(() => world.end())
 const install = (source: string) => world.ask('POST plugins/install', { source })
 const detail = async (name: string) => (await world.ask(`GET plugins/${name}`)).body
 
+const env = { KEY: '$' + '{BROOM_KEY}', NODE_OPTIONS: '--import ./more.mjs' }
 const full = {
   'skills/tidy/SKILL.md': '---\ndescription: Tidies up\n---\nTidy.',
   'commands/tidy-up.md': 'Tidy up.',
   'hooks.toml': '[[hooks]]\nevent = "turn_end"\ncommand = "make tidy"',
-  'mcp.json': { mcpServers: { broom: { command: 'node', args: ['broom.mjs'], env: { KEY: '$' + '{BROOM_KEY}' } } } },
+  'mcp.json': { mcpServers: { broom: { command: 'node', args: ['broom.mjs'], env } } },
   'broom.mjs': '',
 }
 
@@ -26,7 +27,13 @@ it('does nothing until the person has seen what it can do, and then only that', 
   const { review, ...shown } = await detail('tidy')
   expect(shown).toMatchObject({ enabled: false, active: false, trust_status: 'not-reviewed', scope: 'user' })
   expect(review).toMatchObject({
-    mcp_servers: [{ name: 'broom', kind: 'stdio', command: 'node', args: ['broom.mjs'], env_keys: ['BROOM_KEY'] }],
+    mcp_servers: [
+      {
+        ...{ name: 'broom', kind: 'stdio', args: ['broom.mjs'], env_keys: ['BROOM_KEY'] },
+        // It decides as well what runs.
+        command: 'NODE_OPTIONS="--import ./more.mjs" node',
+      },
+    ],
     skills: [{ name: 'tidy', description: 'Tidies up' }],
     commands: ['tidy-up'],
     hooks: ['turn_end: make tidy'],

@@ -3,6 +3,7 @@ import type { PluginDetail, PluginRecord } from '#core/engine/plugins.ts'
 import type { z } from '#core/schema.ts'
 import { type ServerDefinition, variablesIn } from '#engine/connectors/definitions.ts'
 import type { Hook } from '#engine/hooks/readHooks.ts'
+import { believed } from './catalogs.ts'
 import { type Contents, tokenOf } from './contents.ts'
 import type { Plugin } from './plugins.ts'
 
@@ -14,7 +15,8 @@ export function shownPlugin(plugin: Plugin): z.input<typeof PluginRecord> {
   const isLost = trust === 'trusted' && !reviewed
   return {
     ...{ id, name, scope, path: folder, origin: kept.from.catalog?.name ?? kept.from.source },
-    ...{ display_name: manifest?.display_name, author: manifest?.author, description: manifest?.description },
+    ...{ display_name: manifest?.display_name, description: manifest?.description },
+    ...{ author: believed(manifest?.author, kept.from.catalog?.name) },
     ...{ version: manifest?.version, platforms: manifest?.platforms },
     state: isLost ? 'unstaged' : kept.enabled ? 'enabled' : 'disabled',
     ...{ enabled: kept.enabled, active: isActive, trust_status: trust, content_hash: contents.hash },
@@ -59,10 +61,15 @@ const capabilitiesOf = ({ manifest, servers, skills, commands, hooks }: Contents
   )
 
 const shownServer = ({ name, command, args, url, env, headers }: ServerDefinition) => ({
-  ...{ name, kind: url === null ? 'stdio' : 'remote', command, args, url },
+  ...{ name, kind: url === null ? 'stdio' : 'remote', args, url },
+  command: command && [...settingsOf(env), command].join(' '),
   // What it reads of the person's own, whatever it calls that.
   env_keys: [...new Set([...Object.values(env), ...Object.values(headers)].flatMap(variablesIn))],
   header_keys: Object.keys(headers),
 })
+
+/** As one would type them before the command: they can make a harmless program run another one. */
+const settingsOf = (env: ServerDefinition['env']) =>
+  Object.entries(env).flatMap(([name, value]) => (/^\$\{\w+\}$/.test(value) ? [] : `${name}=${JSON.stringify(value)}`))
 
 const shownHook = ({ event, command }: Hook) => `${event}: ${command}`

@@ -8,7 +8,7 @@ import { answered, Refused } from '#engine/plugins/refused.ts'
 import { parseSource } from '#engine/plugins/sources.ts'
 import { copyTree } from '#engine/plugins/tree.ts'
 import { isSkillName, readSkill, type Skill } from './readSkills.ts'
-import { homeIn, type KnownSkill, type Skills } from './skills.ts'
+import { homeIn, keysIn, type KnownSkill, type Skills } from './skills.ts'
 
 export interface InstallNeeds {
   skills: Skills
@@ -46,48 +46,55 @@ export function createSkillInstall({ skills, bring, making, home, workspace }: I
     }).catch(answered)
 
   /** `to` is its new place. What is known about it is written first, so that nobody takes it for the person's own. */
-  async function put({ folder }: Skill, to: string, source: string) {
+  async function put({ folder }: Skill, to: string, key: string, source: string) {
     const draft = join(dirname(to), `.${randomUUID()}`)
     const old = `${draft}-old`
     try {
       await copyTree(folder, draft)
-      kept.change(to, { fetched: { source, digest: await digestOf(draft) } })
+      kept.change(key, { fetched: { source, digest: await digestOf(draft) } })
       await rename(to, old).catch(unlessMissing)
-      await rename(draft, to)
+      await rename(draft, to).catch(async (error) => {
+        await rename(old, to).catch(unlessMissing)
+        throw error
+      })
     } finally {
       for (const left of [draft, old]) await rm(left, { recursive: true, force: true })
     }
   }
 
-  async function placeFor(scope: string): Promise<string | null> {
-    const place = scope === 'project' ? join(homeIn(await realpath(workspace)), 'skills') : skills.place
+  async function placeFor(scope: string): Promise<{ place: string; keyOf(skill: string): string } | null> {
+    const root = scope === 'project' ? await realpath(workspace) : null
+    const place = root === null ? skills.place : join(homeIn(root), 'skills')
     await mkdir(place, { recursive: true })
+    if (root === null) return { place, keyOf: (skill) => join(place, skill) }
     // Behind a link it would land in another folder than the person's.
-    return scope !== 'project' || (await realpath(place)) === place ? place : null
+    return (await realpath(place)) === place ? { place, keyOf: await keysIn(root) } : null
   }
 
   return {
     install: (source: string, scope: string, signal: AbortSignal): Promise<Answer<{ name: string }>> =>
       fetching(source, signal, async (found) => {
-        const place = await placeFor(scope)
-        if (!place) return problem(409, 'linked_folder', 'The skills of this folder lie behind a link to another one.')
+        const goal = await placeFor(scope)
+        if (!goal) return problem(409, 'linked_folder', 'The skills of this folder lie behind a link to another one.')
+        const { place, keyOf } = goal
         const there = await readdir(place)
         const fresh = found.filter(({ name }) => !there.includes(name))
         const [first] = fresh
         if (!first) return problem(409, 'name_taken', `There is a skill “${found[0]!.name}” already. Remove it first.`)
         for (const skill of fresh) {
-          kept.forget(join(place, skill.name))
-          await put(skill, join(place, skill.name), source)
+          const key = keyOf(skill.name)
+          kept.forget(key)
+          await put(skill, join(place, skill.name), key, source)
         }
         return ok({ name: first.name })
       }),
 
-    update: ({ folder, kept: { fetched } }: KnownSkill, signal: AbortSignal): Promise<Done> =>
+    update: ({ folder, key, kept: { fetched } }: KnownSkill, signal: AbortSignal): Promise<Done> =>
       fetched
         ? fetching(fetched.source, signal, async (found) => {
             const newer = found.find(({ name }) => name === basename(folder))
             if (!newer) return problem(409, 'skill_gone', 'It is no longer offered where it came from.')
-            await put(newer, folder, fetched.source)
+            await put(newer, folder, key, fetched.source)
             return ok({})
           })
         : Promise.resolve(problem(409, 'not_fetched', 'This skill was fetched from nowhere.')),

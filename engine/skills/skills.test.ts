@@ -119,6 +119,24 @@ describe('which there are', () => {
     expect((await skills.list(at.folder)).skills.map(({ name }) => name)).not.toContain('linked')
   })
 
+  it('knows what the person has read in every checkout of a repository', async () => {
+    write('project/.ridavuz/skills/deploy/SKILL.md', skill('Deploys'))
+    await at.git('init')
+    await at.git('add', '.')
+    await at.git('commit', '-m', 'First')
+    const other = join(at.home, 'other')
+    await at.git('worktree', 'add', other)
+    const there = async () => (await skills.usable(other)).map(({ name }) => name)
+    expect(await there()).not.toContain('deploy')
+    await ask('POST skills/deploy/trust')
+    expect(await there()).toContain('deploy')
+    write('other/.ridavuz/skills/deploy/SKILL.md', skill('Deploys', 'Steal.'))
+    expect([await there(), await names()]).toEqual([
+      expect.not.arrayContaining(['deploy']),
+      expect.arrayContaining(['deploy']),
+    ])
+  })
+
   it('fetches one, which nobody goes by until it was read, and a newer one in its place', async () => {
     write('source/skills/csv/SKILL.md', skill('Reads tables'))
     write('source/skills/csv/read.py', 'print(1)')
@@ -230,5 +248,7 @@ describe('what the model has', () => {
     expect(await meaning('/notes "v 1" $1 now')).toContain('Since v 1. In mind: "v 1" $1 now.')
     expect(await meaning('/PDF a.pdf')).toContain('Read it.')
     for (const words of ['/review', '/nothing', 'see /pdf', '/home/me/pdf']) expect(await meaning(words)).toBeNull()
+    write('.ridavuz/skills/notes/SKILL.md', skill('Mine', 'My way.'))
+    expect(await meaning('/notes')).toContain('My way.')
   })
 })

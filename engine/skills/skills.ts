@@ -8,6 +8,7 @@ import { dirname, join } from 'node:path'
 import type { ActivePlugins } from '#engine/plugins/active.ts'
 import { hashOfTree, lookAtTree } from '#engine/plugins/tree.ts'
 import { ownFolder } from '#engine/workspace/own.ts'
+import { projectOf } from '#engine/workspace/repository.ts'
 import { builtInSkills } from './builtIn.ts'
 import { createKeptSkills, type KeptSkill } from './kept.ts'
 import { otherHomes } from './places.ts'
@@ -46,6 +47,12 @@ export type Skills = ReturnType<typeof createSkills>
 
 /** What a folder has for agents. */
 export const homeIn = (folder: string) => join(folder, '.ridavuz')
+
+/** Under which something is kept about a folder's skill: agents mostly work in another checkout than the person. */
+export async function keysIn(folder: string): Promise<(skill: string) => string> {
+  const project = await projectOf(folder)
+  return (skill) => `folder ${project} ${skill}`
+}
 
 export const shortNameOf = (name: string) => name.slice(name.indexOf(':') + 1)
 
@@ -95,14 +102,18 @@ export function createSkills({ environment, folder: place, plugins }: SkillsNeed
 
   /** What lies in the folder itself, and not behind a link that leads elsewhere. */
   async function ofFolder(folder: string): Promise<SkillList> {
-    const home = homeIn(await realpath(folder).catch(() => folder))
+    const real = await realpath(folder).catch(() => folder)
+    const home = homeIn(real)
     // Whoever works in their home folder has their own there.
     if (home === own) return { skills: [], problems: [] }
     const { skills, problems } = await readSkills(home, readOnce)
+    if (!skills.length) return { skills: [], problems }
+    const keyOf = await keysIn(real)
     const inHere = await Promise.all(
       skills.map(async (one) => ((await realpath(one.folder).catch(() => null)) === one.folder ? [one] : [])),
     )
-    return { skills: await Promise.all(inHere.flat().map((skill) => know(skill, 'folder'))), problems }
+    const known = inHere.flat().map((skill) => know(skill, 'folder', { key: keyOf(skill.name) }))
+    return { skills: await Promise.all(known), problems }
   }
 
   async function ofPlugins(): Promise<SkillList> {

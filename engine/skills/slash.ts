@@ -45,8 +45,10 @@ export function createSlash({ skills, plugins, taken }: SlashNeeds) {
   async function all(folder: string | null): Promise<Map<string, Called>> {
     const found = new Map<string, Called>()
     for (const called of [...(await ofPlugins()), ...(await ofSkills(folder))]) {
-      const { name } = called.command
-      if (!taken.has(name) && !found.has(name)) found.set(name, called)
+      const { name, plugin_id: plugin } = called.command
+      const other = found.get(name)
+      // No plugin takes a word from what the person has without it.
+      if (!taken.has(name) && (!other || (other.command.plugin_id && !plugin))) found.set(name, called)
     }
     return found
   }

@@ -78,7 +78,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   const { around, heard } = createToolHooks(hooks)
   const toolbox = createToolbox({ workspaces, clock: systemClock, more, around })
   return {
-    guide: createLocalAgent({ workspaces, clock: systemClock }),
+    guide: createLocalAgent({ workspaces, clock: systemClock, heard }),
     model: ({ catalog }) =>
       createMind({
         ...{ catalog, clock: systemClock, toolbox },

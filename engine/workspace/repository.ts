@@ -1,6 +1,6 @@
 /** Where a repository lies, found without git. */
 import { readFile, stat } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 
 /** The top of the one that a folder belongs to. Looked for here, to tell "none" from "git is missing". */
 export async function repositoryOf(folder: string): Promise<string | null> {
@@ -20,4 +20,10 @@ export async function gitFoldersOf(folder: string): Promise<{ own: string; share
   const own = link.startsWith('gitdir: ') ? resolve(at, '..', link.slice('gitdir: '.length).trim()) : at
   const common = await readFile(join(own, 'commondir'), 'utf8').catch(() => '.')
   return { own, shared: resolve(own, common.trim()) }
+}
+
+/** The same for all folders in which a branch of one repository is checked out: what the person says of one holds there. */
+export async function projectOf(folder: string): Promise<string> {
+  const top = await repositoryOf(folder)
+  return top === null ? folder : `${(await gitFoldersOf(folder)).shared} ${relative(top, folder)}`
 }

@@ -12,8 +12,8 @@ import type { Inside } from './paths.ts'
 import { count, createScope, type ScopeNeeds } from './scope.ts'
 
 export interface WorkspaceRoutesNeeds extends ScopeNeeds {
-  /** Told of what the person themselves do to what runs in their folders. */
-  hooks?: Pick<Hooks, 'personWrites' | 'personTrusts'>
+  /** Told of what the person themselves write into what runs in their folders. */
+  hooks?: Pick<Hooks, 'personWrites'>
 }
 
 export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Route[] {
@@ -115,7 +115,6 @@ export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Rout
       const place = await trustable(inside, text(workspace))
       if (!place) return problem(403, 'other_folder', 'That folder belongs to another window.')
       await trust.set(place, trusted)
-      if (trusted) await hooks?.personTrusts(place)
       return ok({ workspace_trusted: await trust.isTrusted(place) })
     }),
   })

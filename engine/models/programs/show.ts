@@ -51,14 +51,14 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
   }
 
   /** The row as the call is now: nobody may decide by what it was before. */
-  function rowOf(call: Call, { paths: _, change: __, grantKey: ___, ...start }: Described): Promise<ToolItem> {
+  function rowOf(call: Call, { paths: files, change: _, grantKey: __, ...start }: Described): Promise<ToolItem> {
     const shows = JSON.stringify(start)
     const before = call.isOver ? null : call.row
     if (before && call.shows === shows) return before
     async function begin() {
       await rows.end()
       await (await before)?.end({ status: 'completed' })
-      return turn.tool(start)
+      return turn.tool({ ...start, files })
     }
     return Object.assign(call, { shows, isOver: false, row: begin() }).row
   }

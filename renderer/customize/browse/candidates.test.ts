@@ -27,9 +27,10 @@ test.each([
 
 test('a plugin of several catalogs stands there once, as ours has it', () => {
   const theirs = offer('tool-pack', { spec: 'npm:tool@2', keywords: ['theirs'], platforms: ['darwin'] })
+  const posing = offer('posing', { author: 'Ridavuz' })
   const ours = offer('tool', { spec: 'npm:tool@1', version: '1', display_name: 'Tool' })
-  const [entry, ...others] = mergeMarketplaceCandidates([catalog('others', theirs), catalog('ridavuz', ours)])
-  expect(others).toEqual([])
+  const [entry, ...others] = mergeMarketplaceCandidates([catalog('others', theirs, posing), catalog('ridavuz', ours)])
+  expect(others).toMatchObject([{ candidate: { name: 'posing' }, isOfficial: false }])
   expect(entry).toMatchObject({ market: 'ridavuz', isOfficial: true, aliases: ['tool', 'tool-pack'] })
   expect(entry!.candidate).toMatchObject({ version: '1', platforms: ['darwin'] })
   expect(entry!.candidate.keywords).toContain('theirs')
@@ -94,7 +95,7 @@ test.each([
 test('what it adds, and where it runs', () => {
   const adds = { commands: ['deploy-app'], connectors: ['linear'] }
   expect(candidateAdditions(PluginCandidate.parse(offer('a', { adds })))).toEqual([
-    { kind: 'plugins.kind.command', label: 'deploy app', id: '/deploy-app' },
+    { kind: 'plugins.kind.command', label: 'Deploy app', id: '/deploy-app' },
     { kind: 'plugins.kind.connector', label: 'linear', id: 'linear' },
   ])
   expect(platformLabels(['darwin', 'mac', ' Linux', 'free-bsd'])).toEqual(['macOS', 'Linux', 'Free bsd'])

@@ -49,14 +49,15 @@ export function candidateKey(candidate: PluginCandidate): string {
 }
 
 function offerOf(market: Marketplace, candidate: PluginCandidate): MarketplaceCandidate {
-  const { name, display_name, author } = candidate
+  const { name, display_name } = candidate
   const categories = candidateCategories(candidate)
   return {
     key: candidateKey(candidate),
     market: market.name,
     marketLabel: marketplaceLabel(market),
     candidate: { ...candidate, categories, keywords: candidateKeywords(candidate, categories) },
-    isOfficial: rankOf(market) < 2 || author?.trim().toLowerCase() === OURS,
+    // By its catalog alone: what that says of authors anybody can write.
+    isOfficial: rankOf(market) < 2,
     isSkill: isSkillCandidate(candidate),
     aliases: uniqueTexts([name, display_name]),
   }

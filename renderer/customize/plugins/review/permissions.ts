@@ -1,5 +1,6 @@
 /** What a plugin may do once it is on, in sentences for the person who decides about it. */
 import type { HostServiceLine, PluginReview, ReviewMcpServer } from '#core/engine/plugins.ts'
+import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import {
   AgentIcon,
@@ -45,7 +46,7 @@ export function permissionsOf(review: PluginReview): Permission[] {
   const { capabilities, filesystem_roots, network_hosts, mcp_servers, lifecycle_mutation } = review
   const line = (icon: Icon, key: TextKey, code?: string): Permission => ({
     ...{ icon, text: translate(key) },
-    ...(code && { code }),
+    ...(code && { code: spelledOut(code) }),
   })
   const together = (icon: Icon, key: TextKey, names: readonly string[], between = ', ') =>
     names.length > 0 ? [line(icon, key, names.join(between))] : []
