@@ -39,7 +39,7 @@ export function ConnectionCard({ card }: { card: Card }): ReactNode {
       const provider = providerId.toLowerCase() === 'chatgpt' ? 'openai-codex' : providerId
       return openConnect({ provider, selectProvider: true, connectOnly: true, onConnected: () => setConnected(true) })
     }
-    if (server?.url && canSignIn.test(server.name)) return void signIn(server.name, server.url)
+    if (server?.url && server.enabled && canSignIn.test(server.name)) return void signIn(server.name, server.url)
     focusConnector(server?.name ?? connector)
     showCustomizePage('connectors')
   }

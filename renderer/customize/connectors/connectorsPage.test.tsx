@@ -96,6 +96,7 @@ test('a connector with a token is added without a sign-in, and takes the token a
   await expect.element(button('Cancel').last()).toHaveFocus()
   await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click()
   await expect.element(row('Shop')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('group', { name: 'Categories' }).getByRole('button').first()).toHaveFocus()
   await expect.poll(() => connectorToken.mock.lastCall).toEqual([{ command: 'clear', server: 'shop' }])
 })
 
@@ -128,4 +129,34 @@ test('an Engine that is away for a moment takes nothing off the page', async () 
   window.dispatchEvent(new Event('focus'))
   await expect.element(page.getByText('Couldn’t load your connectors. They are still saved.').first()).toBeVisible()
   await expect.element(page.getByRole('searchbox', { name: 'Find a tool' })).toHaveValue('one')
+})
+
+test('a sign-in that nobody can finish any more keeps no other from beginning', async () => {
+  const mcpSignIn = vi.fn(async () => ({ state: 'waiting' as const, url: 'https://shop.example/in' }))
+  const { engine } = openPage({ mcpSignIn })
+  const refuses = { auth_required: true }
+  for (const name of ['shop', 'mail']) {
+    engine.servers.push({ name, enabled: true, url: `https://${name}.example`, auth_required: true, refuses })
+  }
+  window.dispatchEvent(new Event('focus'))
+  await row('Shop').click()
+  await button('Sign in').click()
+  await expect.element(button('Open the page again')).toBeVisible()
+  await page.getByRole('switch', { name: 'Shop' }).click()
+  await row('Mail').click()
+  await expect.element(button('Sign in')).toBeEnabled()
+  expect(mcpSignIn).toHaveBeenLastCalledWith({ command: 'cancel', server: 'shop' })
+})
+
+test('a pasted setup is looked through and added by keyboard alone', async () => {
+  const { engine } = openPage({ externalSetups: async () => ({ ok: true, engine: true, sources: [] }) })
+  requestSetupsImport()
+  const servers = { one: { command: 'one' }, two: { command: 'two' } }
+  await page.getByRole('textbox', { name: 'Paste an MCP configuration' }).fill(JSON.stringify({ servers }))
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(button('Add, turned off: one')).toBeVisible()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(button('Add, turned off: two')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => engine.find('two')?.enabled).toBe(false)
 })

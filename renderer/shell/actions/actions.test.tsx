@@ -3,10 +3,13 @@ import { userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { fill } from '#renderer/foundation/slots.ts'
 import { isSessionPinned, setSessionsPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { actionAvailability, findAction } from './registry.ts'
 import { transcriptFileName, transcriptMarkdown } from './runs/exportTranscript.ts'
 import { lookupSlashName } from './slash.ts'
@@ -74,6 +77,17 @@ test('what can run, at rest and while a turn runs', async () => {
   expect(now()).toEqual(cases.map(([id, , atRest]) => [id, atRest]))
   await beginTurn('a')
   expect(now()).toEqual(cases.map(([id, , , running]) => [id, running]))
+})
+
+test('whoever asks for a pane or an answer from Customize is back at the conversation', async () => {
+  fill(CustomizeSlot, () => null)
+  const bench = await showOpen()
+  for (const lead of [() => bench.context().openPane('files'), () => bench.run('app.answer', app)]) {
+    openCustomize('models')
+    await expect.poll(() => bench.context().centerCovered).toBe(true)
+    void lead()
+    await expect.poll(() => bench.context().centerCovered).toBe(false)
+  }
 })
 
 describe('what is asked of the Engine', () => {

@@ -11,7 +11,7 @@ import {
 } from '#renderer/foundation/state/contexts.ts'
 import { readConversation, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { useCenterCovered } from '#renderer/shell/stores/center.ts'
+import { closeOverlays, useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { placeOf } from './place.ts'
 import { createServices } from './services.ts'
 import type { CommandContext } from './types.ts'
@@ -40,7 +40,11 @@ export function useCommandContext(): CommandContext {
     const context: CommandContext = {
       api,
       signedIn,
-      openPane,
+      openPane(pane) {
+        // The panel is hidden together with the conversation.
+        if (centerCovered) closeOverlays()
+        openPane(pane)
+      },
       centerCovered,
       get app() {
         return app.getState()

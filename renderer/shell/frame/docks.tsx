@@ -54,6 +54,9 @@ export function createDockHost(className = ''): DockHost {
         // What was never put back is still what counts.
         if (!left) note()
         if (parked) move(element, parked)
+        // A frame would go on taking the keys where nobody sees it.
+        const focused = focusedElement()
+        if (focused instanceof HTMLIFrameElement && element.contains(focused)) focused.blur()
       }
     },
   }

@@ -7,6 +7,7 @@ import { fill } from '#renderer/foundation/slots.ts'
 import { useApp, useLayout, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
+import { ForeignFrame } from '#renderer/kit/foreign/ForeignFrame.tsx'
 import '#renderer/shell/register.ts'
 import {
   ConversationSlot,
@@ -79,6 +80,7 @@ fill(SidebarSlot, Sidebar)
 fill(RightPanelSlot, () => (
   <aside data-right-panel="" style={{ overflow: 'auto' }}>
     <input aria-label="Terminal" style={{ marginBlock: 2000 }} />
+    <ForeignFrame title="App" shows={{ document: '<button>Inside</button>' }} />
   </aside>
 ))
 fill(CustomizeSlot, () => (
@@ -324,6 +326,17 @@ describe('the panels', () => {
     await userEvent.keyboard('{Escape}')
     await expect.element(button('Show sidebar')).toHaveFocus()
     expect(find('[data-drawer]')).toBe(null)
+  })
+
+  test('let a frame in them be reached by Tab, and take the keys from it when they close', async () => {
+    await resize(800)
+    await open()
+    await button('Show panel').click()
+    page.getByLabelText('Terminal').element().focus()
+    await userEvent.keyboard('{Tab}')
+    await expect.element(page.getByTitle('App')).toHaveFocus()
+    ;(find('[data-drawer]')!.previousElementSibling as HTMLElement).click()
+    await expect.element(button('Show panel')).toHaveFocus()
   })
 
   test('leave the focus to the composer when they close with it', async () => {

@@ -66,7 +66,7 @@ export const FOCUS_REGIONS: readonly { root: string; preferred?: string }[] = [
 
 const FOCUSABLE = [
   'a[href], button:not([disabled]), input:not([disabled]), textarea:not([disabled]), select:not([disabled])',
-  '[tabindex]:not([tabindex="-1"])',
+  'iframe, [tabindex]:not([tabindex="-1"])',
 ].join()
 
 const OUT_OF_REACH =

@@ -41,6 +41,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
   // What a tool has written shows line by line, as its changes.
   const tellsChanges = expanded && toolCategory(item) === 'write' && item.status === 'completed' && toolUseId(item)
   const errorLine = !shows && detail && hasFailed && !blocks?.refusal && firstOutputLine(detail)
+  const isToldByCard = vuzezCard && vuzezCard.kind === 'connection_required' && vuzezCard.reason === errorLine
   return (
     <div className={styles.under}>
       {shows && command && (
@@ -58,7 +59,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
           <pre data-tool-output="">{detail}</pre>
         </div>
       )}
-      {errorLine && (
+      {errorLine && !isToldByCard && (
         <p className={styles.errorLine} data-tool-error-inline="">
           {errorLine}
         </p>

@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { addMcpServer } from '#renderer/apps/connectors/requests.ts'
+import { addMcpServer, listMcpServers } from '#renderer/apps/connectors/requests.ts'
 import { responseProblemText } from '#renderer/apps/records/answers.ts'
 import {
   type ConnectorKind,
@@ -43,15 +43,13 @@ export interface AddedConnector {
 
 interface AddConnectorDialogProps {
   api: HostApi
-  /** Of the list of connectors. */
-  revision: string
   onAdded(added: AddedConnector): void
   /** It may connect now. */
   onChanged(name: string): void
   onClose(): void
 }
 
-export function AddConnectorDialog({ api, revision, onAdded, onChanged, onClose }: AddConnectorDialogProps): ReactNode {
+export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConnectorDialogProps): ReactNode {
   useLocale()
   const toasts = useToastManager()
   const id = useId()
@@ -79,7 +77,8 @@ export function AddConnectorDialog({ api, revision, onAdded, onChanged, onClose 
     const where = isCommand ? { command, args, ...env } : { url, ...(transport && { transport }) }
     setBusy(true)
     setProblem(null)
-    const answer = await addMcpServer(api, revision, { name: added, enabled: true, ...where })
+    const list = await listMcpServers(api)
+    const answer = list && (await addMcpServer(api, list.revision, { name: added, enabled: true, ...where }))
     if (!answer || !isDone(answer)) {
       setBusy(false)
       const text = withholdEchoedValues(answer && responseProblemText(answer), rows)

@@ -14,6 +14,7 @@ import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import styles from './add.module.css'
 import { type CatalogFilter, catalogFilters, catalogServer, catalogSummary, findInCatalog } from './catalog.ts'
+import { isUnderWay } from './signInFlows.ts'
 import { SignInNote } from './SignInNote.tsx'
 import type { ConnectorSignIn } from './useConnectorSignIn.ts'
 
@@ -78,7 +79,7 @@ function Offer({ api, entry, value, flows, onManage }: ConnectorCatalogBrowsePro
   const { id, name: title, url, auth, enabledTools } = entry
   const { server, name } = catalogServer(entry, value.servers)
   const flow = flows.flows.get(name)
-  const isUnderWay = !!flow && flow.state !== 'failed'
+  const isConnecting = isUnderWay(flow)
   const small = { variant: 'ghost', 'data-size': 'compact', 'aria-describedby': nameId } as const
   return (
     <li data-connector-offer={id}>
@@ -87,10 +88,10 @@ function Offer({ api, entry, value, flows, onManage }: ConnectorCatalogBrowsePro
         <span className="cut" id={nameId} title={url}>
           {title}
         </span>
-        {!isUnderWay && server && <ConnectorStatusCell server={server} live={value.live[server.name]} />}
-        {!isUnderWay && !server && auth === 'sign-in' && <small>{translate('connectors.catalog_sign_in')}</small>}
+        {!isConnecting && server && <ConnectorStatusCell server={server} live={value.live[server.name]} />}
+        {!isConnecting && !server && auth === 'sign-in' && <small>{translate('connectors.catalog_sign_in')}</small>}
       </h3>
-      {isUnderWay ? (
+      {isConnecting ? (
         <Button {...small} onClick={() => flows.cancel(name)}>
           {translate('action.cancel')}
         </Button>

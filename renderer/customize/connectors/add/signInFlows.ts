@@ -22,6 +22,9 @@ export interface SignInFlow {
   problem: string | null
 }
 
+/** It goes on by itself, or waits for the person. */
+export const isUnderWay = (flow: SignInFlow | undefined): boolean => !!flow && flow.state !== 'failed'
+
 export type SignInFlows = ReadonlyMap<string, SignInFlow>
 
 /** A host may have no such command. */

@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { createSignInFlows, type SignInFlows } from './signInFlows.ts'
+import type { McpServer } from '#core/engine/connectors.ts'
+import { createSignInFlows, isUnderWay, type SignInFlows } from './signInFlows.ts'
 
 export interface ConnectorSignIn {
   flows: SignInFlows
@@ -25,6 +26,18 @@ export function useConnectorSignIn(api: HostApi, onDone: (name: string) => void)
   )
   useEffect(() => leave, [leave])
   const flows = useStore(store, ({ flows }) => flows)
-  const pending = [...flows.values()].some(({ state }) => state !== 'failed')
+  const pending = [...flows.values()].some(isUnderWay)
   return { flows, pending, connect, signIn, cancel }
+}
+
+/** A connector that is off by now, or a command, offers no way to give up its sign-in; and while one waits, no other begins. */
+export function useOvertakenSignIns(
+  { flows, cancel }: ConnectorSignIn,
+  servers: readonly McpServer[] | undefined,
+): void {
+  useEffect(() => {
+    for (const { name, enabled, url } of servers ?? []) {
+      if ((!enabled || !url) && isUnderWay(flows.get(name))) cancel(name)
+    }
+  }, [flows, cancel, servers])
 }

@@ -1,5 +1,5 @@
 /** What is opened below a connector: what it wants, its tools, its token and how it is reached. */
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { McpServer, McpServerDetail, McpTool } from '#core/engine/connectors.ts'
 import { readMcpServer } from '#renderer/apps/connectors/requests.ts'
@@ -10,6 +10,7 @@ import {
   parsePluginServerName,
 } from '#renderer/apps/records/connectors.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { isUnderWay } from '#renderer/customize/connectors/add/signInFlows.ts'
 import { SignInNote } from '#renderer/customize/connectors/add/SignInNote.tsx'
 import type { ConnectorSignIn } from '#renderer/customize/connectors/add/useConnectorSignIn.ts'
 import { ConnectorEditDialog } from '#renderer/customize/connectors/settings/ConnectorEditDialog.tsx'
@@ -18,12 +19,16 @@ import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import type { ConnectorDeeds } from './deeds.ts'
 import styles from './detail.module.css'
 import { RemoveConnectorDialog } from './RemoveConnectorDialog.tsx'
 import { SetupBlock } from './SetupBlock.tsx'
 import { ToolList } from './ToolList.tsx'
+
+const handsFocusToRow = handsFocusWithin('[data-connector]')
 
 export interface ConnectorDetailProps {
   api: HostApi
@@ -55,7 +60,8 @@ export function ConnectorDetail(props: ConnectorDetailProps): ReactNode {
   const isBuiltIn = isBuiltinBrowserConnector(server)
   const isOwn = server.writable && !isBuiltIn && !plugin
   const status = connectorStatus(server, live)
-  const canUse = status?.state === 'ready' && !flows.flows.has(name)
+  const isReady = status?.state === 'ready'
+  const inside = useRef<HTMLDivElement>(null)
 
   useEffect(() => {
     if (!intent) return
@@ -67,11 +73,14 @@ export function ConnectorDetail(props: ConnectorDetailProps): ReactNode {
     setDialog(null)
     if (!(await deeds.remove(server))) return
     if (flows.flows.has(name)) flows.cancel(name)
+    // The row is about to go.
+    const row = inside.current?.closest<HTMLElement>('[data-connector]')
+    if (row?.contains(document.activeElement)) focusNeighbourOf(row)
     props.onRemoved()
   }
 
   return (
-    <div className={styles.inside}>
+    <div ref={inside} className={styles.inside}>
       <StateLine {...props} status={status} />
       {isBuiltIn && <p className={styles.line}>{translate('connectors.own_note')}</p>}
       {plugin && (
@@ -83,9 +92,9 @@ export function ConnectorDetail(props: ConnectorDetailProps): ReactNode {
         </p>
       )}
       <ToolList
-        {...{ server, tools, matchingQuery }}
+        {...{ server, tools, matchingQuery, isReady }}
         onLevel={(tool, level) => void deeds.setToolLevel(name, tool, level)}
-        onUse={canUse ? props.onUseTool : undefined}
+        onUse={isReady && !isUnderWay(flows.flows.get(name)) ? props.onUseTool : undefined}
       />
       {isOwn && server.url && (
         <ConnectorTokenBlock
@@ -141,11 +150,10 @@ function StateLine(props: ConnectorDetailProps & { status: ConnectorStatusMark |
   const flow = flows.flows.get(name)
   const wantsPerson = status.state === 'needs-you'
   if (url && (wantsPerson || flow)) {
-    const isUnderWay = !!flow && flow.state !== 'failed'
     return (
       <div className={styles.state}>
         {flow && <SignInNote {...{ api, flow }} />}
-        {isUnderWay ? (
+        {isUnderWay(flow) ? (
           <Button onClick={() => flows.cancel(name)}>{translate('action.cancel')}</Button>
         ) : (
           <Button
@@ -170,7 +178,11 @@ function StateLine(props: ConnectorDetailProps & { status: ConnectorStatusMark |
       {isBlocked && live?.seenAt && (
         <small>{translate('connectors.seen_at', { time: formatClockTime(live.seenAt) })}</small>
       )}
-      <Button loading={live?.checking ?? false} onClick={() => void deeds.reconnect(server, live)}>
+      <Button
+        ref={handsFocusToRow}
+        loading={live?.checking ?? false}
+        onClick={() => void deeds.reconnect(server, live)}
+      >
         {translate('connectors.reconnect')}
       </Button>
     </div>

@@ -17,11 +17,13 @@ interface ToolListProps {
   tools: readonly McpTool[]
   /** What the person looks for on the page, when a tool of this connector is what was found. */
   matchingQuery: string
+  /** It has said which tools it has. */
+  isReady: boolean
   onLevel(tool: string, level: McpToolPolicy): void
   onUse?: ((tool: string) => void) | undefined
 }
 
-export function ToolList({ server, tools, matchingQuery, onLevel, onUse }: ToolListProps): ReactNode {
+export function ToolList({ server, tools, matchingQuery, isReady, onLevel, onUse }: ToolListProps): ReactNode {
   /** Null until the person searches here. */
   const [typed, setTyped] = useState<string | null>(null)
   const [showsAll, setShowsAll] = useState(false)
@@ -31,6 +33,7 @@ export function ToolList({ server, tools, matchingQuery, onLevel, onUse }: ToolL
   const found = entries.filter(({ id, description, tool }) => toolMatchesQuery(id, description, query, tool))
   const label = translate('connectors.search_tools')
   const remark = remarkOn(server)
+  if (server.enabled && !isReady && entries.length === 0) return null
   return (
     <DetailBlock
       title={translate('connectors.tools')}

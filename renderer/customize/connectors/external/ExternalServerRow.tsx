@@ -4,8 +4,11 @@ import { hasTranslation, translate, translatePlural } from '#renderer/foundation
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import styles from './import.module.css'
 import { type ExternalImportStep, isRenamed } from './setups.ts'
+
+const handsFocusToRow = handsFocusWithin('li')
 
 interface ExternalServerRowProps {
   server: SetupServerView
@@ -62,7 +65,7 @@ function ExternalServerAction({ server, step, isBusy, onAdd, onCheck, onOpen }: 
   const button = (label: 'add' | 'check' | 'finish', onClick: () => void, more = {}) => {
     const text = translate(`connectors.import.${label}`)
     return (
-      <Button data-size="compact" aria-label={`${text}: ${name}`} onClick={onClick} {...more}>
+      <Button ref={handsFocusToRow} data-size="compact" aria-label={`${text}: ${name}`} onClick={onClick} {...more}>
         {text}
       </Button>
     )

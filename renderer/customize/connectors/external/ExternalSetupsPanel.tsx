@@ -6,10 +6,13 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { ExternalServerRow } from './ExternalServerRow.tsx'
 import styles from './import.module.css'
 import { readyRows, setupRowKey, setupTargetKey, sourceLabel, summarizeExternalSetups } from './setups.ts'
 import { createSetupsImport, isAdding, type SetupsImporter, sourcesOf } from './setupsImport.ts'
+
+const handsFocusToList = handsFocusWithin('section')
 
 interface ExternalSetupsPanelProps {
   api: HostApi
@@ -43,6 +46,7 @@ export function ExternalSetupsPanel({ api, onChanged, onOpen, ref }: ExternalSet
         <h3>{translate('connectors.import.found')}</h3>
         {hasReady && (
           <Button
+            ref={handsFocusToList}
             variant="primary"
             data-size="compact"
             loading={busy === 'all'}

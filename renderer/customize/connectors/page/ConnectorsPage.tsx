@@ -5,7 +5,11 @@ import type { ConnectorsView } from '#renderer/apps/connectors/view.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { AddConnectorDialog, type AddedConnector } from '#renderer/customize/connectors/add/AddConnectorDialog.tsx'
 import { ConnectorCatalogBrowse } from '#renderer/customize/connectors/add/ConnectorCatalogBrowse.tsx'
-import { type ConnectorSignIn, useConnectorSignIn } from '#renderer/customize/connectors/add/useConnectorSignIn.ts'
+import {
+  type ConnectorSignIn,
+  useConnectorSignIn,
+  useOvertakenSignIns,
+} from '#renderer/customize/connectors/add/useConnectorSignIn.ts'
 import { ConnectorDetail } from '#renderer/customize/connectors/detail/ConnectorDetail.tsx'
 import { createConnectorDeeds } from '#renderer/customize/connectors/detail/deeds.ts'
 import { ImportConnectorsDialog } from '#renderer/customize/connectors/external/ImportConnectorsDialog.tsx'
@@ -42,6 +46,7 @@ export function ConnectorsPage(): ReactNode {
   const connectors = useConnectors(api, workspace)
   const { value, blocked, refresh } = connectors
   const flows = useConnectorSignIn(api, () => void refresh(false))
+  useOvertakenSignIns(flows, value?.servers)
   const [search, setSearch] = useState('')
   const [dialog, setDialog] = useState<'hand' | 'import' | null>(null)
   useImportRequest(() => setDialog('import'))
@@ -89,10 +94,9 @@ export function ConnectorsPage(): ReactNode {
           <ConnectorCatalogBrowse {...{ api, value, flows, query }} onManage={manage} />
         </>
       )}
-      {dialog === 'hand' && value && (
+      {dialog === 'hand' && (
         <AddConnectorDialog
           api={api}
-          revision={value.revision}
           onAdded={added}
           onChanged={(name) => void refresh(name)}
           onClose={() => setDialog(null)}

@@ -8,7 +8,10 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { type PortableServerRow, parsePortableMcpConfig } from './parsePortableMcpConfig.ts'
+
+const handsFocusToNext = handsFocusWithin('ul')
 
 interface PortableImportPanelProps {
   api: HostApi
@@ -64,7 +67,12 @@ export function PortableImportPanel({ api, onChanged, ref }: PortableImportPanel
         value={text}
         onValueChange={write}
       />
-      <Button className={styles.preview} disabled={!text.trim() || adding !== null} onClick={preview}>
+      <Button
+        className={styles.preview}
+        focusableWhenDisabled
+        disabled={!text.trim() || adding !== null}
+        onClick={preview}
+      >
         {translate('artifacts.kind.preview')}
       </Button>
       {rows.length > 0 && (
@@ -138,6 +146,7 @@ function PortableRow({ row, isAdded, isBusy, isAdding, onAdd }: PortableRowProps
         name !== null &&
         destination && (
           <Button
+            ref={handsFocusToNext}
             data-size="compact"
             aria-label={`${translate('connectors.import.add')}: ${name}`}
             loading={isAdding}

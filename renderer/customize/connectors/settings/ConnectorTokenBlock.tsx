@@ -7,10 +7,13 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
 import { SecretInput } from './SecretInput.tsx'
 import styles from './settings.module.css'
 import { awaitConnectorRestart, storeConnectorToken } from './token.ts'
+
+const handsFocusToField = handsFocusWithin('section', 'input')
 
 interface ConnectorTokenBlockProps {
   api: HostApi
@@ -89,7 +92,7 @@ function TokenBlock({ api, name, configured, onChanged }: ConnectorTokenBlockPro
     })
 
   const isLocked = kept.locked && configured
-  const buttons = { 'data-size': 'compact', loading: isBusy, disabled: isRestarting }
+  const buttons = { ref: handsFocusToField, 'data-size': 'compact', loading: isBusy, disabled: isRestarting }
   return (
     <DetailBlock title={translate('connectors.token.title')} line={translate('connectors.token.line')}>
       {isRestarting && <StatusLine state="running" word={translate('connectors.token.restarting')} />}
@@ -109,11 +112,12 @@ function TokenBlock({ api, name, configured, onChanged }: ConnectorTokenBlockPro
       <form className={styles.token} onSubmit={(event) => void save(event)}>
         <SecretInput
           aria-label={translate('connectors.token.field')}
-          disabled={isBusy || isRestarting}
+          // It keeps the focus of whoever has just saved by Enter.
+          readOnly={isBusy || isRestarting}
           value={typed}
           onValueChange={setTyped}
         />
-        <Button type="submit" loading={isBusy} disabled={!typed.trim() || isRestarting}>
+        <Button type="submit" focusableWhenDisabled loading={isBusy} disabled={!typed.trim() || isRestarting}>
           {translate('connectors.token.save')}
         </Button>
       </form>

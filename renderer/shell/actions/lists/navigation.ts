@@ -5,6 +5,7 @@ import { orNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
 import { openNthSession, stepSession } from '#renderer/shell/actions/runs/sessionOrder.ts'
 import { showTextSearch } from '#renderer/shell/actions/slots.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
+import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 
 const onApp = { on: ['app'], group: 0 } as const
@@ -116,6 +117,12 @@ export const navigationActions: Action<'app'>[] = [
     label: 'menu.answer_needs',
     keys: chordBinding('Shift+Mod+A'),
     when: ({ conversation }) => Boolean(conversation?.view.approvals.length || conversation?.view.needsYou?.questionId),
-    run: ({ s }) => runActionHandlers('app.answer') || s.press('Shift+Mod+A'),
+    run({ s, centerCovered }) {
+      const answer = () => runActionHandlers('app.answer') || s.press('Shift+Mod+A')
+      if (!centerCovered) return answer()
+      closeOverlays()
+      // What waits takes the focus once nothing lies over it.
+      return requestAnimationFrame(answer)
+    },
   },
 ]
