@@ -2,15 +2,16 @@
 import type { ReactNode } from 'react'
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import { featureGlyph } from '#renderer/customize/shared/featureGlyph.ts'
+import { PluginMark } from '#renderer/customize/shared/PluginMark.tsx'
 import { readableId } from '#renderer/customize/shared/texts.ts'
-import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { BrandMark, GlyphMark } from '#renderer/kit/marks/BrandMark.tsx'
+import { GlyphMark } from '#renderer/kit/marks/BrandMark.tsx'
 import styles from './browse.module.css'
 import type { MarketplaceCandidate } from './candidates.ts'
 import { installedOf, nextStep } from './installed.ts'
 import type { CandidateActions } from './useCandidateActions.ts'
+import { versionLabel } from './versions.ts'
 
 /** What the page knows and can do about all offers. */
 export interface Shelf {
@@ -26,7 +27,7 @@ export const candidateName = ({ candidate }: MarketplaceCandidate): string =>
 
 export function makerLine({ candidate }: MarketplaceCandidate): string {
   const { author, version } = candidate
-  return [author, version && `v${version.replace(/^v/i, '')}`].filter(Boolean).join(' · ')
+  return [author, version && versionLabel(version)].filter(Boolean).join(' · ')
 }
 
 interface CandidateProps {
@@ -34,14 +35,10 @@ interface CandidateProps {
   shelf: Shelf
 }
 
-/** Only what the person has looked at may bear somebody's logo. */
 export function CandidateMark({ entry, shelf, size }: CandidateProps & { size: number }): ReactNode {
   const { name, display_name } = entry.candidate
   const installed = installedOf(entry, shelf.plugins)
-  if (installed?.trust_status === 'trusted') {
-    const service = brandKeyFor(installed.display_name, installed.name)
-    return <BrandMark kind="plugin" name={candidateName(entry)} service={service} size={size} />
-  }
+  if (installed?.trust_status === 'trusted') return <PluginMark plugin={installed} size={size} />
   const Glyph = featureGlyph(name, display_name)
   return <GlyphMark icon={<Glyph size={size >= 40 ? 20 : 16} />} size={size} />
 }

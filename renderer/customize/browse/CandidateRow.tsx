@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { ThingRow } from '#renderer/customize/shared/ThingRow.tsx'
+import { humanizeWords } from '#renderer/customize/shared/texts.ts'
 import styles from './browse.module.css'
 import { CandidateAction, CandidateMark, candidateName, makerLine, type Shelf } from './CandidateParts.tsx'
 import type { MarketplaceCandidate } from './candidates.ts'
-import { humanizeWords } from './categories.ts'
 import { reasonAgainst } from './installed.ts'
 
 interface CandidateRowProps {

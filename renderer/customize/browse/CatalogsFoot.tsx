@@ -3,9 +3,9 @@ import { type ReactNode, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Marketplace } from '#core/engine/plugins.ts'
 import { removeMarketplace } from '#renderer/apps/plugins/requests.ts'
+import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
@@ -70,22 +70,11 @@ export function CatalogsFoot({ api, catalogs, onChanged }: CatalogsFootProps): R
         />
       )}
       {removing && (
-        <ModalDialog
-          open
-          onOpenChange={(open) => open || setRemoving(null)}
+        <RemovalDialog
           title={translate('plugins.catalog.remove_title', { name: marketplaceLabel(removing) })}
-          description={translate('plugins.catalog.remove_line')}
-          closeLabel={translate('action.close')}
-          actions={
-            <>
-              <Button variant="danger" onClick={() => void remove(removing)}>
-                {translate('plugins.remove_button')}
-              </Button>
-              <Button autoFocus onClick={() => setRemoving(null)}>
-                {translate('action.cancel')}
-              </Button>
-            </>
-          }
+          line={translate('plugins.catalog.remove_line')}
+          onClose={() => setRemoving(null)}
+          onRemove={() => void remove(removing)}
         />
       )}
     </footer>

@@ -47,13 +47,14 @@ export function MarketplaceBrowse(props: MarketplaceBrowseProps): ReactNode {
   const actions = useCandidateActions({ api, reload, onInstalled, onUpdated })
   const shelf = { ...shelfProps, actions }
   const [choices, setChoices] = useState(everything)
-  // Whoever looks for something else wants to see the list again.
   const [opened, setOpened] = useState<{ key: string; query: string } | null>(null)
+  // Whoever looks for something else wants to see the list again, and goes on typing.
+  if (opened && opened.query !== query) setOpened(null)
   const list = useRef<HTMLUListElement>(null)
 
   const catalogs = typeof marketplaces === 'string' ? [] : marketplaces
   const entries = mergeMarketplaceCandidates(catalogs)
-  const entry = opened?.query === query ? entries.find(({ key }) => key === opened.key) : undefined
+  const entry = entries.find(({ key }) => key === opened?.key)
   const returnsTo = useReturn(list, entry?.key ?? null)
   const close = () => {
     returnsTo(entry?.key ?? null)
@@ -106,9 +107,12 @@ export function MarketplaceBrowse(props: MarketplaceBrowseProps): ReactNode {
               {translate('sessions.reset_filters')}
             </Button>
           )}
-          {catalogs.length === 0 && defaultMarketplaceRemoved() && (
-            <Button onClick={restore}>{translate('plugins.catalog.restore')}</Button>
-          )}
+          {catalogs.length === 0 &&
+            (defaultMarketplaceRemoved() ? (
+              <Button onClick={restore}>{translate('plugins.catalog.restore')}</Button>
+            ) : (
+              <Button onClick={reload}>{translate('action.try_again')}</Button>
+            ))}
         </div>
       )}
       <ul ref={list} aria-label={translate('plugins.browse')}>

@@ -1,19 +1,22 @@
 /** What a plugin of a catalog would add, and where it runs, as far as the catalog says so. */
 import type { PluginCandidate } from '#core/engine/plugins.ts'
 import type { Addition } from '#renderer/customize/shared/AdditionsTable.tsx'
-import { humanizeWords, uniqueTexts } from './categories.ts'
-
-const spoken = (text: string) => text.replace(/[-_]+/g, ' ')
+import { humanizeWords } from '#renderer/customize/shared/texts.ts'
+import { uniqueTexts } from './categories.ts'
 
 export function candidateAdditions({ adds }: PluginCandidate): Addition[] {
   const { commands = [], connectors = [], skills = [], hooks = [] } = adds ?? {}
   return [
     ...commands.map((name): Addition => {
-      return { kind: 'plugins.kind.command', label: spoken(name.replace(/^\//, '')), id: name.replace(/^\/?/, '/') }
+      return {
+        kind: 'plugins.kind.command',
+        label: humanizeWords(name.replace(/^\//, '')),
+        id: name.replace(/^\/?/, '/'),
+      }
     }),
     ...connectors.map((name): Addition => ({ kind: 'plugins.kind.connector', label: name, id: name })),
-    ...skills.map((name): Addition => ({ kind: 'plugins.kind.skill', label: name, id: name })),
-    ...hooks.map((name): Addition => ({ kind: 'plugins.kind.hook', label: spoken(name), id: name })),
+    ...skills.map((name): Addition => ({ kind: 'plugins.kind.skill', label: humanizeWords(name), id: name })),
+    ...hooks.map((name): Addition => ({ kind: 'plugins.kind.hook', label: humanizeWords(name), id: name })),
   ]
 }
 

@@ -25,13 +25,19 @@ const installed = { id: 'user/notepad', name: 'notepad', content_hash: 'h', revi
 
 function open(props: Partial<MarketplaceBrowseProps> = {}) {
   const world = createWorld()
-  const state = { catalogs: [shelf] as object[], refusal: null as ReturnType<typeof refusal> | null }
+  const state = {
+    catalogs: [shelf] as object[],
+    refusal: null as ReturnType<typeof refusal> | null,
+    meanwhile: async () => {},
+  }
   const ensureMarketplace = vi.fn(async () => true)
   world.answer = (line) => {
     if (line === 'GET /v1/apps/marketplaces') return ok({ marketplaces: state.catalogs })
     if (line.startsWith('DELETE')) state.catalogs = []
-    if (line.endsWith('/install') && state.refusal) return state.refusal
-    if (line.endsWith('/install')) return ok({ name: 'notepad', content_hash: 'h', outcome: 'installed' })
+    if (line.endsWith('/install')) {
+      const done = ok({ name: 'notepad', content_hash: 'h', outcome: 'installed' })
+      return state.meanwhile().then(() => state.refusal ?? done)
+    }
     if (line.startsWith('GET /v1/apps/plugins/')) return ok(installed)
     return isOurs(line) ? ok() : undefined
   }
@@ -40,7 +46,8 @@ function open(props: Partial<MarketplaceBrowseProps> = {}) {
   const api = { ...world.host, ensureMarketplace } as unknown as MarketplaceBrowseProps['api']
   const all = { api, query: '', plugins: [], builtinIds: [], ...calls, ...asked, ...props }
   const shown = showInWindow(<MarketplaceBrowse {...all} />, { world })
-  return { ...shown, ...calls, world, state, ensureMarketplace }
+  const search = (query: string) => shown.show(<MarketplaceBrowse {...all} query={query} />)
+  return { ...shown, ...calls, world, state, ensureMarketplace, search }
 }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
@@ -56,6 +63,26 @@ test('by keys from offer to offer, into one and back to it', async () => {
   await expect.element(button('Project page')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
   await expect.element(button('Tables').first()).toHaveFocus()
+})
+
+test('an offer that was left for a search doesn’t come back, nor take the focus, once that is empty again', async () => {
+  const { search } = open()
+  await button('Notepad').first().click()
+  await expect.element(page.getByRole('heading', { name: 'Notepad' })).toBeVisible()
+  search('t')
+  search('')
+  await expect.element(button('Install: Tables')).toBeVisible()
+})
+
+test('whoever has gone on to something else hears that an installation has failed', async () => {
+  const { show, state } = open()
+  let go = () => {}
+  state.meanwhile = () => new Promise((done) => (go = done))
+  state.refusal = refusal(422, 'invalid_plugin', 'The download is broken.')
+  await button('Install: Notepad').click()
+  show(null)
+  go()
+  await expect.element(page.getByText('The download is broken.').first()).toBeVisible()
 })
 
 test('what was installed goes on to its review', async () => {

@@ -12,12 +12,6 @@ export function uniqueTexts(texts: readonly (string | null | undefined)[]): stri
   return [...byWord.values()]
 }
 
-/** "developer-tools" as "Developer tools". */
-export function humanizeWords(text: string): string {
-  const words = text.replace(/[-_]+/g, ' ').trim()
-  return words ? words[0]!.toUpperCase() + words.slice(1) : text
-}
-
 type Described = Pick<PluginCandidate, 'name' | 'display_name' | 'description' | 'categories' | 'keywords'>
 
 const wordsOf = ({ name, display_name, description }: Described) =>

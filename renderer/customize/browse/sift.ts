@@ -1,8 +1,7 @@
 /** Which of the offers are shown, and in which order. */
-import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
+import { humanizeWords, matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { getLocale } from '#renderer/foundation/texts/texts.ts'
 import type { MarketplaceCandidate } from './candidates.ts'
-import { humanizeWords } from './categories.ts'
 import { compareVersions } from './versions.ts'
 
 const tabs = {

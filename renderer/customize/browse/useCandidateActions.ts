@@ -34,7 +34,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     }
   }, [])
 
-  /** Answers null when something else is still being done, or nobody waits for it any more. */
+  /** Answers null when something else is still being done. */
   async function alone<Result>({ key }: MarketplaceCandidate, work: () => Promise<Result>): Promise<Result | null> {
     if (isBusy.current) return null
     isBusy.current = true
@@ -42,15 +42,15 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     const result = await work()
     isBusy.current = false
     notifyPluginsChanged()
-    if (isOver.current) return null
     setBusy(null)
     return result
   }
 
+  /** Whoever has gone on to something else hears of it, and is asked nothing. */
   function failed({ problem, refused, approvalHost }: Failure, retry: () => void) {
-    if (approvalHost) return setApproval({ host: approvalHost, retry })
+    if (approvalHost && !isOver.current) return setApproval({ host: approvalHost, retry })
     reportNotice(toasts, problem ?? translate('plugins.not_done'), refused)
-    reload()
+    if (!isOver.current) reload()
   }
 
   async function install(entry: MarketplaceCandidate): Promise<void> {
@@ -63,6 +63,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     if (!done) return
     const { answer, name, result } = done
     if (!name || !result) return failed(answer, () => void install(entry))
+    if (isOver.current) return
     onInstalled(name, result, installOutcome(answer.body))
     reload()
   }
@@ -71,6 +72,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     const result = await alone(entry, () => updatePlugin(api, plugin))
     if (!result) return
     if (result.kind === 'error') return failed(result, () => void update(entry, plugin))
+    if (isOver.current) return
     onUpdated(plugin, result)
     reload()
   }

@@ -30,7 +30,8 @@ export function useMarketplaces(api: HostApi) {
     marketplaces,
     reload() {
       if (marketplaces === 'failed') setMarketplaces('loading')
-      void read(false)
+      const hasSome = typeof marketplaces !== 'string' && marketplaces.length > 0
+      void read(!hasSome && !defaultMarketplaceRemoved())
     },
     restore() {
       clearRemovedMarketplaces()

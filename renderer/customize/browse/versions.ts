@@ -1,5 +1,8 @@
 /** The order of versions, by the rules of Semantic Versioning 2.0.0. "v2" and "1.4" count too. */
 
+/** "v1.2.0", whether or not it is written with a "v". */
+export const versionLabel = (version: string): string => `v${version.replace(/^v/i, '')}`
+
 interface Version {
   numbers: number[]
   /** "beta.2" has two. */

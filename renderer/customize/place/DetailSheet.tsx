@@ -2,11 +2,12 @@
  * What is known of one thing of a list, beside that list. Where there is no room beside it, the sheet lies over the window.
  * The page draws it wherever it likes; it finds its place by itself.
  */
-import { createContext, type ReactNode, use, useEffect, useRef } from 'react'
+import { createContext, type ReactNode, use, useEffect, useEffectEvent, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { isComposing, listen } from '#renderer/kit/core/page/dom.ts'
 import { Dialog, DialogBackdrop, DialogContent } from '#renderer/kit/dialog/dialogParts.tsx'
 import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
 import { ScrollArea } from '#renderer/kit/layout/scroll/ScrollArea.tsx'
@@ -35,14 +36,17 @@ export function DetailSheet(props: DetailSheetProps): ReactNode {
   return host ? createPortal(<Beside {...props} />, host) : <Beside {...props} />
 }
 
-/** What had the focus when the sheet came has it again when that is gone. */
+/** What had the focus when the sheet came has it again when that is gone. If it is gone too, one is at the title again. */
 function useWayBack() {
   // Read while drawing: it still has it.
   const opener = useRef(focusedElement())
   useEffect(() => {
     const { current } = opener
     return () => {
-      requestAnimationFrame(() => !focusedElement() && hasLayoutBox(current) && giveFocus(current))
+      requestAnimationFrame(() => {
+        if (focusedElement()) return
+        giveFocus(hasLayoutBox(current) ? current : document.querySelector<HTMLElement>('[data-customize-title]'))
+      })
     }
   }, [])
 }
@@ -52,6 +56,16 @@ function Beside(props: DetailSheetProps) {
   const sheet = useRef<HTMLElement>(null)
   useWayBack()
   useEffect(() => void giveFocus(sheet.current), [])
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    // First the sheet, then the place, wherever the focus is.
+    const hear = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || isComposing(event) || event.defaultPrevented || isOverlayOpen()) return
+      event.preventDefault()
+      close()
+    }
+    return listen(window, 'keydown', hear)
+  }, [])
   return (
     <aside
       ref={sheet}
@@ -59,12 +73,6 @@ function Beside(props: DetailSheetProps) {
       aria-label={label}
       tabIndex={-1}
       data-customize-detail=""
-      onKeyDown={(event) => {
-        // First the sheet, then the place.
-        if (event.key !== 'Escape' || event.defaultPrevented || isOverlayOpen()) return
-        event.preventDefault()
-        onClose()
-      }}
     >
       <Inside {...props} />
     </aside>

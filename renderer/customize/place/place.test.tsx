@@ -92,3 +92,14 @@ test.each([1440, 720])('at %s px a sheet closes by Escape and gives the focus ba
   await expect.element(button('Row')).toHaveFocus()
   expect(page.getByText('What it is').elements()).toEqual([])
 })
+
+test('Escape closes the sheet before the place, also from the list beside it', async () => {
+  await page.viewport(1440, 800)
+  openCustomize('hooks')
+  showInWindow(<List />)
+  await button('Row').click()
+  await expect.poll(() => document.activeElement?.closest('[data-customize-detail]')).not.toBeNull()
+  button('Row').element().focus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByText('What it is')).not.toBeInTheDocument()
+})

@@ -134,6 +134,7 @@ test('a removal asked for elsewhere is confirmed here', async () => {
   await dialog.getByRole('button', { name: 'Remove', exact: true }).click()
   await expect.element(power('Notes')).not.toBeInTheDocument()
   expect(engine.deeds).toEqual(['disable', 'delete'])
+  await expect.element(page.getByRole('heading', { name: 'Plugins', exact: true })).toHaveFocus()
 })
 
 test('without the list of everything the plugins are there all the same', async () => {

@@ -7,14 +7,15 @@ interface PowerSwitchProps {
   /** What it turns on and off. */
   name: string
   on: boolean
-  disabled?: boolean
+  /** It waits for an answer, and keeps the focus. */
+  busy?: boolean
   onChange(on: boolean): void
 }
 
 /** Turns one thing on and off, and says in a word which it is. */
-export const PowerSwitch = ({ name, on, disabled, onChange }: PowerSwitchProps): ReactNode => (
+export const PowerSwitch = ({ name, on, busy, onChange }: PowerSwitchProps): ReactNode => (
   <span className={styles.power}>
     <span aria-hidden>{translate(on ? 'plugins.on' : 'plugins.off')}</span>
-    <Switch aria-label={name} checked={on} disabled={disabled} onCheckedChange={onChange} />
+    <Switch aria-label={name} checked={on} readOnly={busy} onCheckedChange={onChange} />
   </span>
 )

@@ -17,6 +17,10 @@ import {
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
+/** A plugin's server as everybody names it: the length tells where the plugin's name ends. */
+export const pluginServerName = (plugin: string, server: string): string =>
+  `plugin-${plugin.length}-${plugin}-${server}`
+
 const object = orNull(z.record(z.string(), z.unknown()))
 
 const serverFields = () => ({

@@ -3,6 +3,7 @@ import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { trustAndEnablePlugin, updatePlugin } from '#renderer/apps/plugins/flows.ts'
 import { revokePluginTrust, setPluginEnabled } from '#renderer/apps/plugins/requests.ts'
 import type { ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
+import { CustomizeOverlayStore } from '#renderer/shell/stores/customize.ts'
 import { sayResult } from './outcome.ts'
 import { showPlugin } from './plugins.ts'
 
@@ -28,9 +29,14 @@ export async function turnOn(context: CommandContext, { name, label, trusted }: 
 }
 
 export async function update({ api, s }: CommandContext, { name, label }: Plugin): Promise<void> {
+  const wasOpen = CustomizeOverlayStore.getState().open
   const result = await updatePlugin(api, name)
-  if (result.kind === 'review') showPlugin(name, 'review')
-  else if (result.kind === 'error') {
+  if (result.kind === 'review') {
+    // Whoever has gone back to work is told, and not asked in the middle of it.
+    const hasLeft = wasOpen && !CustomizeOverlayStore.getState().open
+    if (hasLeft) s.toast(s.says('common.pair', { a: label, b: s.says('plugins.review_again') }))
+    else showPlugin(name, 'review')
+  } else if (result.kind === 'error') {
     s.report(result.problem ?? s.says('actions.not_done'), result.refused === true)
   } else s.toast(s.says(result.kind === 'no_change' ? 'plugins.no_update' : 'plugins.updated', { name: label }))
 }

@@ -5,6 +5,7 @@ import type { PluginDetail, PluginRecord } from '#core/engine/plugins.ts'
 import { readPluginDetail } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { platformLabels } from '#renderer/customize/browse/additions.ts'
+import { versionLabel } from '#renderer/customize/browse/versions.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
 import { DetailHead } from '#renderer/customize/place/DetailHead.tsx'
 import { DetailSheet } from '#renderer/customize/place/DetailSheet.tsx'
@@ -131,8 +132,8 @@ function Told({ detail, plugin, busy, onSwitch, onReview }: ToldProps) {
       <DetailHead
         name={name}
         description={description}
-        facts={[version && `v${version.replace(/^v/i, '')}`, author, platformLabels(platforms).join(' · ')]}
-        power={<PowerSwitch name={name} on={plugin.enabled} disabled={busy !== null} onChange={onSwitch} />}
+        facts={[version && versionLabel(version), author, platformLabels(platforms).join(' · ')]}
+        power={<PowerSwitch name={name} on={plugin.enabled} busy={busy !== null} onChange={onSwitch} />}
       />
       <div className={styles.callout}>
         {state === null && <StatusLine state="ready" word={translate('plugins.reviewed')} />}

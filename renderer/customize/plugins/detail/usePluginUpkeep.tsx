@@ -37,15 +37,16 @@ export function usePluginUpkeep({ api, plugin, onReview, onDone }: UpkeepNeeds) 
   async function update(): Promise<void> {
     setBusy('update')
     const result = await updatePlugin(api, name)
-    // Whoever has gone on to something else isn't asked about this.
-    if (isLeft.current) return
     setBusy(null)
+    // Whoever has gone on to something else hears how it ended, and is asked nothing.
+    if (isLeft.current && result.kind === 'review') return
     switch (result.kind) {
       case 'review':
         if (!result.detail || !pluginUnsupported(result.detail)) onReview()
         break
       case 'error':
-        if (result.approvalHost) return setStopped({ host: result.approvalHost, retry: () => void update() })
+        if (result.approvalHost && !isLeft.current)
+          return setStopped({ host: result.approvalHost, retry: () => void update() })
         reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
         break
       default:

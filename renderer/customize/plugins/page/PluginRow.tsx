@@ -3,13 +3,12 @@ import type { PluginRecord } from '#core/engine/plugins.ts'
 import { pluginDisplayName, pluginReviewState } from '#renderer/apps/records/plugins.ts'
 import { PluginReviewStateWord } from '#renderer/customize/plugins/review/PluginReviewStateWord.tsx'
 import { pluginAddsSummary } from '#renderer/customize/plugins/review/texts.ts'
+import { PluginMark } from '#renderer/customize/shared/PluginMark.tsx'
 import { PowerSwitch } from '#renderer/customize/shared/PowerSwitch.tsx'
 import { ThingRow } from '#renderer/customize/shared/ThingRow.tsx'
-import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { MoreIcon } from '#renderer/kit/icons/icons.ts'
-import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { Menu } from '#renderer/kit/menu/Menu.tsx'
 import { ActionContextMenu, ActionMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 
@@ -26,12 +25,10 @@ export function PluginRow({ plugin, selected, onSelect, onSwitch }: PluginRowPro
   const more = translate('customize.more', { name: label })
   const trusted = trust_status === 'trusted'
   const target = { kind: 'plugin', name, label, enabled, trusted } as const
-  // Only what the person has looked at may bear somebody's logo.
-  const service = trusted ? brandKeyFor(plugin.display_name, name) : undefined
   return (
     <ActionContextMenu target={target} name={more}>
       <ThingRow
-        mark={<BrandMark kind="plugin" name={label} service={service} size={48} />}
+        mark={<PluginMark plugin={plugin} size={48} />}
         name={label}
         line={pluginAddsSummary(plugin)}
         status={pluginReviewState(plugin) !== null && <PluginReviewStateWord plugin={plugin} />}

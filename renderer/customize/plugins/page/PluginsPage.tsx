@@ -12,6 +12,8 @@ import { findFeatures, hasSettings } from '#renderer/customize/plugins/features/
 import { openFeatureSettings } from '#renderer/customize/plugins/features/openFeatureSettings.ts'
 import { usePluginIndex } from '#renderer/customize/plugins/index/usePluginIndex.ts'
 import { PluginReviewDialog } from '#renderer/customize/plugins/review/PluginReviewDialog.tsx'
+import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
+import { readableId } from '#renderer/customize/shared/texts.ts'
 import { writeWithAgent } from '#renderer/customize/shared/writeWithAgent.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import {
@@ -27,10 +29,10 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { BuildPluginDialog } from './BuildPluginDialog.tsx'
 import { createPluginDeeds } from './deeds.tsx'
 import { ExperimentsPage } from './ExperimentsPage.tsx'
 import { InstalledPlugins } from './InstalledPlugins.tsx'
-import { BuildPluginDialog, RemovePluginDialog } from './PluginDialogs.tsx'
 import { type AddWay, PluginsHeader } from './PluginsHeader.tsx'
 import styles from './page.module.css'
 import { useRefresh } from './useRefresh.ts'
@@ -50,7 +52,7 @@ export function PluginsPage(): ReactNode {
   const [search, setSearch] = useState('')
   const [adding, setAdding] = useState<AddWay | null>(null)
   const [asked, setAsked] = useState<Asked | null>(null)
-  const features = useFeatureViews()
+  const features = useFeatureViews(intent ?? selected ?? browse)
 
   const deeds = useMemo(() => {
     const review = (name: string, justInstalled: boolean) => setAsked({ kind: 'review', name, justInstalled })
@@ -104,9 +106,18 @@ export function PluginsPage(): ReactNode {
     (one) => ('name' in one ? one.name : one.id),
   )
   const plugin = plugins?.find(({ name }) => name === selected)
+  // Where its sheet lies over the window, a question that came first would lie below that.
+  const isSheetComing = !browse && !plugin && !blocked && asked?.name === selected
   return (
     <div className={styles.page} data-plugins-page="">
-      <PluginsHeader browses={browse} {...{ refreshing }} onRefresh={() => void refreshAll()} onAdd={setAdding} />
+      <PluginsHeader
+        // Another page for whoever has pressed what is gone now: they begin at its title.
+        key={browse ? 'browse' : 'installed'}
+        browses={browse}
+        {...{ refreshing }}
+        onRefresh={() => void refreshAll()}
+        onAdd={setAdding}
+      />
       {browse ? (
         <>
           <div className={styles.sift}>
@@ -175,7 +186,7 @@ export function PluginsPage(): ReactNode {
       {adding === 'agent' && (
         <BuildPluginDialog onClose={() => setAdding(null)} onStart={() => writeWithAgent(startNew, 'plugin-creator')} />
       )}
-      {asked?.kind === 'review' && (
+      {asked?.kind === 'review' && !isSheetComing && (
         <PluginReviewDialog
           key={`review ${asked.name}`}
           api={api}
@@ -188,9 +199,10 @@ export function PluginsPage(): ReactNode {
           }}
         />
       )}
-      {asked?.kind === 'remove' && (
-        <RemovePluginDialog
-          name={asked.name}
+      {asked?.kind === 'remove' && !isSheetComing && (
+        <RemovalDialog
+          title={translate('plugins.remove_title', { name: readableId(asked.name) })}
+          line={translate('plugins.remove_line')}
           onClose={() => setAsked(null)}
           onRemove={() => {
             setAsked(null)
@@ -202,11 +214,19 @@ export function PluginsPage(): ReactNode {
   )
 }
 
-/** Features take the place of the list. Back in it, one goes on at the row that one had opened. */
-function useFeatureViews() {
+/**
+ * Features take the place of the list. Back in it, one goes on at the row that one had opened. They make way for what the
+ * person wants from elsewhere, from the palette say.
+ */
+function useFeatureViews(wanted: string | boolean) {
   const [open, show] = useState<string | null>(null)
   const [showsAll, showAll] = useState(false)
   const left = useRef<string | null>(null)
+  useEffect(() => {
+    if (!wanted) return
+    show(null)
+    showAll(false)
+  }, [wanted])
   useEffect(() => {
     if (open || !left.current) return
     document.querySelector<HTMLElement>(`[data-feature="${CSS.escape(left.current)}"] button`)?.focus()

@@ -4,8 +4,10 @@ import type { PluginDetail, PluginRecord } from '#core/engine/plugins.ts'
 import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { type PluginFlowResult, removePlugin, trustAndEnablePlugin } from '#renderer/apps/plugins/flows.ts'
+import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { setPluginEnabled } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
+import { showPlugin } from '#renderer/customize/place/actions/plugins.ts'
 import { pluginAddsSummary } from '#renderer/customize/plugins/review/texts.ts'
 import { readableId } from '#renderer/customize/shared/texts.ts'
 import { deselectPlugin, selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
@@ -63,11 +65,12 @@ export function createPluginDeeds({ api, toasts, review }: PluginDeedsNeeds) {
 
   async function remove(name: string): Promise<void> {
     const { ok, problem } = await removePlugin(api, name)
-    if (ok) {
-      unsay(name)
-      toasts.add({ title: translateLive('plugins.removed', { name: readableId(name) }) })
-      deselectPlugin(name)
-    } else sayProblem(problem)
+    if (!ok) return void sayProblem(problem)
+    unsay(name)
+    toasts.add({ title: translateLive('plugins.removed', { name: readableId(name) }) })
+    // Its sheet goes with its row, which would else get the focus back for a moment.
+    await pluginsStoreFor(api).refresh()
+    deselectPlugin(name)
   }
 
   async function takeBack(name: string): Promise<void> {
@@ -88,7 +91,8 @@ export function createPluginDeeds({ api, toasts, review }: PluginDeedsNeeds) {
           data-size="compact"
           onClick={() => {
             unsay(name)
-            selectPlugin(name)
+            // The person can be somewhere else by now.
+            showPlugin(name)
           }}
         >
           {translate('plugins.details')}

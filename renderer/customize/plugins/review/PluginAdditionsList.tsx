@@ -1,6 +1,8 @@
 import { type ReactNode, useState } from 'react'
+import { pluginServerName } from '#core/engine/connectors.ts'
 import type { PluginDetail } from '#core/engine/plugins.ts'
 import { type Addition, AdditionsTable } from '#renderer/customize/shared/AdditionsTable.tsx'
+import { humanizeWords } from '#renderer/customize/shared/texts.ts'
 import { focusConnector, selectSkill } from '#renderer/foundation/state/shared/customize.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
@@ -10,8 +12,6 @@ import styles from './review.module.css'
 
 const MOST_WITHOUT_FILTER = 8
 
-const spoken = (text: string) => text.replace(/[-_]+/g, ' ')
-
 /** All that a plugin brings. What has a page of its own leads there, once it is there. */
 export function pluginAdditionRows(detail: PluginDetail): Addition[] {
   const { name: plugin, active, review, inventory } = detail
@@ -19,11 +19,11 @@ export function pluginAdditionRows(detail: PluginDetail): Addition[] {
   const events = [...new Set(review.hooks.map((hook) => hook.split(': ', 1)[0]!))]
   return [
     ...review.commands.map((name): Addition => {
-      return { kind: 'plugins.kind.command', label: spoken(name), id: `/${name}` }
+      return { kind: 'plugins.kind.command', label: humanizeWords(name), id: `/${name}` }
     }),
     ...review.mcp_servers.map(({ name }): Addition => {
       const open = () => {
-        focusConnector(`plugin-${plugin.length}-${plugin}-${name}`)
+        focusConnector(pluginServerName(plugin, name))
         openCustomize('connectors')
       }
       return { kind: 'plugins.kind.connector', label: name, id: name, ...(active && { open }) }
@@ -35,8 +35,8 @@ export function pluginAdditionRows(detail: PluginDetail): Addition[] {
       }
       return { kind: 'plugins.kind.skill', label: description || name, id: name, ...(active && { open }) }
     }),
-    ...review.agents.map((name): Addition => ({ kind: 'plugins.kind.agent', label: spoken(name), id: name })),
-    ...events.map((event): Addition => ({ kind: 'plugins.kind.hook', label: spoken(event), id: event })),
+    ...review.agents.map((name): Addition => ({ kind: 'plugins.kind.agent', label: humanizeWords(name), id: name })),
+    ...events.map((event): Addition => ({ kind: 'plugins.kind.hook', label: humanizeWords(event), id: event })),
     ...(inventory.native > 0
       ? [
           {
