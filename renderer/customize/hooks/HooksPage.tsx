@@ -1,5 +1,5 @@
 /** Commands that run by themselves: what there is, and what the folder's own file says. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { EngineHooks } from '#core/engine/hooks.ts'
 import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHeader.tsx'
 import { PageSkeleton } from '#renderer/customize/place/PageSkeleton.tsx'
@@ -15,6 +15,7 @@ import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { RefreshIcon } from '#renderer/kit/icons/icons.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { DeleteHookDialog, HookDialog } from './HookDialogs.tsx'
 import { HooksTable } from './HooksTable.tsx'
 import styles from './hooks.module.css'
@@ -32,6 +33,7 @@ export function HooksPage(): ReactNode {
   const { api, folder, isLoading, hooks, file, reload } = useHooks()
   const [open, setOpen] = useState<Open | null>(null)
   const [isRefreshing, setRefreshing] = useState(false)
+  const addButton = useRef<HTMLButtonElement>(null)
 
   async function refresh() {
     setRefreshing(true)
@@ -51,7 +53,20 @@ export function HooksPage(): ReactNode {
     else toasts.add({ title: translate('hooks.needs_workspace') })
   }
 
-  const dialog = { api, onClose: () => setOpen(null), onSaved: () => void reload() }
+  // A hook that was deleted takes the focus along once the file is read again.
+  const hasSaved = useRef(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another file, other rows
+  useEffect(() => {
+    if (hasSaved.current && !focusedElement()) giveFocus(addButton.current)
+    hasSaved.current = false
+  }, [file])
+
+  function saved() {
+    hasSaved.current = true
+    void reload()
+  }
+
+  const dialog = { api, onClose: () => setOpen(null), onSaved: saved }
   return (
     <div className={styles.page} data-hooks-page="">
       <CustomizePageHeader
@@ -63,12 +78,13 @@ export function HooksPage(): ReactNode {
               label={translate('plugins.refresh')}
               icon={<RefreshIcon />}
               disabled={isRefreshing}
+              focusableWhenDisabled
               onClick={() => void refresh()}
             />
             <Button variant="ghost" onClick={() => void openFile()}>
               {translate('hooks.open_config')}
             </Button>
-            <Button variant="primary" disabled={!hooks} onClick={add}>
+            <Button ref={addButton} variant="primary" disabled={!hooks} onClick={add}>
               {translate('hooks.add')}
             </Button>
           </>
@@ -182,7 +198,7 @@ function RunHooks({ enabled, onReload }: { enabled: boolean; onReload(): Promise
       <Switch
         aria-label={label}
         checked={wanted ?? enabled}
-        disabled={wanted !== null}
+        readOnly={wanted !== null}
         onCheckedChange={(on) => void turn(on)}
       />
     </div>

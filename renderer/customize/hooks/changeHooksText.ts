@@ -19,30 +19,33 @@ export function changeHooksText(text: string, { at, form }: HookChange): string 
   const wanted = { ...document, hooks } as HooksDocument
   if (hooks.length === 0) delete wanted.hooks
 
-  const lines = text.split(/(?<=\n)/)
+  const statements = statementsOf(text)
   const end = text.includes('\r\n') ? '\r\n' : '\n'
-  const written = (table: TomlTable) => `${stringify({ hooks: [table] }).trimEnd()}\n`.replaceAll('\n', end)
-  const ways: (() => string)[] = []
-  if (at === undefined) {
-    const gap = text.trim() ? (text.endsWith('\n') ? end : end + end) : ''
-    ways.push(() => text + gap + written(hook!))
-  } else {
-    const block = blocksOf(lines)[at]
-    if (block) {
-      const [before, own, after] = [
-        lines.slice(0, block.from),
-        lines.slice(block.from, block.to),
-        lines.slice(block.to),
-      ]
-      const around = (inside: string) => before.join('') + inside + after.join('')
-      if (hook)
-        ways.push(
-          () => around(changeLines(own, old, hook, end)),
-          () => around(written(hook)),
-        )
-      else ways.push(() => withoutGap(before, after))
-    }
+  const written = (...hooks: TomlTable[]) => `${stringify({ hooks }).trimEnd()}\n`.replaceAll('\n', end)
+  const addedTo = (before: string, ...hooks: TomlTable[]) => {
+    const gap = before.trim() ? (before.endsWith('\n') ? end : end + end) : ''
+    return before + gap + written(...hooks)
   }
+  const ways: (() => string)[] = []
+  const block = at === undefined ? undefined : blocksOf(statements)[at]
+  if (at === undefined) ways.push(() => addedTo(text, hook!))
+  else if (block) {
+    const [before, own, after] = [
+      statements.slice(0, block.from),
+      statements.slice(block.from, block.to),
+      statements.slice(block.to),
+    ]
+    const around = (inside: string) => before.join('') + inside + after.join('')
+    if (hook)
+      ways.push(
+        () => around(changeStatements(own, old, hook, end)),
+        () => around(written(hook)),
+      )
+    else ways.push(() => withoutGap(before, after))
+  }
+  // They may stand in one list, whose place is at the top.
+  const others = statements.filter((statement) => !list.test(statement)).join('')
+  ways.push(() => (wanted.hooks ? addedTo(others, ...(wanted.hooks as TomlTable[])) : others))
   const meant = printOf(wanted)
   for (const way of ways) {
     const next = way()
@@ -51,28 +54,43 @@ export function changeHooksText(text: string, { at, form }: HookChange): string 
   return Object.keys(wanted).length > 0 ? `${stringify(wanted).trimEnd()}\n`.replaceAll('\n', end) : ''
 }
 
-const header = /^\s*\[{1,2}[^[\]]+\]{1,2}\s*(#.*)?$/
+const words = /"""(?:\\.|[^\\])*?"""|'''.*?'''|"(?:\\.|[^"\\])*"|'[^']*'/s.source
+/** Brackets and ends of lines mean nothing in texts and comments. */
+const tokens = new RegExp(String.raw`${words}|#[^\n]*|[[\]{}\n]`, 'gs')
 
-/** From the header of each hook to its last line that says something: what follows may belong to the next one. */
-function blocksOf(lines: readonly string[]): { from: number; to: number }[] {
+/** The lines of the text. A value that goes on over several of them is one with its first. */
+function statementsOf(text: string): string[] {
+  const statements: string[] = []
+  let from = 0
+  let depth = 0
+  for (const { 0: token, index } of text.matchAll(tokens)) {
+    if (token === '[' || token === '{') depth++
+    else if (token === ']' || token === '}') depth--
+    else if (token === '\n' && depth === 0) {
+      statements.push(text.slice(from, index + 1))
+      from = index + 1
+    }
+  }
+  return from < text.length ? [...statements, text.slice(from)] : statements
+}
+
+const header = /^\s*\[/
+const hookHeader = /^\s*\[\[\s*(hooks|"hooks"|'hooks')\s*\]\]/
+const sectionOfHook = /^\s*\[+\s*(hooks|"hooks"|'hooks')\s*\./
+const list = /^\s*(hooks|"hooks"|'hooks')\s*=/
+const saysNothing = /^\s*(#|$)/
+
+/** From the header of each hook to the last that is said of it: what follows may belong to the next one. */
+function blocksOf(statements: readonly string[]): { from: number; to: number }[] {
   const blocks: { from: number; to: number }[] = []
   let isInside = false
-  /** The quotes that end a text of several lines. */
-  let open: string | null = null
-  for (const [at, line] of lines.entries()) {
-    const wasOpen = open !== null
-    if (open !== null) {
-      if (line.includes(open)) open = null
-    } else {
-      const [, quotes, rest = ''] = /^[^#]*?=\s*("""|''')(.*)/s.exec(line) ?? []
-      if (quotes && !rest.includes(quotes)) open = quotes
-    }
-    if (!wasOpen && header.test(line)) {
-      const isHook = /^\s*\[\[\s*(hooks|"hooks"|'hooks')\s*\]\]/.test(line)
+  for (const [at, statement] of statements.entries()) {
+    if (header.test(statement)) {
+      const isHook = hookHeader.test(statement)
       if (isHook) blocks.push({ from: at, to: at + 1 })
-      isInside = isHook || (isInside && /^\s*\[+\s*(hooks|"hooks"|'hooks')\s*\./.test(line))
+      isInside = isHook || (isInside && sectionOfHook.test(statement))
     }
-    if (isInside && (wasOpen || !/^\s*(#|$)/.test(line))) blocks.at(-1)!.to = at + 1
+    if (isInside && !saysNothing.test(statement)) blocks.at(-1)!.to = at + 1
   }
   return blocks
 }
@@ -85,34 +103,43 @@ function withoutGap(before: readonly string[], after: readonly string[]): string
 }
 
 const quoted = (text: string) => JSON.stringify(text)
+const value = new RegExp(String.raw`=\s*(${words})`, 's')
 
-/** Only the lines of what has changed, each with the comment behind it. */
-function changeLines(lines: readonly string[], old: Record<string, unknown>, hook: TomlTable, end: string): string {
-  const [first = '', ...own] = lines
-  const values = { name: hook.name, event: hook.event, command: hook.command }
+/** Only what has changed, each with the comment behind it. */
+function changeStatements(
+  statements: readonly string[],
+  old: Record<string, unknown>,
+  hook: TomlTable,
+  end: string,
+): string {
+  const [first = '', ...rest] = statements
+  const sections = rest.findIndex((statement) => header.test(statement))
+  const own = sections < 0 ? rest : rest.slice(0, sections)
+  let others = sections < 0 ? [] : rest.slice(sections)
   const added: string[] = []
-  for (const [key, value] of Object.entries(values)) {
-    if (value === old[key]) continue
-    const found = own.findIndex((line) => new RegExp(`^\\s*${key}\\s*=`).test(line))
-    const text = typeof value === 'string' ? quoted(value) : null
-    if (found < 0 && text) added.push(`${key} = ${text}${end}`)
-    else if (found >= 0 && text === null) own.splice(found, 1)
-    else if (found >= 0) own[found] = own[found]!.replace(/=\s*("(?:[^"\\]|\\.)*"|'[^']*')/, () => `= ${text}`)
+  for (const key of ['name', 'event', 'command']) {
+    const text = hook[key]
+    if (text === old[key]) continue
+    const found = own.findIndex((statement) => new RegExp(`^\\s*(${key}|"${key}"|'${key}')\\s*=`).test(statement))
+    if (found < 0) added.push(`${key} = ${quoted(`${text}`)}${end}`)
+    else if (text === undefined) own.splice(found, 1)
+    else own[found] = own[found]!.replace(value, () => `= ${quoted(`${text}`)}`)
   }
-  if (printOf(old.condition) !== printOf(hook.condition) || old.matcher !== hook.matcher) {
-    const isGone = (line: string) => /^\s*(matcher|condition)\s*=/.test(line)
-    own.splice(0, own.length, ...withoutSection(own).filter((line) => !isGone(line)))
-    const { condition } = hook
+  const { condition } = hook
+  if (printOf(old.condition) !== printOf(condition) || old.matcher !== hook.matcher) {
+    const kept = own.filter((statement) => !/^\s*(matcher|condition)\s*=/.test(statement))
+    own.splice(0, own.length, ...kept)
+    others = withoutCondition(others)
     if (isRecord(condition))
       added.push(`condition = { type = "tool_name", name = ${quoted(`${condition.name}`)} }${end}`)
   }
-  return [first.endsWith('\n') ? first : first + end, ...added, ...own].join('')
+  return [first.endsWith('\n') ? first : first + end, ...added, ...own, ...others].join('')
 }
 
-function withoutSection(lines: readonly string[]): string[] {
+function withoutCondition(statements: readonly string[]): string[] {
   let isInside = false
-  return lines.filter((line) => {
-    if (header.test(line)) isInside = /^\s*\[\s*hooks\s*\.\s*condition\s*\]/.test(line)
+  return statements.filter((statement) => {
+    if (header.test(statement)) isInside = /^\s*\[\s*hooks\s*\.\s*condition\s*\]/.test(statement)
     return !isInside
   })
 }

@@ -12,7 +12,7 @@ command = 'npx fmt "$F"'
 timeout_secs = 5
 
 # Nobody pushes on Fridays
-[[hooks]]
+[[hooks]] # by Ada
 command = """
 [[hooks]]
 # no comment
@@ -47,8 +47,8 @@ test.each<[name: string, change: HookChange, changed: string]>([
     'another condition in place of the older form',
     { at: 1, form: formOf(1, { matcher: 'exec_shell' }) },
     without(file, 'matcher = "bash"\n').replace(
-      '[[hooks]]\ncommand = """',
-      '[[hooks]]\nevent = "tool_call_before"\ncondition = { type = "tool_name", name = "exec_shell" }\ncommand = """',
+      '[[hooks]] # by Ada\ncommand = """',
+      '[[hooks]] # by Ada\nevent = "tool_call_before"\ncondition = { type = "tool_name", name = "exec_shell" }\ncommand = """',
     ),
   ],
   [
@@ -59,10 +59,7 @@ test.each<[name: string, change: HookChange, changed: string]>([
   [
     'a command that was written over several lines',
     { at: 1, form: formOf(1, { command: 'no "push"' }) },
-    file.replace(
-      /command = """[\s\S]*?2024-05-01/,
-      'command = "no \\"push\\""\nmatcher = "bash"\nsince = 2024-05-01\nevent = "tool_call_before"',
-    ),
+    file.replace(/command = """[\s\S]*?"""/, 'event = "tool_call_before"\ncommand = "no \\"push\\""'),
   ],
   ['one hook less', { at: 0 }, file.replace(/\[\[hooks\]\]\nname[\s\S]*?5\n\n/, '')],
   [

@@ -6,10 +6,11 @@ import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { HooksPage } from './HooksPage.tsx'
 
 function open(content: string | null) {
-  const file = { content, revision: 1 }
+  const file = { content, revision: 1, isAway: false }
   const hash = () => `${file.revision}`.padStart(64, '0')
   const world = createWorld()
   world.answer = (line, { body }) => {
+    if (file.isAway) return refusal(503)
     if (line === 'GET /v1/hooks') {
       const hook = (source: string) => ({ source, event: 'turn_end', command: `by ${source}` })
       return ok({ hooks: ['global', 'project', 'plugin', 'unheard'].map(hook) })
@@ -31,18 +32,29 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 const commands = () => [...document.querySelectorAll('[data-hook] td:last-child code')].map((code) => code.textContent)
 
 test('the rows of the folder’s file stand for what the Engine says of it', async () => {
-  open('[[hooks]]\ncommand = "mine"')
+  const engine = open('[[hooks]]\ncommand = "mine"')
   await expect.poll(commands).toEqual(['by global', 'by unheard', 'mine', 'by plugin'])
+  // An Engine that starts anew takes nothing away.
+  engine.isAway = true
+  await button('Refresh').click()
+  await expect.element(button('Refresh')).toBeEnabled()
+  expect(commands()).toHaveLength(4)
   await userEvent.fill(page.getByRole('searchbox'), 'PLUGIN')
   await expect.poll(commands).toEqual(['by plugin'])
 })
 
-test('the first hook makes the file', async () => {
+test('the first hook makes the file, and the last leaves it empty', async () => {
   const file = open(null)
   await button('Add hook').click()
   await userEvent.keyboard(' beep {Enter}')
   await expect.poll(commands).toEqual(['by global', 'by unheard', 'beep', 'by plugin'])
   expect(file.content).toBe('[[hooks]]\nevent = "tool_call_before"\ncommand = "beep"\n')
+
+  await button(/^Delete hook/).click({ force: true })
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.poll(commands).not.toContain('beep')
+  expect(file.content).toBe('')
+  await expect.element(button('Add hook')).toHaveFocus()
 })
 
 test('a change over a file that is another by now is refused, and its text stays', async () => {

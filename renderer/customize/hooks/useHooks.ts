@@ -1,4 +1,5 @@
 /** All hooks that the Engine knows, and the folder's own file, which the page can change. */
+import { useRef } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { EngineHooks } from '#core/engine/hooks.ts'
 import { ask, look } from '#renderer/foundation/failure/ask.ts'
@@ -19,6 +20,7 @@ export interface HooksFile {
 
 interface Loaded {
   kind: 'ready'
+  folder: string | null
   /** Null when they can't be told. */
   hooks: EngineHooks | null
   /** Null without a folder, and while the file can't be read. */
@@ -51,12 +53,16 @@ export function useHooks() {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const engine = useHost(({ state }) => state.engine.state)
+  const last = useRef<Loaded>(null)
   const { load, reload } = useFocusReload(async (): Promise<Loaded> => {
     const [hooks, file] = await Promise.all([
       look(api, 'GET /v1/hooks'),
       folder === null ? null : readFile(api, folder),
     ])
-    return { kind: 'ready', hooks, file }
+    // An Engine that is away, to start anew say, takes nothing off the page.
+    if (!hooks && last.current?.hooks && last.current.folder === folder) return last.current
+    last.current = { kind: 'ready', folder, hooks, file }
+    return last.current
   }, [api, folder, engine])
   const loaded = load.kind === 'ready' ? load : null
   return {

@@ -126,7 +126,7 @@ function FromLink(
         label={translate('skills.add.source')}
         placeholder="github:owner/repository"
         value={source}
-        disabled={isBusy}
+        readOnly={isBusy}
         onValueChange={setSource}
       />
       <div className={styles.where}>

@@ -25,12 +25,16 @@ import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { SkillAuditList } from './SkillAuditList.tsx'
 import { SkillText } from './SkillText.tsx'
 import styles from './skills.module.css'
 import { needsReview } from './useSkillAudits.ts'
 import { useSkillText } from './useSkillText.ts'
+
+/** What can be done changes once it is done. */
+const handsFocusToSwitch = handsFocusWithin('[data-customize-detail]', '[role="switch"]')
 
 interface SkillDetailProps {
   api: HostApi
@@ -92,14 +96,21 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
           {can('trust') && <p className={styles.remark}>{translate('skills.trust_note')}</p>}
           {can('trust') && (
             <Button
+              ref={handsFocusToSwitch}
               disabled={isBusy || !text.isCurrent}
+              focusableWhenDisabled
               onClick={() => void run(() => trustSkill(api, name, audit!), 'skills.trusted')}
             >
               {translate('skills.trust')}
             </Button>
           )}
           {can('update') && (
-            <Button disabled={isBusy} onClick={() => void run(() => updateSkill(api, name, audit!), 'skills.updated')}>
+            <Button
+              ref={handsFocusToSwitch}
+              disabled={isBusy}
+              focusableWhenDisabled
+              onClick={() => void run(() => updateSkill(api, name, audit!), 'skills.updated')}
+            >
               {translate('skills.update')}
             </Button>
           )}
@@ -135,7 +146,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
             <PowerSwitch
               name={label}
               on={enabled}
-              disabled={isBusy}
+              busy={isBusy}
               onChange={(on) => void run(() => setSkillEnabled(api, name, on), on ? 'skills.now_on' : 'skills.now_off')}
             />
           )
@@ -156,7 +167,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
           {translate('skills.show_file')}
         </Button>
       </p>
-      {isRemoving && (
+      {isRemoving && can('remove') && (
         <ModalDialog
           open
           onOpenChange={(open) => open || isBusy || setRemoving(false)}
@@ -169,7 +180,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
               <Button ref={cancel} disabled={isBusy} onClick={() => setRemoving(false)}>
                 {translate('action.cancel')}
               </Button>
-              <Button variant="danger" loading={isBusy} disabled={!can('remove')} onClick={() => void remove()}>
+              <Button variant="danger" loading={isBusy} onClick={() => void remove()}>
                 {translate('skills.uninstall_button')}
               </Button>
             </>

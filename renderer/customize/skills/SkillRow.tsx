@@ -8,7 +8,10 @@ import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { MoreIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu } from '#renderer/kit/menu/Menu.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { ActionContextMenu, ActionMenu } from '#renderer/shell/actions/ActionMenus.tsx'
+
+const handsFocusToSkills = handsFocusWithin('[data-skills-page]', '[data-skill] button')
 
 interface SkillRowProps {
   row: Skill
@@ -33,6 +36,7 @@ export function SkillRow({ row, selected, review, onSelect, onSwitch }: SkillRow
         status={review && <StatusLine state="needs-you" word={translate('state.needs_you')} />}
         current={selected}
         onOpen={onSelect}
+        openRef={handsFocusToSkills}
         data-skill={name}
       >
         {review ? (

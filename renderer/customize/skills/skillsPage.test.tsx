@@ -87,6 +87,7 @@ test('a skill of the folder is read as it is written before agents may use it, a
   await button('Trust skill').click()
   await expect.element(turn('Upload').first()).toBeChecked()
   expect(engine.trusted).toBe('two')
+  await expect.element(turn('Upload').last()).toHaveFocus()
 })
 
 test('what was turned off comes back by the key for it', async () => {

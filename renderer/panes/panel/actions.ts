@@ -21,9 +21,9 @@ const showing = (pane: Pane, label: TextKey, more: Partial<Action<'app'>> = {}):
 })
 
 /** The same key puts the terminal away again. */
-function toggleTerminal({ layout, openPane }: CommandContext) {
+function toggleTerminal({ layout, openPane, centerCovered }: CommandContext) {
   const isShown = document.querySelector('[data-right-panel][data-active-pane="terminal"]') !== null
-  if (layout.rightOpen && isShown) return layout.setRight(false)
+  if (layout.rightOpen && isShown && !centerCovered) return layout.setRight(false)
   openWorkPane(openPane, 'terminal')
   requestPaneFocus('terminal')
 }

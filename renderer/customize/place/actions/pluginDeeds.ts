@@ -14,10 +14,11 @@ function tellEverybody() {
   notifyConnectorsChanged()
 }
 
-export async function turnOff(context: CommandContext, { name, label }: Plugin): Promise<void> {
+export async function turnOff(context: CommandContext, plugin: Plugin): Promise<void> {
+  const { name, label } = plugin
   const result = await setPluginEnabled(context.api, name, false)
   tellEverybody()
-  sayResult(context, result, 'toast.off', { thing: label })
+  sayResult(context, result, 'toast.off', { thing: label }, () => void turnOn(context, plugin))
 }
 
 export async function turnOn(context: CommandContext, { name, label, trusted }: Plugin): Promise<void> {
