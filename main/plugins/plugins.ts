@@ -8,6 +8,7 @@
  * 4. Whatever changes window, Engine, person or frame withdraws the grant, and the page is told.
  */
 import type { Handlers } from '#core/channels/types.ts'
+import { pluginFrameName } from '#core/plugins/urls.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createAsk } from './ask.ts'
@@ -42,7 +43,7 @@ export function createPluginUis(needs: PluginUisNeeds) {
     const fits = page
       .frames()
       .filter(
-        ({ parent, name, url }) => parent?.id === page.mainFrame.id && name === `vl-plugin-${id}` && url === hostUrl,
+        ({ parent, name, url }) => parent?.id === page.mainFrame.id && name === pluginFrameName(id) && url === hostUrl,
       )
     const [frame] = fits
     if (!frame || fits.length > 1) {

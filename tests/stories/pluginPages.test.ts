@@ -7,27 +7,14 @@ import { expect, test } from 'vitest'
 import type { Application } from '../helpers/application.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { startListener } from '../helpers/listener.ts'
+import { addPlugin } from '../helpers/plugins.ts'
 import { killIfThere } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 
 const notepad = fileURLToPath(new URL('../../marketplace/notepad', import.meta.url))
 
-/** Installs it, and switches it on as somebody who has looked at it. */
-async function turnOn(application: Application, name: string, source: string) {
-  const { endpoint, token } = await application.engine()
-  async function ask(method: string, path: string, body?: object) {
-    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-    const answer = await fetch(new URL(`/v1/apps/plugins/${path}`, endpoint), {
-      ...{ method, headers },
-      body: body && JSON.stringify(body),
-    })
-    expect([path, answer.status]).toEqual([path, 200])
-    return answer.json()
-  }
-  await ask('POST', 'install', { source })
-  const { review } = await ask('GET', name)
-  await ask('POST', `${name}/trust`, { token: review.token })
-  await ask('POST', `${name}/enable`, {})
+async function turnOn(application: Application, source: string) {
+  await addPlugin(await application.engine(), source)
   // A window that comes to the front looks again.
   await application.page.evaluate(() => dispatchEvent(new Event('focus')))
 }
@@ -44,24 +31,25 @@ test('notes beside a conversation are there again after a restart of Engine and 
   const window = windowOf(application.page)
   const { page } = window
   await window.trust()
-  await turnOn(application, 'notepad', notepad)
+  await turnOn(application, notepad)
   await window.talk('list')
   const notes = (await openPanel(page, 'notepad')).getByRole('textbox', { name: 'Notes for project' })
   await notes.click()
   await page.keyboard.type('Ask Ada')
 
-  // The Engine is gone while somebody writes: the panel stays, and what was written is kept once there is another.
+  // The Engine is gone while somebody writes: they write on, and all of it is kept once there is another.
   const { pid } = await application.engine()
   killIfThere(pid)
-  await page.keyboard.type(' about limits')
-  expect(await notes.inputValue()).toBe('Ask Ada about limits')
+  await page.keyboard.type(' about')
   await expect.poll(async () => (await application.engine()).pid).not.toBe(pid)
-  const kept = async () => {
-    const { endpoint, token } = await application.engine()
-    const headers = { authorization: `Bearer ${token}` }
-    return (await fetch(new URL('/v1/apps/plugins/notepad/settings', endpoint), { headers })).text()
-  }
-  await expect.poll(kept).toContain('"Ask Ada about limits"')
+  await window.idle()
+  await page.keyboard.type(' limits')
+  expect(await notes.inputValue()).toBe('Ask Ada about limits')
+  await window.composer.click()
+  await expect.poll(() => notes.inputValue()).toBe('Ask Ada about limits')
+  const kept = async () => (await application.engine()).request('GET', '/v1/apps/plugins/notepad/settings')
+  await expect.poll(async () => JSON.stringify(await kept())).toContain('"Ask Ada about limits"')
+  expect(await page.locator('iframe[name^="vl-plugin"]').count()).toBe(1)
 
   await window.reload()
   const again = (await openPanel(page, 'notepad')).getByRole('textbox', { name: 'Notes for project' })
@@ -127,7 +115,7 @@ test('a greedy plugin reaches nothing, and goes when it takes the keys a second 
   const window = windowOf(application.page)
   const { page } = window
   await window.trust()
-  await turnOn(application, 'greedy', folder)
+  await turnOn(application, folder)
   await window.talk('list')
   const panel = await openPanel(page, 'greedy')
   await expect.poll(() => panel.locator('body').innerText()).toContain('Got')

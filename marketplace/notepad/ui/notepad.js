@@ -60,6 +60,15 @@ function Note({ name, label }) {
     return () => clearTimeout(timer)
   }, [text, save])
 
+  // Another window may show the same note.
+  react.useEffect(
+    () =>
+      settings.onChange((all) => {
+        if (unsaved.current === null) setText(String(all[name] ?? ''))
+      }),
+    [settings, name],
+  )
+
   react.useEffect(() => {
     addEventListener('pagehide', save)
     return () => {

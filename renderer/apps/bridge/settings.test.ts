@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
+import type { PluginSettings } from '#core/plugins/messages.ts'
 import { createFakeHost, lost, ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { keepPluginSettings } from './settings.ts'
+import { type KeptSettings, keepPluginSettings } from './settings.ts'
 
 /** An Engine that keeps the settings of one plugin. */
 function createEngine(value: Record<string, unknown>) {
@@ -17,33 +18,46 @@ function createEngine(value: Record<string, unknown>) {
   return { engine, host }
 }
 
-test('two frames of one plugin keep what each has changed, again and again', async () => {
-  const clock = createTestClock()
-  const { engine, host } = createEngine({ old: 1, gone: 1 })
-  const [one, other] = [keepPluginSettings(host, 'notes', clock), keepPluginSettings(host, 'notes', clock)]
-  await Promise.all([one.open(), other.open()])
-  one.save({ old: 1, a: 1 })
-  await clock.advance(0)
-  other.save({ old: 1, gone: 1, b: 1 })
-  await clock.advance(0)
-  // Its copy still has what the first took away, and lacks what that added.
-  other.save({ old: 1, gone: 1, b: 2 })
-  one.save({ old: 2, a: 1 })
-  await clock.advance(0)
-  await expect.poll(() => engine.value).toEqual({ old: 2, a: 1, b: 2 })
+/** A frame of the plugin, as far as it keeps things. */
+function openFrame(kept: KeptSettings) {
+  const frame = { value: null as PluginSettings | null, change }
+  const { save } = kept.open(({ value }) => {
+    frame.value = value
+  })
+  function change(changes: PluginSettings) {
+    frame.value = { ...frame.value, ...changes }
+    save(frame.value, Object.keys(changes))
+  }
+  return frame
+}
+
+test('frames in two windows keep what each has changed, and show it', async () => {
+  const { engine, host } = createEngine({ old: 1 })
+  const [here, there] = [keepPluginSettings(host, 'notes'), keepPluginSettings(host, 'notes')]
+  const frames = [openFrame(here), openFrame(here), openFrame(there)]
+  const expectAll = (value: object) => expect.poll(() => frames.map(({ value }) => value)).toEqual(Array(3).fill(value))
+  await expectAll({ old: 1 })
+  frames[0]!.change({ a: 1 })
+  frames[2]!.change({ b: 1 })
+  await expectAll({ old: 1, a: 1, b: 1 })
+  frames[1]!.change({ old: undefined, a: 2 })
+  await expectAll({ a: 2, b: 1 })
+  await expect.poll(() => engine.value).toEqual({ a: 2, b: 1 })
 })
 
-test('what is written while the Engine is away is kept once it is back', async () => {
+test('what is written while the Engine is away shows in the next frame, and is kept once it is back', async () => {
   const clock = createTestClock()
-  const { engine, host } = createEngine({})
+  const { engine, host } = createEngine({ a: 0 })
   const kept = keepPluginSettings(host, 'notes', clock)
-  await kept.open()
+  const frame = openFrame(kept)
+  await expect.poll(() => frame.value).toEqual({ a: 0 })
   engine.isAway = true
-  kept.save({ a: 1 })
+  frame.change({ a: 1 })
   await clock.advance(3000)
-  kept.save({ a: 2, b: 1 })
+  frame.change({ b: 1 })
   engine.isAway = false
+  const next = openFrame(kept)
   await clock.advance(3000)
-  await expect.poll(() => engine.value).toEqual({ a: 2, b: 1 })
+  await expect.poll(() => [engine.value, next.value]).toEqual(Array(2).fill({ a: 1, b: 1 }))
   expect(clock.waiting).toBe(0)
 })

@@ -10,14 +10,17 @@ import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { uiEligiblePlugins } from '#renderer/apps/seats/eligible.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { openPluginPanel, openWorkPane } from '#renderer/shell/stores/workPane.ts'
+import type { usePluginSettings } from './useSettings.ts'
+import { useWriting } from './useWriting.ts'
 
 /** For the frame of the plugin with that id. `save` takes what it wants to keep. */
-export function usePluginActions(plugin: string, save: (value: Readonly<Record<string, unknown>>) => void) {
+export function usePluginActions(plugin: string, save: ReturnType<typeof usePluginSettings>['save']) {
   const api = useHost(({ api }) => api)
   // Read when something is asked for; nothing is drawn with them.
   const [app, layout] = [useContext(AppContext)!.getState, useContext(LayoutContext)!.getState]
   const openPane = useOpenPane()
   const toasts = useToastManager()
+  const isWriting = useWriting()
 
   /** A pane of the application, another plugin's panel, or else its own: then it is one of its parts that was named. */
   function showPanel(id: string) {
@@ -68,9 +71,11 @@ export function usePluginActions(plugin: string, save: (value: Readonly<Record<s
   }
 
   function act(action: PluginAction): void {
+    // The next words, and the key that sends them, would go to another conversation.
+    if ((action.kind === 'command' || action.kind === 'panel-select') && isWriting()) return
     switch (action.kind) {
       case 'settings-save':
-        save(action.value)
+        save(action.value, action.changed)
         return
       case 'notify': {
         const { level, title, message } = action

@@ -10,6 +10,8 @@ export interface ConnectorLive {
   seenAt: number | null
   /** It is being connected. */
   checking: boolean
+  /** What it needs was given, and counts once the Engine has begun anew. That it doesn't connect until then is no fault. */
+  awaitsEngine?: boolean
 }
 
 export interface ConnectorStatusMark {
@@ -29,6 +31,7 @@ export function connectorStatus(server: McpServer, live?: ConnectorLive | null):
     ...(error && { detail: connectorProblemText(error, server) }),
   })
   if (!server.enabled) return null
+  if (live?.awaitsEngine && !server.connected) return { state: 'resting', word: 'state.resting' }
   if (live?.checking) return { state: 'running', word: 'state.running' }
   if (server.auth_required || connection?.auth_required) {
     return { state: 'needs-you', word: 'state.needs_you', what: 'connectors.sign_in' }

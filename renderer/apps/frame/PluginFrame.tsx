@@ -11,7 +11,7 @@ import type {
   PluginSettingsSnapshot,
 } from '#core/plugins/messages.ts'
 import type { PluginRouteAnswer, PluginUiMount } from '#core/plugins/records.ts'
-import { pluginHostUrl } from '#core/plugins/urls.ts'
+import { pluginFrameName, pluginHostUrl } from '#core/plugins/urls.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type HostPage, ForeignFrame, type ForeignFrameHandle } from '#renderer/kit/foreign/ForeignFrame.tsx'
 import styles from './frame.module.css'
@@ -36,12 +36,14 @@ export interface PluginFrameProps {
   onFail(problem: PluginUiProblem): void
   /** It has reached for the focus by itself. */
   onReach(): void
+  /** It has asked for something after its grant had ended. */
+  onNeed(): void
 }
 
 type Message<Type extends FromPluginFrame['type']> = Extract<FromPluginFrame, { type: Type }>
 
 export function PluginFrame(props: PluginFrameProps): ReactNode {
-  const { api, mount, title, least, most, context, settings, onAction, onReady, onFail, onReach } = props
+  const { api, mount, title, least, most, context, settings, onAction, onReady, onFail, onReach, onNeed } = props
   const { id, slot } = mount
   const frame = useRef<ForeignFrameHandle>(null)
   const [isBound, setBound] = useState(false)
@@ -59,10 +61,10 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
     frame.current?.send({ type: 'ridavuz:plugin-init', slot, look, context, settings })
   })
   const isKnown = isBound && settings !== undefined
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another look is told like the first
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is different is told like the first
   useEffect(() => {
     if (isKnown) sendInit()
-  }, [isKnown, look])
+  }, [isKnown, look, settings])
   useEffect(() => {
     if (isKnown) frame.current?.send({ type: 'ridavuz:plugin-context', context })
   }, [isKnown, context])
@@ -70,6 +72,7 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
   async function answer({ type: _, id: request, ...route }: Message<'ridavuz:plugin-route-request'>) {
     const told = isBound ? await api.pluginUi.requestRoute(id, route).catch(() => failed) : unavailable
     service.heard(told)
+    if (told.status === ended) onNeed()
     frame.current?.send({ type: 'ridavuz:plugin-route-response', id: request, ...told })
   }
 
@@ -95,7 +98,7 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
       <div style={{ height: clampHeight(wanted, least, most) }}>
         <ForeignFrame
           ref={frame}
-          name={`vl-plugin-${id}`}
+          name={pluginFrameName(id)}
           title={title}
           shows={{ host: pluginHostUrl(mount, location.href) as HostPage }}
           onShow={() => void bind()}
@@ -106,6 +109,9 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
     </div>
   )
 }
+
+/** What the host says when the grant doesn't hold any more. */
+const ended = 412
 
 const refusal = (status: number, statusText: string, error: string): PluginRouteAnswer => ({
   ...{ ok: false, status, statusText, headers: {}, body: '', error },

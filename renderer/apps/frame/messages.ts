@@ -1,5 +1,11 @@
 /** Reads what a plugin's frame says. It can say anything. */
-import { type FromPluginFrame, isPluginSettings, type PluginSettings } from '#core/plugins/messages.ts'
+import {
+  type FromPluginFrame,
+  isPluginSettings,
+  isPluginSettingsKey,
+  PLUGIN_SETTINGS_MAX_KEYS,
+  type PluginSettings,
+} from '#core/plugins/messages.ts'
 import { PluginRouteRequest } from '#core/plugins/records.ts'
 import { PLUGIN_SLOTS } from '#core/plugins/slots.ts'
 import { late, z } from '#core/schema.ts'
@@ -30,7 +36,13 @@ const Message = late(() => {
         .optional(),
     }),
     z.object({ ...action, kind: z.literal('panel-select'), id }),
-    z.object({ ...action, kind: z.literal('settings-save'), value: z.custom<PluginSettings>(isPluginSettings) }),
+    z.object({
+      ...action,
+      kind: z.literal('settings-save'),
+      value: z.custom<PluginSettings>(isPluginSettings),
+      // What was there can all be gone, and as much be new.
+      changed: z.array(z.custom<string>(isPluginSettingsKey)).max(2 * PLUGIN_SETTINGS_MAX_KEYS),
+    }),
   ])
 })
 

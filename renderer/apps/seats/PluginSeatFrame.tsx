@@ -31,7 +31,7 @@ export interface PluginSeatFrameProps {
 /** Give it the plugin's `content_hash` in its key: another content is another interface. */
 export function PluginSeatFrame(props: PluginSeatFrameProps): ReactNode {
   const { plugin, slot, least = 16, most, isAsked = false, onAnswer } = props
-  const { shown, fail, drawn, reload } = useMount(plugin.id, slot, isAsked)
+  const { shown, fail, drawn, needGrant, reload } = useMount(plugin.id, slot, isAsked)
   const isKnown = shown.kind !== 'waiting'
   const draws = shown.kind !== 'nothing'
   const tell = useEffectEvent((draws: boolean) => onAnswer?.(draws))
@@ -42,7 +42,8 @@ export function PluginSeatFrame(props: PluginSeatFrameProps): ReactNode {
   if (shown.kind === 'problem') return <Problem plugin={plugin} problem={shown} onReload={reload} />
   if (shown.kind !== 'frame') return null
   const { mount, isDrawn } = shown
-  return <Mounted key={mount.id} {...{ plugin, mount, isDrawn, least, most }} onReady={drawn} onFail={fail} />
+  const hears = { onReady: drawn, onFail: fail, onNeed: needGrant }
+  return <Mounted key={mount.id} {...{ plugin, mount, isDrawn, least, most }} {...hears} />
 }
 
 interface MountedProps extends Required<Pick<PluginSeatFrameProps, 'plugin' | 'least' | 'most'>> {
@@ -50,6 +51,7 @@ interface MountedProps extends Required<Pick<PluginSeatFrameProps, 'plugin' | 'l
   isDrawn: boolean
   onReady(): void
   onFail(problem: PluginUiProblem): void
+  onNeed(): void
 }
 
 function Mounted({ plugin, isDrawn, onFail, ...frame }: MountedProps) {

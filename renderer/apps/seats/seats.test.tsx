@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import type { PluginUiPrepared } from '#core/plugins/records.ts'
 import { createSignal } from '#core/signal.ts'
@@ -30,8 +31,9 @@ function createGrants(answer?: PluginUiPrepared) {
   const held = new Set<string>()
   const retired = createSignal<[string]>()
   let count = 0
-  return {
+  const grants = {
     held,
+    isAway: false,
     asked: () => count,
     retire(id: string) {
       held.delete(id)
@@ -41,6 +43,7 @@ function createGrants(answer?: PluginUiPrepared) {
       async prepare(): Promise<PluginUiPrepared> {
         const id = `grant-${++count}`
         if (answer) return answer
+        if (grants.isAway) return { kind: 'unavailable', reason: 'unavailable' }
         held.add(id)
         const base = 'http://127.0.0.1:4000/v1/apps/plugins/a/ui/'
         return { kind: 'ready', mount: { id, slot: 'sidebar.section', base, entry: 'a.js' } }
@@ -54,6 +57,7 @@ function createGrants(answer?: PluginUiPrepared) {
       onRetired: retired.on,
     },
   }
+  return grants
 }
 
 const frames = () => [...document.querySelectorAll<HTMLIFrameElement>('iframe')].map(({ name }) => name).join()
@@ -75,6 +79,27 @@ it('asks once more when its grant is taken back, and then says so', async () => 
   await expect.poll(() => document.querySelector('[role="status"]')?.textContent).toContain('access or connection')
   expect([grants.asked(), grants.held.size]).toEqual([2, 0])
   document.querySelector<HTMLElement>('[role="status"] button')!.click()
+  await expect.poll(frames).toBe('vl-plugin-grant-3')
+})
+
+it('takes no frame from whoever works in it while the Engine starts anew', async () => {
+  const grants = createGrants()
+  const { tell } = show(grants)
+  await expect.poll(frames).toBe('vl-plugin-grant-1')
+  // As if there were a plugin that has drawn something.
+  document.querySelector('[inert]')!.removeAttribute('inert')
+  await userEvent.keyboard('{F6}')
+  document.querySelector('iframe')!.focus()
+  const { engine, ...state } = hostState()
+  grants.isAway = true
+  grants.retire('grant-1')
+  tell({ ...state, engine: { ...engine, state: 'starting' } })
+  await expect.poll(grants.asked).toBe(2)
+  grants.isAway = false
+  tell({ ...state, engine })
+  await new Promise((done) => setTimeout(done, 50))
+  expect([frames(), grants.asked()]).toEqual(['vl-plugin-grant-1', 2])
+  document.body.appendChild(document.createElement('input')).focus()
   await expect.poll(frames).toBe('vl-plugin-grant-3')
 })
 

@@ -2,15 +2,18 @@
  * A plugin's interface in one place, from the question whether there is one to the frame that shows it:
  *
  * - The host grants a frame, and takes that back whenever Engine, person or plugin change. Then there is another question.
- * - The old frame stays until the next is there, so that a restart of the Engine takes nothing off the screen.
+ * - The old frame stays until the next is there, so that a restart of the Engine takes nothing off the screen. From whoever
+ *   works in it it is taken only when it needs the Engine.
  * - What comes late is given back: the host has only so many grants.
  */
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react'
 import type { PluginUiMount, PluginUiPrepared } from '#core/plugins/records.ts'
 import type { PluginSlot } from '#core/plugins/slots.ts'
+import { pluginFrameName } from '#core/plugins/urls.ts'
 import type { PluginUiProblem } from '#renderer/apps/frame/problems.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { engineConnectionKey } from './usePlugins.ts'
+import { whenLeft } from './whenLeft.ts'
 
 const READY_MS = 10_000
 /** Who loses the grant again so soon would lose it for ever. */
@@ -28,11 +31,14 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
   const { pluginUi } = useHost(({ api }) => api)
   const connection = useHost(({ state }) => engineConnectionKey(state))
   const [shown, setShown] = useState<Shown>({ kind: 'waiting' })
-  const [attempt, setAttempt] = useState(0)
+  /** None before there is an Engine. */
+  const [attempt, askAgain] = useReducer((count: number) => count + 1, 0)
   /** The grant that is in use, and since when it has shown something. */
   const held = useRef<{ id: string; since: number | null } | null>(null)
   const wasDrawn = useRef(false)
   const isSecond = useRef(false)
+  /** The frame has asked for something that its grant doesn't give any more. */
+  const isInNeed = useRef(false)
 
   const release = (id: string) => void pluginUi.release(id).catch(() => {})
 
@@ -44,19 +50,27 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
 
   const show = useEffectEvent((told: PluginUiPrepared) => {
     if (told.kind === 'ready') setShown({ kind: 'frame', mount: told.mount, isDrawn: false })
+    // The Engine has gone, which ended the grant. There is another question once it is back.
+    else if (connection === null) return
     else if (wasDrawn.current) fail({ reason: 'retired' })
     else if (told.kind === 'unavailable' && isAsked) fail(told)
     else setShown({ kind: 'nothing' })
   })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another Engine takes the grants of the last one
+  /** The frame from which nothing is taken. */
+  const used = useEffectEvent(() =>
+    shown.kind === 'frame' && !isInNeed.current ? pluginFrameName(shown.mount.id) : null,
+  )
   useEffect(() => {
+    // Another Engine takes the grants of the last one.
     isSecond.current = false
+    held.current = null
+    if (connection !== null) return whenLeft(used(), askAgain)
   }, [connection])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is the same question
   useEffect(() => {
-    if (connection === null) return
+    if (attempt === 0) return
     let isOver = false
     let own: string | null = null
     pluginUi
@@ -68,6 +82,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
         if (told.kind === 'ready') {
           own = told.mount.id
           held.current = { id: own, since: null }
+          isInNeed.current = false
         }
         show(told)
       })
@@ -76,7 +91,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
       if (held.current?.id === own) held.current = null
       if (own) release(own)
     }
-  }, [pluginUi, connection, plugin, slot, attempt])
+  }, [pluginUi, plugin, slot, attempt])
 
   const hearRetired = useEffectEvent((id: string) => {
     if (held.current?.id !== id) return
@@ -85,7 +100,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
     held.current = null
     if (isSecond.current && !isSteady) return fail({ reason: 'retired' })
     isSecond.current = true
-    setAttempt((count) => count + 1)
+    askAgain()
   })
   useEffect(() => pluginUi.onRetired((id) => hearRetired(id)), [pluginUi])
 
@@ -101,6 +116,12 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
   return {
     shown,
     fail,
+    needGrant() {
+      // Who has lost its grant alone hears of it from the host.
+      if (held.current || isInNeed.current) return
+      isInNeed.current = true
+      if (connection !== null) askAgain()
+    },
     drawn() {
       wasDrawn.current = true
       if (held.current) held.current.since = performance.now()
@@ -110,7 +131,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
       isSecond.current = false
       wasDrawn.current = false
       setShown({ kind: 'waiting' })
-      setAttempt((count) => count + 1)
+      askAgain()
     },
   }
 }

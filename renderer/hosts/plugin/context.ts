@@ -2,7 +2,7 @@
  * What a plugin's `apply` is given: all that it sees of the application, and all that it may do there. To ask for anything
  * else is an error that names it.
  */
-import type { PluginAction, PluginSettingsSnapshot } from '#core/plugins/messages.ts'
+import type { PluginAction } from '#core/plugins/messages.ts'
 import { pluginRouteBase, resolvePluginRouteUrl } from '#core/plugins/urls.ts'
 import type { Off } from '#core/signal.ts'
 import type { createRoutes } from './routes.ts'
@@ -18,13 +18,12 @@ export interface ContextNeeds {
   surroundings: Surroundings
   theme: ReturnType<typeof createTheme>
   fetchRoute: ReturnType<typeof createRoutes>['fetchRoute']
-  settings: PluginSettingsSnapshot | null
   act(action: PluginAction): void
 }
 
 export type PluginContext = ReturnType<typeof createPluginContext>
 
-export function createPluginContext({ base, slots, surroundings, theme, fetchRoute, act, ...needs }: ContextNeeds) {
+export function createPluginContext({ base, slots, surroundings, theme, fetchRoute, act }: ContextNeeds) {
   const { on, off, emit, subscribe } = surroundings
   const now = surroundings.context
   const baseUrl = pluginRouteBase(base)?.href ?? base
@@ -82,7 +81,7 @@ export function createPluginContext({ base, slots, surroundings, theme, fetchRou
       subscribe,
     },
 
-    settings: createSettings({ snapshot: needs.settings, act, emit }),
+    settings: createSettings({ surroundings, act }),
     notifications: createNotifications(act),
     commands: createCommands(act),
 

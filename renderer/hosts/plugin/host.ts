@@ -52,6 +52,7 @@ export function startPluginHost(): void {
     if (message.type === 'ridavuz:plugin-context') return
     theme.apply(message.look)
     surroundings.setLook(message.look)
+    surroundings.setSettings(message.settings)
     begin(message)
     redraw()
   }
@@ -59,7 +60,7 @@ export function startPluginHost(): void {
   async function boot() {
     const url = resolvePluginEntryUrl(base, entry)
     if (!url) throw new Error('the plugin entry URL is invalid')
-    const { slot, settings } = await inTime(first)
+    const { slot } = await inTime(first)
     globalThis.fetch = routes.fetchRoute
     const plugin = await inTime(modules.run(url))
     if (!canApply(plugin)) throw new Error('the plugin entry has no apply function')
@@ -68,7 +69,7 @@ export function startPluginHost(): void {
     const { fetchRoute } = routes
     const act: Parameters<typeof createPluginContext>[0]['act'] = (action) =>
       tell({ type: 'ridavuz:plugin-action', ...action })
-    await plugin.apply(createPluginContext({ base, slots, surroundings, theme, fetchRoute, settings, act }))
+    await plugin.apply(createPluginContext({ base, slots, surroundings, theme, fetchRoute, act }))
     const mounts = slots.entriesOfSlot(slot)
     if (mounts.length === 0) throw new Error(`the plugin registered no component for ${slot}`)
     redraw = drawInterface(mounts, fail)

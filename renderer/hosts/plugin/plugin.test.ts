@@ -81,13 +81,14 @@ test('a plugin fetches as everywhere, by messages', async () => {
 
 function context(writable = true) {
   const acts: PluginAction[] = []
+  const surroundings = createSurroundings()
+  surroundings.setSettings({ value: { a: 1 }, writable, saves: 0 })
   const made = createPluginContext({
-    ...{ base, slots: createSlotRegistry('workpane.panel'), surroundings: createSurroundings(), theme: createTheme() },
+    ...{ base, slots: createSlotRegistry('workpane.panel'), surroundings, theme: createTheme() },
     fetchRoute: async () => new Response(),
-    settings: { value: { a: 1 }, writable },
     act: (action) => void acts.push(action),
   })
-  return { acts, made }
+  return { acts, made, surroundings }
 }
 
 test('what the context doesn’t have is named', () => {
@@ -105,10 +106,25 @@ test('settings go out whole, and only where they can be kept', () => {
   made.settings.set('b', 2)
   made.settings.set('__proto__', 3)
   made.settings.set('large', 'x'.repeat(70_000))
-  expect(acts).toEqual([{ kind: 'settings-save', value: { a: 1, b: 2 } }])
+  expect(acts).toEqual([{ kind: 'settings-save', value: { a: 1, b: 2 }, changed: ['b'] }])
   const still = context(false)
   still.made.settings.replace({ c: 3 })
   expect([still.made.settings.getAll(), still.acts]).toEqual([{ c: 3 }, []])
+})
+
+test('what another frame has changed comes in, unless this one has changed more since', () => {
+  const { made, acts, surroundings } = context()
+  const say = (value: object, saves: number) => surroundings.setSettings({ value: { ...value }, writable: true, saves })
+  say({ a: 1, list: [1] }, 0)
+  const all = made.settings.getAll()
+  // Plugins change in place what they were given.
+  ;(all.list as number[]).push(2)
+  made.settings.replace(all)
+  expect(acts).toEqual([{ kind: 'settings-save', value: { a: 1, list: [1, 2] }, changed: ['list'] }])
+  say({ a: 2, list: [1] }, 0)
+  expect(made.settings.getAll()).toEqual({ a: 1, list: [1, 2] })
+  say({ a: 2, list: [1, 2] }, 1)
+  expect(made.settings.getAll()).toEqual({ a: 2, list: [1, 2] })
 })
 
 test('notices have a title, and commands go to the application when the plugin has none', () => {

@@ -1,5 +1,5 @@
-/** What the page tells a plugin: where it is shown, and how things look there. */
-import type { PluginFrameContext, PluginLook } from '#core/plugins/messages.ts'
+/** What the page tells a plugin: where it is shown, how things look there, and what it has kept. */
+import type { PluginFrameContext, PluginLook, PluginSettingsSnapshot } from '#core/plugins/messages.ts'
 import { createSignal, type Off } from '#core/signal.ts'
 
 type Hear = (...values: unknown[]) => void
@@ -11,6 +11,8 @@ export function createSurroundings() {
   const changed = createSignal()
   let context: PluginFrameContext = { connected: true, workspace: { path: null, name: null }, conversation: null }
   let look: PluginLook = { theme: 'dark', locale: 'en', attributes: {}, css: '' }
+  let settings: PluginSettingsSnapshot | null = null
+  const settingsChanged = createSignal<[PluginSettingsSnapshot]>()
 
   /** A listener that throws doesn't keep the others from hearing. */
   function emit(name: string, ...values: unknown[]): void {
@@ -33,6 +35,9 @@ export function createSurroundings() {
     /** Hears of every change of the context. */
     subscribe: changed.on,
     look: () => look,
+    /** Null when the plugin may keep nothing. */
+    settings: () => settings,
+    onSettings: settingsChanged.on,
 
     setContext(next: PluginFrameContext): void {
       const before = context
@@ -46,6 +51,10 @@ export function createSurroundings() {
       const before = look
       look = next
       if (before.theme !== next.theme) emit('theme:changed', next.theme)
+    },
+    setSettings(next: PluginSettingsSnapshot | null): void {
+      settings = next
+      if (next) settingsChanged.tell(next)
     },
 
     emit,

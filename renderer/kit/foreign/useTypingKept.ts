@@ -8,7 +8,7 @@ const typingMs = 500
 /** So long the browser says that somebody has pressed something, in this page or in a frame of it. */
 const activeMs = 5000
 /** A hand that rests moves less. */
-const wayPx = 24
+const wayPx = 8
 
 const waysIn: ReadonlySet<string> = new Set(['Tab', 'F6'])
 
@@ -20,21 +20,38 @@ export function useTypingKept(frame: RefObject<HTMLIFrameElement | null>, onReac
     const ending = new AbortController()
     const { signal } = ending
     const hand = followHand(signal)
-    function onLeave({ target }: FocusEvent) {
-      if (!isGuarded && !isTypingTarget(target)) return
-      const mayEnter = hand()
+    /** Who has the focus in this page, or would have it if the window were in front. */
+    let owner = focusIn(document)
+    function onLeave() {
       // The page tells only afterwards where the focus went.
       setTimeout(() => {
+        if (document.activeElement === document.body) owner = null
+      })
+    }
+    /** The window tells this also when it is behind others, and nothing else then. */
+    function onBlur() {
+      const mayEnter = hand()
+      setTimeout(() => {
         const { current: view } = frame
-        if (signal.aborted || !view || document.activeElement !== view || mayEnter(view)) return
-        const owner = target as HTMLElement
-        owner.focus({ preventScroll: true })
+        if (signal.aborted || !view || document.activeElement !== view) return
+        if (!isGuarded && !isTypingTarget(owner)) return
+        // No hand reaches into a window that is behind others.
+        if (document.hasFocus() && mayEnter(view, owner)) return
+        if (owner?.isConnected) owner.focus({ preventScroll: true })
+        else view.blur()
         tell()
       })
     }
+    addEventListener('focusin', () => void (owner = focusIn(document)), { signal, capture: true })
     addEventListener('focusout', onLeave, { signal, capture: true })
+    addEventListener('blur', onBlur, { signal })
     return () => ending.abort()
   }, [frame, isGuarded])
+}
+
+function focusIn({ activeElement: focused, body }: Document): HTMLElement | null {
+  const isElsewhere = focused === body || focused instanceof HTMLIFrameElement
+  return focused instanceof HTMLElement && !isElsewhere ? focused : null
 }
 
 /** Asked at any moment, it answers whether the person themselves can have gone into a frame then. */
@@ -70,12 +87,13 @@ function followHand(signal: AbortSignal) {
     const isTyping = now - typedAt < typingMs
     const isLongAgo = now - pressedAt > activeMs
     const hasMoved = Math.hypot(pointer.x - pressedFrom.x, pointer.y - pressedFrom.y) > wayPx
-    return (view: HTMLElement) => {
+    return (view: HTMLElement, owner: EventTarget | null) => {
       if (isTyping) return waysIn.has(key)
       // A program that reads the screen goes there without keys or mouse, and a finger comes from nowhere.
       if (view.matches(':hover') || readAssistiveTech() || matchMedia('(any-pointer: coarse)').matches) return true
-      // Not every browser tells that the pointer is above a frame. Then it has at least been on its way there.
-      return navigator.userActivation.isActive && (hasMoved || isLongAgo)
+      // Not every browser tells that the pointer is above a frame. Whoever has just gone into a field means to write, unless
+      // the hand has left from there.
+      return navigator.userActivation.isActive && (hasMoved || isLongAgo || !isTypingTarget(owner))
     }
   }
 }

@@ -1,7 +1,8 @@
 /**
  * What a page and a plugin's interface say to each other, as messages between the page and its frame:
  *
- * 1. The page makes a frame and binds it. Then it sends `plugin-init`, and again whenever theme or language change.
+ * 1. The page makes a frame and binds it. Then it sends `plugin-init`, and again whenever theme or language change, or
+ *    another frame of the plugin has changed what it keeps.
  * 2. The frame loads the plugin's script, draws, and says `plugin-ready`; or `plugin-error`, after which nobody hears it.
  * 3. From then on it tells its height, and asks for what it may not do itself.
  */
@@ -22,6 +23,8 @@ export type PluginSettings = Readonly<Record<string, unknown>>
 export interface PluginSettingsSnapshot {
   value: PluginSettings
   writable: boolean
+  /** So many of the frame's own changes were heard when this was said. A frame that has made more waits for the next. */
+  saves: number
 }
 
 /** The look of the page, which the frame takes up: attributes of its root, and what the person has chosen themselves. */
@@ -50,7 +53,8 @@ export type PluginAction =
   | { kind: 'notify'; level: 'info' | 'success' | 'warning' | 'error'; title: string; message?: string }
   | { kind: 'command'; command: string; args?: unknown[] }
   | { kind: 'panel-select'; id: string }
-  | { kind: 'settings-save'; value: PluginSettings }
+  /** All that it keeps, and the names of what is different since the last time. */
+  | { kind: 'settings-save'; value: PluginSettings; changed: readonly string[] }
 
 export type FromPluginFrame =
   | { type: 'ridavuz:plugin-ready'; slot: PluginSlot }

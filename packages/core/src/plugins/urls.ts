@@ -62,6 +62,9 @@ export function resolvePluginRouteUrl(base: string, path: string): Url | null {
   return !/%2[ef]/i.test(route) && hasPlainSegments(route) ? resolveBelow(root, route + query) : null
 }
 
+/** The host finds the frame of a grant by its name. */
+export const pluginFrameName = (grant: string) => `vl-plugin-${grant}`
+
 /** The page that holds a plugin's frame. Host and page both compute it; the frame is known by it. */
 export function pluginHostUrl({ base, entry }: { base: string; entry: string }, pageUrl: string) {
   const url = parseUrl('plugin-host.html', pageUrl)!
