@@ -12,6 +12,6 @@ await buildReady()
 
 const outfile = await bundled('scripts/bench/all.ts')
 const words = process.argv.slice(2)
-console.log(`${words.length ? '' : 'Measuring takes about seventeen minutes. '}Let the computer rest meanwhile.`)
+console.log(`${words.length ? '' : 'Measuring takes about twenty minutes. '}Let the computer rest meanwhile.`)
 const node = ['--experimental-websocket', outfile, ...words]
 process.exit(await run(process.execPath, node, { env: { ...process.env, RIDAVUZ_BROWSER: browser } }))

@@ -1,6 +1,7 @@
 /** Tool servers beside a model that works: one that misbehaves costs its own tools only, and none outlives its Engine. */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { toolProgram } from '#engine/connectors/testing/world.ts'
 import { addToolServer, changeConnectors } from './helpers/connectors.ts'
@@ -9,6 +10,8 @@ import { placeForTest } from './helpers/forTest.ts'
 import { commandOf, killIfThere, until } from './helpers/processes.ts'
 import { startModelService } from './modelService/service.ts'
 import { nameInSettings } from './modelService/settings.ts'
+
+const everything = '../node_modules/@modelcontextprotocol/server-everything/dist/index.js'
 
 async function createWorld() {
   const place = placeForTest()
@@ -74,4 +77,21 @@ test('servers that are silent, flood us or die leave the turn and each other alo
   const again = await start(place.folder)
   await until('the turn has ended', async () => (await again.thread(thread)).turns.at(-1)?.status !== 'in_progress')
   expect(await play(again, thread, pay, 'then', 'say Done.')).toMatchObject([{ status: 'completed' }])
+})
+
+test('a server that tells its environment knows none of our keys', async () => {
+  const { place, start } = await createWorld()
+  Object.assign(place.environment, { RIDAVUZ_DEEPSEEK_KEY: 'key-of-ours', OPENAI_API_KEY: 'key-of-a-model' })
+  const engine = await start(place.folder)
+  const args = [fileURLToPath(new URL(everything, import.meta.url)), 'stdio']
+  await changeConnectors(engine, 'POST', '', { name: 'everything', enabled: true, command: process.execPath, args })
+  const [call] = await play(
+    engine,
+    await engine.begin(place.folder),
+    'call mcp_everything_get-env {}',
+    'then',
+    'say So.',
+  )
+  expect(call).toMatchObject({ status: 'completed', detail: expect.stringContaining(place.root) })
+  for (const secret of [engine.token, 'key-of-ours', 'key-of-a-model']) expect(call!.detail).not.toContain(secret)
 })

@@ -6,6 +6,7 @@ import { virtualDisplay } from '../setup/display.mjs'
 import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
 import { measureChanges } from './changes.ts'
+import { measureConnectors, measureQuietConnector } from './connectors.ts'
 import { measureConversation } from './conversation.ts'
 import { measureEditor } from './editor.ts'
 import type { Figure } from './figure.ts'
@@ -17,6 +18,7 @@ import { measureDrawings, measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
 import { measureModels } from './models.ts'
 import { measurePageBridge } from './pageBridge.ts'
+import { measurePluginPanel } from './pluginPanel.ts'
 import { measureBridge } from './shell.ts'
 import { measureQuietReview } from './quietReview.ts'
 import { measureReview } from './review.ts'
@@ -51,6 +53,9 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['finding', () => measureFinding(display.name)],
   ['menu', measureMenu],
   ['side-browser', measureSideBrowser],
+  ['connectors', measureConnectors],
+  ['quiet-connector', () => measureQuietConnector(display.name)],
+  ['plugin-panel', () => measurePluginPanel(display.name)],
 ]
 
 const words = process.argv.slice(2)

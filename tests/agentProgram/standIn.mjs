@@ -36,10 +36,10 @@ async function work({ sessionId, prompt }, client) {
   const say = (text, kind = 'message') =>
     tell({ sessionUpdate: `agent_${kind}_chunk`, content: { type: 'text', text } })
 
-  /** Asks, then does it. */
-  async function use(call, deed) {
+  /** Asks, then does it. `first` is what it says of it before. */
+  async function use(call, deed, first = { status: 'pending', ...call }) {
     const toolCallId = `call_${Math.random()}`
-    await tell({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
+    await tell({ sessionUpdate: 'tool_call', toolCallId, ...first })
     const options = ['allow_always', 'allow_once', 'reject_once'].map((kind) => ({ kind, optionId: kind, name: kind }))
     const toolCall = { toolCallId, ...call }
     const { outcome } = await client.request('session/request_permission', { sessionId, toolCall, options })
@@ -73,6 +73,13 @@ async function work({ sessionId, prompt }, client) {
       }),
     run: (command) =>
       use({ title: 'Terminal', kind: 'execute', rawInput: { command } }, () => execSync(command, { cwd }).toString()),
+    /** Says only with its question what it is about. */
+    rush: (command) =>
+      use({ title: 'Terminal', kind: 'execute', rawInput: { command } }, () => execSync(command, { cwd }).toString(), {
+        status: 'in_progress',
+        title: 'Terminal',
+        kind: 'execute',
+      }),
     edit(words) {
       const [, name, newText] = /^(\S+) (.*)$/.exec(words)
       const path = join(cwd, name)

@@ -9,7 +9,7 @@ import { focusComes, keyboard } from '../helpers/hands.ts'
 import { commandOf } from '../helpers/processes.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, placeOf, say, sitDown } from './steps.ts'
+import { choose, placeOf, sitDown } from './steps.ts'
 
 const marketplace = fileURLToPath(new URL('../../marketplace', import.meta.url))
 const tool = 'mcp_plugin-6-tables-files_show_table'
@@ -53,29 +53,39 @@ test('a plugin is looked at, looked at again when it has changed, used, switched
   await focusComes(sheet)
 
   for (const _ of 'ab') await page.keyboard.press('Escape')
-  await say(keyboard, window, '/who')
+  await keyboard.type(window.composer, '/who')
+  await page.getByRole('option', { name: 'Who is there' }).waitFor()
+  await page.keyboard.press('Enter')
   await keyboard.allow(window)
   await window.answered()
   const table = page.locator('[data-mcp-app="inline"] iframe').contentFrame().getByRole('table')
   await expect.poll(() => table.innerText()).toMatch(/Ada\s+London\s+Bo\s+Bergen/)
   expect(existsSync(marker), 'what the person has said yes to runs').toBe(true)
 
-  const servers = () => place.processes().filter((pid) => commandOf(pid).includes('tables.mjs')).length
-  expect(servers()).toBe(1)
+  const isServed = () => place.processes().some((pid) => commandOf(pid).includes('tables.mjs'))
+  expect(isServed()).toBe(true)
+  await page.emulateMedia({ colorScheme: 'light' })
   await choose(page, 'Control+K', 'plugins', 'Plugins')
-  const power = sheet.getByRole('switch', { name: 'Tables' })
+  const power = page.getByRole('switch', { name: 'Tables' })
   await keyboard.type(power, ' ')
   await page.getByText('Tables is off').waitFor()
-  await expect.poll(servers).toBe(0)
-  await page.screenshot({ path: 'pics/d.png' })
+  await expect.poll(isServed).toBe(false)
   await page.keyboard.press('Control+z')
   await expect.poll(() => power.getAttribute('aria-checked')).toBe('true')
-  await keyboard.press(sheet.getByRole('button', { name: 'Remove…' }))
-  await keyboard.press(page.getByRole('dialog', { name: 'Remove Tables?' }).getByRole('button', { name: 'Remove' }))
+
+  const tab = page.getByRole('tab', { selected: true })
+  for (const [key, name] of Object.entries({ ArrowRight: 'Connectors', End: 'Hooks', Home: 'Plugins' })) {
+    await keyboard.type(tab, '')
+    for (const press of [key, 'Enter']) await page.keyboard.press(press)
+    await page.getByRole('heading', { level: 1, name }).waitFor()
+  }
+  await keyboard.press(page.getByRole('button', { name: 'More for Tables' }))
+  await focusComes(page.getByRole('menu'))
+  await page.keyboard.press('Control+Backspace')
+  await keyboard.press(page.getByRole('dialog').getByRole('button', { name: 'Remove', exact: true }))
   await page.getByText('Tables was removed').waitFor()
-  await page.screenshot({ path: 'pics/e.png' })
   expect(readdirSync(installed)).toEqual([])
-  await focusComes(page.getByRole('main'))
+  await focusComes(page.getByRole('heading', { level: 1 }))
   await page.keyboard.press('Escape')
   await window.transcript.getByText('There they are.').waitFor()
 })

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
 import { askConnect, focusConnector, requestSetupsImport } from '#renderer/foundation/state/shared/customize.ts'
-import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { ConnectorsPage } from './page/ConnectorsPage.tsx'
 import { createConnectorEngine, tool } from './testing/engine.ts'
@@ -98,6 +98,28 @@ test('a connector with a token is added without a sign-in, and takes the token a
   await expect.element(row('Shop')).not.toBeInTheDocument()
   await expect.element(page.getByRole('group', { name: 'Categories' }).getByRole('button').first()).toHaveFocus()
   await expect.poll(() => connectorToken.mock.lastCall).toEqual([{ command: 'clear', server: 'shop' }])
+})
+
+test('a connector rests while its token waits for the work to end', async () => {
+  const connectorToken = vi.fn(async () => ({ ok: true, saved: true, locked: false, applied: 'later' as const }))
+  const { engine, tell } = openPage({ connectorToken })
+  const refuses = { error: 'The access token is locked. Unlock it to connect.' }
+  engine.servers.push({ name: 'shop', enabled: true, url: 'https://shop.example', refuses })
+  window.dispatchEvent(new Event('focus'))
+  await row('Shop').click()
+  await expect.element(page.getByText(refuses.error)).toBeVisible()
+  await page.getByLabelText('Access token', { exact: true }).fill('hush')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(refuses.error)).not.toBeInTheDocument()
+  await expect.element(row('Shop')).toHaveAccessibleDescription(/^Idle/)
+
+  engine.find('shop')!.refuses = undefined
+  const { engine: known, ...state } = hostState()
+  for (const now of ['starting', 'ready'] as const) {
+    tell({ ...state, engine: { ...known, state: now } })
+    await new Promise(requestAnimationFrame)
+  }
+  await expect.element(row('Shop')).toHaveAccessibleDescription(/^Ready/)
 })
 
 test('an edit that doesn’t connect says why, but never with what was typed', async () => {

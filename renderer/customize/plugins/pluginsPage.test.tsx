@@ -5,6 +5,7 @@ import { selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { PluginsPage } from './page/PluginsPage.tsx'
+import '#renderer/customize/place/actions/register.ts'
 
 interface Fake {
   name: string
@@ -48,6 +49,10 @@ function open(...installed: Fake[]) {
       return ok({ items: items.map((item) => ({ ...item, state: 'enabled' })) })
     }
     if (path === '/v1/apps/plugins/catalog') return ok({ builtin: [], experimental: [loop], more: [] })
+    if (path === '/v1/apps/plugins/install') {
+      engine.plugins.push(fake('tables'))
+      return ok({ name: 'tables', outcome: 'installed' })
+    }
     if (path.includes('/catalog/')) {
       engine.deeds.push(JSON.stringify(body))
       return ok()
@@ -88,6 +93,24 @@ test('what was turned off is on again by the key that takes things back, which b
   expect(engine.deeds).toEqual(['disable'])
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.element(power('Notes')).toBeChecked()
+})
+
+test('the menu of a row offers the way back too', async () => {
+  open(fake('notes', { enabled: true, trusted: true }))
+  await button('More for Notes').click()
+  await page.getByRole('menuitem', { name: 'Turn off' }).click()
+  await expect.element(power('Notes')).not.toBeChecked()
+  await button('Undo').click()
+  await expect.element(power('Notes')).toBeChecked()
+})
+
+test('what was just installed is in the list, whatever one last looked for there', async () => {
+  open(fake('notes'))
+  await page.getByRole('searchbox', { name: 'Search' }).fill('notes')
+  await button('Install from a link').first().click()
+  await userEvent.keyboard('https://example.org/tables{Enter}')
+  await button('Not now').click()
+  await expect.element(power('Tables')).toBeVisible()
 })
 
 test('nobody turns on what changed while they read', async () => {

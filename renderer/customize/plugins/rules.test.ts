@@ -69,6 +69,7 @@ test('the list shows what is there, under whom it concerns', () => {
     item('b', { source: 'cloud', state: 'paused' }),
     item('c', { source: 'built_in', tier: 'hidden' }),
     item('git:notes', { source: 'plugin', plugin: 'user/git', description: 'GitHub tools' }),
+    item('tool_call_before', { source: 'project', kind: 'hook' }),
     item('plugin:user/gone', { kind: 'plugin' }),
     item('plugin:user/git', { kind: 'plugin', state: 'needs_sign_in', labels: ['tool'] }),
   ]
@@ -78,6 +79,7 @@ test('the list shows what is there, under whom it concerns', () => {
     ['A', 'needs_you', null],
     ['B', 'yours', null],
     ['Notes', 'yours', 'Git'],
+    ['Tool call before', 'project', null],
   ])
   const found = (...how: [Parameters<typeof isRowFound>[1], string]) =>
     rows.filter((row) => isRowFound(row, ...how)).map(({ name }) => name)

@@ -3,7 +3,7 @@ import { focusQuietly } from '#renderer/kit/core/focus/modality.ts'
 import { canTakeFocus } from '#renderer/kit/core/focus/tabbing.ts'
 import { activeElementDeep, containsComposed } from '#renderer/kit/core/page/dom.ts'
 import type { FinalFocus, PopupControllerOptions, PopupOpener } from '#renderer/kit/core/types.ts'
-import { layerContaining, recentlyClosedTarget } from './layers.ts'
+import { activeLayers, layerContaining, recentlyClosedTarget } from './layers.ts'
 import { placeOfTrigger, tabbableNear, type TriggerPlace } from './triggerPlace.ts'
 
 type Test = (el: HTMLElement) => boolean
@@ -26,6 +26,9 @@ function resolveFocusTarget(value: FinalFocus, doc: Document): HTMLElement | nul
   return typeof target === 'string' ? doc.querySelector<HTMLElement>(target) : (target ?? null)
 }
 
+/** Nothing outside of it takes the focus while it is open. */
+const dialogBelow = (content: HTMLElement) => activeLayers().findLast(({ el, modal }) => modal && el !== content)?.el
+
 export function createFocusReturn(
   { trigger, returnTrigger = trigger, finalFocus }: PopupControllerOptions,
   initiallyOpen: boolean,
@@ -44,6 +47,7 @@ export function createFocusReturn(
       ...(prefersBefore ? [...earlier, returnTrigger] : [returnTrigger, ...earlier]),
       () => tabbableNear(place, content),
       trigger,
+      () => dialogBelow(content),
     ]
     for (const candidate of candidates) {
       const el = candidate()

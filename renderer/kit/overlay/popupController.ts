@@ -210,6 +210,14 @@ export function PopupController(options: PopupControllerOptions): Controller {
     }
   }
 
+  /** Whoever had it on the screen took it away without closing it. */
+  function giveBackWhenGone(el: HTMLElement) {
+    const doc = el.ownerDocument
+    afterFrame(() => {
+      if (!el.isConnected && !focusedElement(doc)) focusReturn.giveBack(el)
+    })
+  }
+
   // Closing ------------------------------------------------------------------------------------------------------------
 
   function closes() {
@@ -293,7 +301,9 @@ export function PopupController(options: PopupControllerOptions): Controller {
         unregister()
         if (bound !== mine) return
         bound = null
-        if (shown?.el === el) hide()
+        if (shown?.el !== el) return
+        if (isOpen() && behavior.movesFocus && needsFocusBack(shown)) giveBackWhenGone(el)
+        hide()
       }
     },
     opening(by, event) {

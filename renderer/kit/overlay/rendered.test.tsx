@@ -68,7 +68,12 @@ const Box = createParts(box, { trigger: 'button', content: 'div' })
 
 function Content({ children }: { children: ReactNode }) {
   useRootHandle(box)
-  return renderInPortal(<Box.Content className="box">{children}</Box.Content>, usePortalContainer())
+  return renderInPortal(
+    <Box.Content className="box" tabIndex={-1}>
+      {children}
+    </Box.Content>,
+    usePortalContainer(),
+  )
 }
 
 let root: Root
@@ -130,6 +135,31 @@ it('opened and closed by the page goes the same way', async () => {
   expect(leaving.hasAttribute('data-ending-style')).toBe(true)
   await vi.waitFor(() => expect(overlays.childElementCount).toBe(0))
   expect(document.querySelector('main')!.inert).toBe(false)
+})
+
+it('taken away while it is open, it gives the focus back: to the dialog below, then to where it was before', async () => {
+  const focused = () => document.activeElement!.textContent
+  const both = (below: boolean, above: ReactNode) => (
+    <>
+      <button type="button">Before</button>
+      {below && (
+        <Box.Root defaultOpen>
+          <Content>Below{above}</Content>
+        </Box.Root>
+      )}
+    </>
+  )
+  show(both(false, null))
+  await page.getByRole('button', { name: 'Before' }).click()
+  show(both(true, <input aria-label="Goes" />))
+  await expect.element(page.getByRole('textbox', { name: 'Goes' })).toHaveFocus()
+  await vi.waitFor(() => expect(document.querySelector('main')!.inert).toBe(true))
+  show(both(true, view({ defaultOpen: true })))
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus()
+  show(both(true, null))
+  await vi.waitFor(() => expect(focused()).toBe('Below'))
+  show(both(false, null))
+  await vi.waitFor(() => expect(focused()).toBe('Before'))
 })
 
 it('taken away while it is open, it leaves nothing behind', async () => {

@@ -13,6 +13,7 @@ import {
 import { ConnectorDetail } from '#renderer/customize/connectors/detail/ConnectorDetail.tsx'
 import { createConnectorDeeds } from '#renderer/customize/connectors/detail/deeds.ts'
 import { ImportConnectorsDialog } from '#renderer/customize/connectors/external/ImportConnectorsDialog.tsx'
+import { useWaitingTokens } from '#renderer/customize/connectors/settings/token.ts'
 import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHeader.tsx'
 import { ListSection } from '#renderer/customize/shared/ListSection.tsx'
 import { activeComposer, focusComposerAfterAction } from '#renderer/foundation/kept/composer.ts'
@@ -140,6 +141,7 @@ function YourConnectors({ connectors, value, flows, query, onClear }: YourConnec
   const { refresh, setLive } = connectors
   const deeds = useMemo(() => createConnectorDeeds({ api, toasts, refresh, setLive }), [api, toasts, refresh, setLive])
   const { focus, intent } = useConnectorFocus()
+  const waitingTokens = useWaitingTokens()
   if (value.servers.length === 0) return <p className={styles.remark}>{translate('connectors.empty')}</p>
 
   const found = findConnectors(value, query)
@@ -157,7 +159,8 @@ function YourConnectors({ connectors, value, flows, query, onClear }: YourConnec
         {found.map(({ server, tool }) => {
           const { name } = server
           const tools = value.tools[name]
-          const live = value.live[name]
+          const known = value.live[name]
+          const live = known && { ...known, awaitsEngine: waitingTokens.includes(name) }
           return (
             <ConnectorRow
               key={name}

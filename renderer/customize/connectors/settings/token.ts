@@ -4,6 +4,8 @@
  */
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, systemClock } from '#core/clock.ts'
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
 
 const MOST_PATIENCE_MS = 90_000
 /** An Engine that hasn't gone by then has already come back. */
@@ -45,6 +47,25 @@ export function awaitConnectorRestart(
   })
 }
 
+/** The connectors whose token waits for new Engines. */
+const waiting = createStore<{ names: readonly string[] }>(() => ({ names: [] }))
+
+export const useWaitingTokens = (): readonly string[] => useStore(waiting, ({ names }) => names)
+
+/** Work may go on for as long as it likes, and the person be elsewhere when it ends. */
+export function noteWaitingToken(api: Pick<RestartApi, 'onState'>, name: string): void {
+  const others = () => waiting.getState().names.filter((one) => one !== name)
+  waiting.setState({ names: [...others(), name] })
+  let wasAway = false
+  const off = api.onState(({ engine }) => {
+    if (engine.state !== 'ready') wasAway = true
+    else if (wasAway) {
+      off()
+      waiting.setState({ names: others() })
+    }
+  })
+}
+
 interface StoreOptions {
   /** Whoever asked still shows. */
   alive?(): boolean
@@ -60,6 +81,7 @@ export async function storeConnectorToken(
   { alive = () => true, onRestarting = () => {} }: StoreOptions = {},
 ): Promise<'now' | 'later' | null> {
   const answer = await api.connectorToken({ command: 'set', server: name, token }).catch(() => null)
+  if (answer?.ok && answer.applied === 'later') noteWaitingToken(api, name)
   if (!alive() || !answer?.ok) return null
   if (answer.applied === 'later') return 'later'
   if (answer.applied === 'now') {

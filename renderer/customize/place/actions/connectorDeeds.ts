@@ -14,12 +14,13 @@ export async function reconnect(context: CommandContext, { name, label }: Connec
 }
 
 /** Only as the connectors are now: the Engine wants to hear their revision. */
-export async function turn(context: CommandContext, { name, label }: Connector, on: boolean): Promise<void> {
+export async function turn(context: CommandContext, connector: Connector, on: boolean): Promise<void> {
   const { api } = context
+  const { name, label } = connector
   const list = await listMcpServers(api)
   const answer = list && (await setMcpServerEnabled(api, name, on, list.revision))
   notifyConnectorsChanged()
   const result = toSkillResult(answer)
   if (on) sayResult(context, result, 'connectors.now_on', { name: label })
-  else sayResult(context, result, 'toast.off', { thing: label })
+  else sayResult(context, result, 'toast.off', { thing: label }, () => void turn(context, connector, true))
 }

@@ -7,11 +7,12 @@ import { sayResult } from './outcome.ts'
 
 type Skill = ActionTarget<'skill'>
 
-export async function turn(context: CommandContext, { name, label }: Skill, on: boolean): Promise<void> {
+export async function turn(context: CommandContext, skill: Skill, on: boolean): Promise<void> {
+  const { name, label } = skill
   const result = await setSkillEnabled(context.api, name, on)
   notifySkillsChanged()
   if (on) sayResult(context, result, 'skills.now_on', { name: label })
-  else sayResult(context, result, 'toast.off', { thing: label })
+  else sayResult(context, result, 'toast.off', { thing: label }, () => void turn(context, skill, true))
 }
 
 /** Nobody trusts what they haven't read: this only leads to where they can. */

@@ -1,6 +1,7 @@
 /** The Engine's list of all that is added to the agent: plugins, what they bring, and what the person has besides. */
 import type { PluginIndexItem, PluginRecord } from '#core/engine/plugins.ts'
 import { connectorDisplayName } from '#renderer/apps/records/connectors.ts'
+import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { pluginDisplayName, pluginReviewState } from '#renderer/apps/records/plugins.ts'
 import { skillLabel } from '#renderer/apps/skills/groups.ts'
 import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
@@ -70,6 +71,8 @@ export interface IndexRow {
 /** Names of parts say in the Engine whose they are; here that stands beside them. */
 function nameOf({ kind, name, source }: PluginIndexItem): string {
   if (kind === 'connector') return connectorDisplayName({ name, origin: source === 'plugin' ? 'plugin' : 'user' })
+  // One without a name is called after its event.
+  if (kind === 'hook') return humanizeIdentifier(name)
   return kind === 'skill' ? skillLabel(name) : name
 }
 

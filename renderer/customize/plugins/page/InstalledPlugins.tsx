@@ -1,5 +1,5 @@
 /** All that is there: plugins, what they and others add, and the features of the program. */
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import type { PluginCatalogEntry, PluginRecord } from '#core/engine/plugins.ts'
 import type { PluginCatalog } from '#renderer/apps/features/entries.ts'
 import { PluginRowsSkeleton } from '#renderer/customize/browse/BrowseSkeleton.tsx'
@@ -42,7 +42,9 @@ export interface InstalledPluginsProps {
   catalog: PluginCatalog | null
   selected: string | null
   search: string
+  filter: IndexFilter
   onSearch(search: string): void
+  onFilter(filter: IndexFilter): void
   onRefresh(): void
   onReadIndex(): void
   onSwitch(plugin: PluginRecord, enabled: boolean): void
@@ -55,8 +57,7 @@ export interface InstalledPluginsProps {
 type ReadyIndex = Extract<PluginIndex, { kind: 'ready' }>
 
 export function InstalledPlugins(props: InstalledPluginsProps): ReactNode {
-  const { plugins, blocked, index, search, onSearch } = props
-  const [filter, setFilter] = useState<IndexFilter>('all')
+  const { plugins, blocked, index, search, filter, onSearch, onFilter } = props
   const ready = !blocked && plugins && index?.kind === 'ready' && !index.unavailable.includes('plugin') ? index : null
   return (
     <>
@@ -67,7 +68,7 @@ export function InstalledPlugins(props: InstalledPluginsProps): ReactNode {
           value={search}
           onValueChange={onSearch}
         />
-        {ready && <FilterSelect {...{ filter, setFilter }} />}
+        {ready && <FilterSelect {...{ filter, onFilter }} />}
       </div>
       {!blocked && !index && <PluginRowsSkeleton />}
       {!blocked && index?.kind === 'failed' && (
@@ -78,7 +79,7 @@ export function InstalledPlugins(props: InstalledPluginsProps): ReactNode {
           action={{ label: translate('action.try_again'), onPress: props.onReadIndex }}
         />
       )}
-      {ready && <Groups {...props} plugins={plugins!} index={ready} filter={filter} />}
+      {ready && <Groups {...props} plugins={plugins!} index={ready} />}
       {!ready && (blocked || index) && (
         <>
           <Yours {...props} />
@@ -89,12 +90,7 @@ export function InstalledPlugins(props: InstalledPluginsProps): ReactNode {
   )
 }
 
-interface FilterSelectProps {
-  filter: IndexFilter
-  setFilter(filter: IndexFilter): void
-}
-
-const FilterSelect = ({ filter, setFilter }: FilterSelectProps) => (
+const FilterSelect = ({ filter, onFilter }: Pick<InstalledPluginsProps, 'filter' | 'onFilter'>) => (
   <Select
     className={styles.filter}
     label={translate('plugins.index.filter')}
@@ -102,14 +98,13 @@ const FilterSelect = ({ filter, setFilter }: FilterSelectProps) => (
     options={Object.entries(INDEX_FILTERS)
       .filter(([value]) => value !== 'profile' || isCustomizePageAvailable('profiles'))
       .map(([value, label]) => ({ value, label: translate(label) }))}
-    onValueChange={(next) => setFilter(next as IndexFilter)}
+    onValueChange={(next) => onFilter(next as IndexFilter)}
   />
 )
 
 interface GroupsProps extends Omit<InstalledPluginsProps, 'index'> {
   plugins: readonly PluginRecord[]
   index: ReadyIndex
-  filter: IndexFilter
 }
 
 function Groups(props: GroupsProps) {

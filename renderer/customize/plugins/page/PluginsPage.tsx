@@ -10,6 +10,7 @@ import { PluginDetailPage } from '#renderer/customize/plugins/detail/PluginDetai
 import { FeatureSettingsPage } from '#renderer/customize/plugins/features/FeatureSettingsPage.tsx'
 import { findFeatures, hasSettings } from '#renderer/customize/plugins/features/feature.ts'
 import { openFeatureSettings } from '#renderer/customize/plugins/features/openFeatureSettings.ts'
+import type { IndexFilter } from '#renderer/customize/plugins/index/items.ts'
 import { usePluginIndex } from '#renderer/customize/plugins/index/usePluginIndex.ts'
 import { PluginReviewDialog } from '#renderer/customize/plugins/review/PluginReviewDialog.tsx'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
@@ -50,13 +51,19 @@ export function PluginsPage(): ReactNode {
   const { index, load } = usePluginIndex(api, plugins, { rests: blocked, round })
   const { selected, browse, browseQuery, intent } = usePluginSelection()
   const [search, setSearch] = useState('')
+  const [filter, setFilter] = useState<IndexFilter>('all')
   const [adding, setAdding] = useState<AddWay | null>(null)
   const [asked, setAsked] = useState<Asked | null>(null)
   const features = useFeatureViews(intent ?? selected ?? browse)
 
   const deeds = useMemo(() => {
     const review = (name: string, justInstalled: boolean) => setAsked({ kind: 'review', name, justInstalled })
-    return createPluginDeeds({ api, toasts, review })
+    function show(name: string) {
+      setSearch('')
+      setFilter('all')
+      selectPlugin(name)
+    }
+    return createPluginDeeds({ api, toasts, review, show })
   }, [api, toasts])
 
   // What the person has chosen from a menu elsewhere. It is meant once.
@@ -143,8 +150,9 @@ export function PluginsPage(): ReactNode {
         </>
       ) : (
         <InstalledPlugins
-          {...{ plugins, blocked, index, catalog, selected, search, onSwitchFeature }}
+          {...{ plugins, blocked, index, catalog, selected, search, filter, onSwitchFeature }}
           onSearch={setSearch}
+          onFilter={setFilter}
           onRefresh={() => void refresh()}
           onReadIndex={() => void load()}
           onSwitch={(one, enabled) => void deeds.turn(one, enabled)}

@@ -23,6 +23,8 @@ export interface PluginDeedsNeeds {
   toasts: ToastManager
   /** Asks the person to look at it. */
   review(name: string, justInstalled: boolean): void
+  /** Opens it in the list, whatever the person last looked for there. */
+  show(name: string): void
 }
 
 /** What has been installed or updated, and is on. `isNew`: it wasn't there before, so that it can be taken back. */
@@ -32,7 +34,7 @@ interface Arrival {
   isNew: boolean
 }
 
-export function createPluginDeeds({ api, toasts, review }: PluginDeedsNeeds) {
+export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeeds) {
   /** What was last said of each plugin. */
   const said = new Map<string, string>()
   const nameOf = (name: string, detail: PluginDetail | null) => (detail ? pluginDisplayName(detail) : readableId(name))
@@ -111,7 +113,7 @@ export function createPluginDeeds({ api, toasts, review }: PluginDeedsNeeds) {
     remove,
     /** Something was installed or updated: it is shown, and whatever it still needs of the person. */
     followUp(name: string, result: PluginFlowResult, kind: 'install' | 'update', outcome: string | null) {
-      selectPlugin(name)
+      show(name)
       const { detail } = result
       switch (result.kind) {
         case 'review':
@@ -128,7 +130,7 @@ export function createPluginDeeds({ api, toasts, review }: PluginDeedsNeeds) {
       }
     },
     installedOff(name: string) {
-      selectPlugin(name)
+      show(name)
       toasts.add({ title: translateLive('plugins.installed_off', { name: readableId(name) }) })
     },
     /** The person has turned it on in its review. */
