@@ -117,7 +117,7 @@ test('a connector rests while its token waits for the work to end', async () => 
   const { engine: known, ...state } = hostState()
   for (const now of ['starting', 'ready'] as const) {
     tell({ ...state, engine: { ...known, state: now } })
-    await new Promise(requestAnimationFrame)
+    await new Promise((done) => setTimeout(done, 300))
   }
   await expect.element(row('Shop')).toHaveAccessibleDescription(/^Ready/)
 })

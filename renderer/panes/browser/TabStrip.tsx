@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CloseIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { classes } from '#renderer/kit/styled/classes.ts'
 import strip from '#renderer/panes/terminal/terminal.module.css'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import type { SideBrowser } from './sideBrowser.ts'
@@ -11,7 +12,7 @@ export function TabStrip({ browser, tabs }: { browser: SideBrowser; tabs: Browse
   const active = activeBrowserTab(tabs)
   return (
     <div className={strip.strip} data-browser-tabs="">
-      <fieldset aria-label={translate('browser.tabs')} className={strip.leaves}>
+      <fieldset aria-label={translate('browser.tabs')} className={classes.leaves}>
         {tabs.tabs.map((tab) => (
           <Leaf key={tab.id} tab={tab} isActive={tab === active} browser={browser} />
         ))}
@@ -38,11 +39,12 @@ function keepFocus() {
 function Leaf({ tab, isActive, browser }: { tab: BrowserTab; isActive: boolean; browser: SideBrowser }) {
   const name = browserTabLabel(tab, translate('browser.new_tab'))
   return (
-    <span className={strip.leaf} data-current={isActive ? '' : undefined}>
+    <span className={classes.leaf} data-current={isActive ? '' : undefined}>
       <button
         type="button"
         aria-pressed={isActive}
         title={tab.url ?? name}
+        data-ring="inside"
         data-browser-tab={tab.id}
         ref={isActive ? showTab : undefined}
         onClick={() => browser.select(tab.id)}
@@ -52,7 +54,8 @@ function Leaf({ tab, isActive, browser }: { tab: BrowserTab; isActive: boolean; 
       <button
         type="button"
         aria-label={translate('common.pair', { a: translate('browser.close_tab'), b: name })}
-        className={strip.shut}
+        data-ring="inside"
+        className={classes.shut}
         onClick={() => {
           browser.close(tab.id)
           requestAnimationFrame(keepFocus)

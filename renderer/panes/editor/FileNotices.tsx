@@ -21,7 +21,7 @@ interface FileNoticesProps {
 }
 
 export function FileNotices({ file, state, isDirty, reason }: FileNoticesProps): ReactNode {
-  const { disk, status, rival, external } = state
+  const { disk, status, rival, external, isGone } = state
   const isCut = disk !== null && disk !== 'failed' && disk.kind === 'text' && disk.isCut
   if (isCut || reason) {
     return (
@@ -46,6 +46,13 @@ export function FileNotices({ file, state, isDirty, reason }: FileNoticesProps):
     )
   }
   if (external && isDirty) return <External file={file} external={external} />
+  if (isGone) {
+    return (
+      <Notice tone="warning" className={styles.notice}>
+        {translate(isDirty ? 'editor.gone_unsaved' : 'editor.gone')}
+      </Notice>
+    )
+  }
   if (status !== 'failed') return null
   return (
     <Notice tone="error" className={styles.notice}>

@@ -134,14 +134,18 @@ it('what the agent adds to a file right after it was saved is no conflict', asyn
   await isSaid('Saved')
 })
 
-it('a file that was deleted meanwhile is made anew', async () => {
+it('says that a file was deleted meanwhile, and saving makes it anew', async () => {
   const { files } = await showEditor({ 'ee.ts': 'one' }, ['ee.ts'])
   await expect.poll(isInText).toBe(true)
-  await keyboard('x')
   files.delete('ee.ts')
+  lookAgain()
+  await isSaid('This file was deleted or has another name now.')
+  await keyboard('x')
+  await isSaid(/Saving makes it anew/)
   await keyboard('{Control>}s{/Control}')
   await expect.poll(() => files.get('ee.ts')).toBe('xone')
   await isSaid('Saved')
+  await expect.element(page.getByText(/was deleted/)).not.toBeInTheDocument()
 })
 
 it('lets the person decide about a file that is no text any more', async () => {

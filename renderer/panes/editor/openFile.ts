@@ -31,12 +31,14 @@ export interface FileState {
   rival: Rival | null
   /** Somebody has changed the file while the person was writing. */
   external: Version | null
+  /** Nothing of this name is there any more. */
+  isGone: boolean
   /** What is typed here outlives the page. */
   keepsDrafts: boolean
 }
 
-const unread: FileState = { disk: null, status: null, rival: null, external: null, keepsDrafts: true }
-const settled = { rival: null, external: null }
+const unread: FileState = { disk: null, status: null, rival: null, external: null, isGone: false, keepsDrafts: true }
+const settled = { rival: null, external: null, isGone: false }
 
 /** Where the cursor stands, for the foot of the pane. */
 export interface Spot {
@@ -147,7 +149,9 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     const isLatest = isStill()
     // As long as its name is the same, the rest needn't be read.
     const head = await readEditorFile(place, path, 1)
-    if (!isLatest() || typeof head === 'string') return
+    if (!isLatest()) return
+    if (now().isGone !== (head === 'missing')) set({ isGone: head === 'missing' })
+    if (typeof head === 'string') return
     const known = [disk, now().rival, now().external].map((version) => version?.revision)
     if (head.revision !== null && known.includes(head.revision)) {
       if (head.revision === disk.revision && now().external) set({ external: null })

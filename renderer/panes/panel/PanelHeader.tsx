@@ -156,9 +156,10 @@ function LiveDot() {
   return jobs.some(isJobLive) && <i data-pane-live="terminal" className={styles.live} />
 }
 
+/** Those of the open conversation, as the review shows them; of the folder where there is none. */
 function useChangeCount() {
   const inFolder = useApp(({ changes }) => changes?.files.length ?? 0)
-  return useConversationPart(({ view }) => view.overview.sections.changes?.count ?? null) ?? inFolder
+  return useConversationPart(({ view }) => view.overview.sections.changes?.count ?? 0) ?? inFolder
 }
 
 function useEditorCounts() {

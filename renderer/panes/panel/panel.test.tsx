@@ -273,3 +273,11 @@ describe('following', () => {
     end()
   })
 })
+
+it('the review counts what the open conversation has changed, and not what else lies in its folder', async () => {
+  const file = { path: 'a.ts', added: 1, deleted: 0, revision: '1' }
+  const answers = { 'GET /v1/workspace/diff': { git_repo: true, truncated: false, files: [file], diff: '' } }
+  const { world } = await showPanel({ panes, answers })
+  await world.settle()
+  expect(one('[data-pane-count="review"]')).toBeNull()
+})

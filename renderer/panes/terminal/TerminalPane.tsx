@@ -1,5 +1,6 @@
 /** Shells beside the conversation: the person's own, and those in which the agent's commands run. */
 import { type ReactNode, useRef, useState } from 'react'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { showWhenHandsAreFree } from '#renderer/panes/panel/handsFree.ts'
@@ -29,6 +30,7 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
   })
   const [controls, setControls] = useState<Readonly<Record<string, ScreenControls | undefined>>>({})
   const pane = useRef<HTMLElement>(null)
+  const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
   const [closing, setClosing] = useState<string | null>(null)
 
   const tabs = tabsOf(place.isAllowed ? (state.terminals ?? []) : [], engine.tabs, state.titles)
@@ -79,6 +81,10 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
         ref={pane}
         data-pane="terminal"
         data-terminal-pane=""
+        // Whoever has typed here may have changed any file, and what stands beside it tells of them.
+        onBlur={({ currentTarget, relatedTarget }) => {
+          if (!currentTarget.contains(relatedTarget)) void refreshChanges()
+        }}
         className={styles.pane}
       >
         {(canOpen || tabs.length > 1) && (

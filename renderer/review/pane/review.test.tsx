@@ -1,3 +1,4 @@
+import { Activity } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
@@ -195,6 +196,22 @@ test('what leads one conversation to a file leaves the others at theirs', async 
   await page.getByRole('button', { name: 'Show a.ts' }).click()
   goTo('led')
   await until(title).toBe('b.ts')
+})
+
+test('what has happened to the files while it was out of sight is there when it comes back', async () => {
+  const { world, state } = worldOfChanges([changes[0]!])
+  const view = (mode: 'visible' | 'hidden') => (
+    <Activity mode={mode}>
+      <Review />
+    </Activity>
+  )
+  const { element, show } = showInWindow(view('visible'), { world })
+  const lines = () => element.querySelector('.cm-content')?.textContent
+  await expect.poll(lines).toContain('ONE')
+  show(view('hidden'))
+  state.changes = [{ ...changes[0]!, hunks: [hunk(1, 'one', 'ONCE')] }]
+  show(view('visible'))
+  await expect.poll(lines).toContain('ONCE')
 })
 
 test('it comes back with its scope and its file, unless somebody leads elsewhere', async () => {

@@ -1,5 +1,5 @@
 /** Which changes the review shows, and of whom. */
-import { useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import { z } from '#core/schema.ts'
 import { useApp, useHost, useReviewTarget } from '#renderer/foundation/state/contexts.ts'
 import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
@@ -45,6 +45,11 @@ export function useReview(): ShownReview {
   const folder = useApp(({ changes }) => changes)
   const isFolderRead = useApp(({ changesRead }) => changesRead > 0)
   const refresh = useApp(({ refreshChanges }) => refreshChanges)
+  // Out of sight it asked nothing, and in a terminal anything can have happened to the files.
+  const catchUp = useEffectEvent(() => {
+    if (isFolderRead) void refresh()
+  })
+  useEffect(() => catchUp(), [])
   const hasPlace = useHost(({ state }) => state.workspace !== null)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
 

@@ -3,6 +3,7 @@ import type { McpServer } from '#core/engine/connectors.ts'
 import { type McpToolPolicy, mcpToolPolicy } from '#renderer/apps/connectors/toolPolicy.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import things from '#renderer/customize/shared/thing.module.css'
 import styles from './detail.module.css'
 import { ToolLevelControl } from './ToolLevelControl.tsx'
 import type { ToolEntry, ToolParam } from './tools.ts'
@@ -24,8 +25,8 @@ export function ToolRow({ entry, server, onLevel, onUse }: ToolRowProps): ReactN
   const level = mcpToolPolicy(server, id)
   return (
     <li className={styles.tool} data-tool={id}>
-      <div className={styles.words}>
-        <span className={styles.name}>
+      <div className={things.words}>
+        <span className={things.name}>
           <span className="cut">{label}</span>
           <span className={styles.later} data-open={showsParams ? '' : undefined}>
             <code>{id}</code>
