@@ -128,6 +128,17 @@ describe('the next start', () => {
     expect(kept(next)).toEqual([before[0]])
   })
 
+  test('takes a window whose worktree was put away to the repository', async () => {
+    const all = createTestWindows()
+    const repository = all.folder('one')
+    const worktree = all.folder('one/.ridavuz/worktrees/feature')
+    const { slot } = await all.open(worktree)
+    rmSync(worktree, { recursive: true })
+    expect(all.windows.restorableWindows()).toEqual([{ slot, workspace: repository }])
+    rmSync(repository, { recursive: true })
+    expect(all.windows.restorableWindows(), 'a disk that is away').toEqual([{ workspace: all.folders.scratchFolder() }])
+  })
+
   test('puts the folder first that it was given', async () => {
     const all = createTestWindows()
     const [one, two, three] = [all.folder('one'), all.folder('two'), all.folder('three')]

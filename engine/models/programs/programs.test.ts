@@ -112,14 +112,28 @@ it('does nothing that the person or the folder forbids', async () => {
   ])
 })
 
-it('hears what a slash stands for, and heeds the person’s hooks', async () => {
+/** What lets such hooks of the person have their say. */
+function heardBy(hooksText: string) {
   const settingsFile = join(at.home, 'hooks.toml')
-  writeFileSync(settingsFile, `[[hooks]]\ncommand = "grep -qv made || { echo Not that. >&2; exit 1; }"\n`)
+  writeFileSync(settingsFile, hooksText)
   const hooks = createHooks({
     ...{ settingsFile, folder: join(at.runtime, 'hooks'), workspaces: at.workspaces, clock: systemClock },
     ...{ plugins: async () => [], isEnabled: () => true, log: () => {} },
   })
-  const { heard } = createToolHooks(hooks)
+  return createToolHooks(hooks).heard
+}
+
+it('tells hooks once of what was done, however often the program has said what it is', async () => {
+  const heard = heardBy(`[[hooks]]\nevent = "tool_call_after"\ncommand = "cat >> told; echo >> told"\n`)
+  programs = open(undefined, { heard })
+  const { rows } = await say('rush touch made')
+  expect(rows.map(({ call }) => call.input.command)).toEqual(['Terminal', 'touch made'])
+  const told = readFileSync(join(at.folder, 'told'), 'utf8').split('\n').filter(Boolean)
+  expect(told.map((line) => JSON.parse(line).input)).toEqual([{ command: 'touch made' }])
+})
+
+it('hears what a slash stands for, and heeds the person’s hooks', async () => {
+  const heard = heardBy(`[[hooks]]\ncommand = "grep -qv made || { echo Not that. >&2; exit 1; }"\n`)
   programs = open(undefined, { heard, before: async (_, [words]) => [`say It means ${words?.split(' ')[0]}.`] })
   const { said, rows } = await say('run touch made')
   expect(said).toEqual(['It means run.', 'refused: reject_once'])

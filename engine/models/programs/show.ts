@@ -57,7 +57,8 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
     if (before && call.shows === shows) return before
     async function begin() {
       await rows.end()
-      await (await before)?.end({ status: 'completed' })
+      // Only what it is now is done: hooks hear of that alone.
+      await (await before)?.end({ status: 'completed', metadata: { executed: false } })
       return turn.tool({ ...start, files })
     }
     return Object.assign(call, { shows, isOver: false, row: begin() }).row

@@ -100,7 +100,8 @@ function Home({ page, row, composerRef }: HomeProps) {
           objection={homeObjection(state, facts)}
           allowDraftWhileDisabled
           model={facts.config}
-          showModel={!isAway}
+          // Without a folder there is no Engine that could tell the models.
+          showModel={!isAway && state !== 'no_folder'}
           attach
           agents={!facts.start.environment}
           cloudTarget={facts.start.environment !== null}

@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { MarkStatusChip } from '#renderer/content/display/MarkStatusChip.tsx'
 import { useApp, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { withSummaryRowState } from '#renderer/foundation/state/summaries/rowState.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useOfferedConversations } from '#renderer/shell/actions/offered.ts'
 import { Creature } from '#renderer/shell/slots.ts'
@@ -49,7 +50,7 @@ export function RecentSessions({ showsRows }: { showsRows: boolean }) {
 }
 
 function RecentRow({ row, onOpen }: { row: RosterRow; onOpen(): void }) {
-  const { state, mark, word } = row.row
+  const { state, mark, word } = withSummaryRowState(row.row, row.ended?.failed ?? null, null)
   const isNeeded = needsPerson(row)
   return (
     <button

@@ -78,6 +78,19 @@ describe('the page', () => {
     expect(places()).toEqual(before)
   })
 
+  it('says of a recent session that it has failed', async () => {
+    await page.viewport(720, 900)
+    onTestFinished(() => page.viewport(1200, 900))
+    const home = await ready({ prepare: (world) => world.thread('a') })
+    home.app().open('a')
+    await expect.poll(() => home.world.line('a')).toBeDefined()
+    const turn = { id: 'turn', thread_id: 'a', status: 'in_progress' }
+    home.world.tell('a', 'turn.started', { turn })
+    home.world.tell('a', 'turn.completed', { turn: { ...turn, status: 'failed', error: 'No' } })
+    home.app().startNew()
+    await expect.poll(() => home.element.querySelector('[data-recent-row]')?.textContent).toContain('Failed')
+  })
+
   it('brings a focused row out from behind the composer in a low window', async () => {
     await page.viewport(720, 480)
     onTestFinished(() => page.viewport(1200, 900))
@@ -150,15 +163,17 @@ describe('the page', () => {
     await expect.element(button(translate('action.choose_another_folder'))).toBeVisible()
   })
 
-  it('carries words out of a folder that is gone', async () => {
+  it('carries words out of a folder that is gone, but none that were written while it was there', async () => {
+    draftAt('new:folder:/work').setState({ text: 'for work' })
     const home = showHome({
       answer: (line) =>
         line === 'GET /v1/workspace/status' && home.world.folder === '/work' ? refusal(410) : undefined,
     })
-    await field().fill('first words')
     await expect.element(heading()).toHaveTextContent(translate('empty.folder_unreadable'))
+    await field().fill('for work\nfirst words')
     await home.api.openFolder('/other')
     await expect.poll(() => draftAt('new:folder:/other').getState().text).toBe('first words')
+    await expect.poll(() => draftAt('new:folder:/work').getState().text).toBe('for work')
   })
 
   it('is whole at once when the person comes back from a conversation', async () => {

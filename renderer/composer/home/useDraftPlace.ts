@@ -1,8 +1,16 @@
 /** Where the page's draft belongs. A message that was written before a place was chosen follows its writer there. */
 import { useContext, useLayoutEffect, useRef } from 'react'
-import { draftScope, isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
+import {
+  composerStore,
+  type Draft,
+  draftScope,
+  flushDraft,
+  isEmptyDraft,
+  written,
+} from '#renderer/foundation/kept/drafts.ts'
 import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
 import { AppContext, HostContext } from '#renderer/foundation/state/contexts.ts'
+import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
 import { moveWords, restOf, wasWrittenIn } from '#renderer/foundation/kept/moveWords.ts'
 import { type DraftFacts, homeDraftKey, isPlaceGone, isUnplaced } from './pageState.ts'
 import type { HomeProject } from './slots.ts'
@@ -13,6 +21,22 @@ function draftPlace(facts: DraftFacts, project?: HomeProject) {
   const draftKey = homeDraftKey(host, start, project)
   const placing = isUnplaced(facts, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
   return { draftKey, scope: draftScope(person, draftKey), placing, owner: JSON.stringify([person, project?.id]) }
+}
+
+/**
+ * By the scope of a folder that can't be reached: what was written for it before. That waits for the folder, which may be on
+ * a disk that isn't plugged in. Only what is written since has no place.
+ */
+const waiting = new Map<string, Promise<Draft>>()
+
+async function read(scope: string): Promise<Draft> {
+  await flushDraft(scope)
+  return written(composerStore(scope).getState())
+}
+
+function noteFolder({ scope, placing }: DraftPlace, { host }: DraftFacts, project?: HomeProject) {
+  if (placing !== 'unplaced') waiting.delete(scope)
+  else if (!project && chosenFolder(host) !== null && !waiting.has(scope)) waiting.set(scope, read(scope))
 }
 
 type DraftPlace = ReturnType<typeof draftPlace>
@@ -37,6 +61,7 @@ export function useDraftPlace(facts: DraftFacts, project?: HomeProject): DraftPl
   useLayoutEffect(() => {
     const before = last.current
     last.current = place
+    noteFolder(place, facts, project)
     void followWriter(before, () => look.current())
   }, [place.scope, place.placing])
 
@@ -48,14 +73,15 @@ export function useDraftPlace(facts: DraftFacts, project?: HomeProject): DraftPl
 /** `look` tells where the writer is by now. */
 async function followWriter(from: DraftPlace, look: () => DraftPlace) {
   const resting = restOf(from.scope)
+  const before = waiting.get(from.scope)
   for (let to = look(); isPlacing(from, to); to = look()) {
     const { scope } = to
     const isHere = () => look().scope === scope
     const [hadWords, { wasSent, problem }] = await Promise.all([wasWrittenIn(scope), resting])
+    const stays = wasSent ? null : await before
     if (!isHere()) continue
     await moveWords({
-      from: from.scope,
-      to: scope,
+      ...{ from: from.scope, to: scope, stays: stays ?? null },
       // Who has sent it must learn that it is still there, whatever else is.
       isWanted: (there) => isHere() && (wasSent || !hadWords || isEmptyDraft(there)),
       // The place can have changed in the middle of a word.

@@ -12,11 +12,14 @@ import {
   written,
 } from './drafts.ts'
 import { joinSignedOut } from './draftRecord.ts'
+import { mergeTexts } from './mergeTexts.ts'
 import { readRecord } from './records.ts'
 
 export interface Move {
   from: string
   to: string
+  /** What of them belongs where it is. */
+  stays?: Draft | null
   /** Asked at the last moment. Without it they go wherever nothing prevents it. */
   isWanted?(there: Draft): boolean
   joinTexts(there: string, moved: string): string
@@ -39,24 +42,34 @@ export function moveWords(move: Move): Promise<boolean> {
   return done
 }
 
-async function moveNow({ from, to, isWanted, joinTexts, problem }: Move): Promise<boolean> {
+function without({ text, items }: Draft, stays: Draft): Draft {
+  return {
+    text: mergeTexts(text, '', stays.text).trimStart(),
+    items: items.filter(({ id }) => !stays.items.some((item) => item.id === id)),
+  }
+}
+
+async function moveNow({ from, to, stays, isWanted, joinTexts, problem }: Move): Promise<boolean> {
   const areRead = await Promise.all([flushDraft(from), flushDraft(to)])
   const [source, target] = [composerStore(from), composerStore(to)]
   if (!areRead.every(Boolean) || isSendingDraft(source.getState()) || source.getState().preparing) return false
-  const moved = written(source.getState())
+  const all = written(source.getState())
+  const moved = stays ? without(all, stays) : all
   if (isEmptyDraft(moved)) return true
   const there = written(target.getState())
   if (isWanted && !isWanted(there)) return false
 
   // A message that has come back and what was written since are one from now on. Elsewhere it goes under another key.
   const { text, items } = moved
-  source.setState(rewritten(source.getState(), { text, items }))
+  source.setState(rewritten(source.getState(), { text: all.text, items: all.items }))
   const more = items.filter(({ id }) => !there.items.some((item) => item.id === id))
   const joined = { text: joinTexts(there.text, text), items: more.length > 0 ? [...there.items, ...more] : there.items }
   const signedOut = joinSignedOut(target.getState().signedOut, source.getState().signedOut)
   target.setState({ ...rewritten(target.getState(), joined), signedOut, ...(problem && { problem }) })
   if (!(await flushDraft(to))) return false
-  takeOutSent(source, { text, items })
+  if (!stays) takeOutSent(source, { text, items })
+  // Whoever has written on meanwhile keeps all of it.
+  else if (written(source.getState()).text === all.text) source.setState(rewritten(source.getState(), stays))
   source.setState({ problem: null })
   return flushDraft(from)
 }

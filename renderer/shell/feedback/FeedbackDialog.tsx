@@ -1,6 +1,7 @@
 /** Where a person reports a problem, or says what they would like. The palette store holds who asks for it. */
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { hasSupport } from '#core/support.ts'
 import { composerStore, draftScope, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
@@ -23,6 +24,9 @@ import { recoveryReport } from './recoveryReport.ts'
 
 const longest = 4000
 
+/** By its draft: a report that was handed over. It may not have arrived, so this window still knows it, but no later one. */
+const handedOver = createStore<Record<string, string | undefined>>(() => ({}))
+
 export function FeedbackDialog(): ReactNode {
   const request = usePaletteOverlay(({ feedback }) => feedback)
   if (!request) return null
@@ -38,8 +42,10 @@ function AskedFor({ first }: { first: FeedbackCategory }) {
   const [isOpen, setOpen] = useState(true)
   const [category, setCategory] = useState(first)
   // Who looks something up writes on, and a problem may end the window before it is told.
-  const draft = composerStore(draftScope(state.account.person?.id ?? null, 'feedback'))
-  const description = useStore(draft, (now) => written(now).text)
+  const scope = draftScope(state.account.person?.id ?? null, 'feedback')
+  const draft = composerStore(scope)
+  const typed = useStore(draft, (now) => written(now).text)
+  const description = useStore(handedOver, (all) => all[scope]) ?? typed
   /** Null until the person has chosen: then a problem comes with them. */
   const [wantsDiagnostics, setWantsDiagnostics] = useState<boolean | null>(null)
   const [hasFailed, setFailed] = useState(false)
@@ -48,6 +54,7 @@ function AskedFor({ first }: { first: FeedbackCategory }) {
   const includes = wantsDiagnostics ?? category === 'problem'
 
   function write(text: string) {
+    handedOver.setState({ [scope]: undefined })
     draft.setState((now) => rewritten(now, { text }))
     setFailed(false)
   }
@@ -60,6 +67,8 @@ function AskedFor({ first }: { first: FeedbackCategory }) {
       if (!copyText(feedbackText(feedback))) return setFailed(true)
       toasts.add({ title: translateLive('settings.feedback.copied') })
     }
+    handedOver.setState({ [scope]: description })
+    draft.setState((now) => rewritten(now, { text: '' }))
     setOpen(false)
   }
 

@@ -108,4 +108,11 @@ test('a problem is reported by keyboard alone; what was written outlives dialog 
     ),
   ])
   copy.mockRestore()
+
+  // It may not have arrived, but the next start begins with an empty report.
+  await expect.poll(() => readRecord('draft:[null,"feedback"]')).toBeUndefined()
+  openFeedback()
+  await expect.element(field).toHaveValue('It stopped')
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}Again')
+  await expect.poll(() => readRecord('draft:[null,"feedback"]')).toMatchObject({ text: 'Again' })
 })

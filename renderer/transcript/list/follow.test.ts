@@ -13,6 +13,8 @@ test.each<[string, Partial<FollowState>, from: number, to: number, following: bo
   ['content grows', {}, 300, 300, true],
   ['a little up by itself', {}, 0, 16, true],
   ['clearly up by itself', {}, 0, 17, false],
+  ['the same as content changes its height', { lastScrollHeight: 1400 }, 0, 17, true],
+  ['and by hand', { ...gesture, lastScrollHeight: 1400 }, 0, 17, false],
   ['a little up by hand', gesture, 0, 3, false],
   ['not yet off the bottom', gesture, 0, 2, true],
   ['left behind during a gesture', gesture, 25, 25, false],
@@ -27,7 +29,7 @@ test.each<[string, Partial<FollowState>, from: number, to: number, following: bo
   ['the view grows down to the bottom', { ...far, lastClientHeight: 200 }, 0, 0, true],
   ['back too soon', { ...away, upwardUntil: now }, 30, 0, false],
 ])('%s', (_what, state, from, to, following) => {
-  const before = { ...FOLLOWING, ...state, lastScrollTop: 1000 - from }
+  const before = { ...FOLLOWING, lastScrollHeight: 1500, ...state, lastScrollTop: 1000 - from }
   const box = { scrollHeight: 1500, clientHeight: 500, scrollTop: 1000 - to }
   expect(nextFollowState(before, box, now)).toMatchObject({ following, lastScrollTop: box.scrollTop })
 })

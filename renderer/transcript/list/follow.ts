@@ -12,6 +12,7 @@ export interface FollowState {
   /** From the bottom. Infinite for who has just set out: they are told of the way down before they have moved. */
   lastDistance: number
   lastScrollTop: number
+  lastScrollHeight: number
   lastClientHeight: number
   /** Until then a movement is taken for the person's. */
   userUntil: number
@@ -42,6 +43,7 @@ export const FOLLOWING: FollowState = {
   above: 0,
   lastDistance: 0,
   lastScrollTop: 0,
+  lastScrollHeight: 0,
   lastClientHeight: 0,
   userUntil: 0,
   upwardUntil: 0,
@@ -91,10 +93,13 @@ export function nextFollowState(state: FollowState, box: ScrollBox, now: number)
     above: comesDown || !isAtBottom ? distance : state.above - shown,
     lastDistance: distance,
     lastScrollTop: box.scrollTop,
+    lastScrollHeight: box.scrollHeight,
     lastClientHeight: box.clientHeight,
   }
 
-  if (moved < -1 && !isAtBottom && (isByUser || distance > clearlyAbove)) {
+  // Content that gets shorter moves the scroller up, and may have grown again before anybody hears of that.
+  const isByContent = state.following && box.scrollHeight !== state.lastScrollHeight
+  if (moved < -1 && !isAtBottom && (isByUser || (distance > clearlyAbove && !isByContent))) {
     return { ...next, following: false, upwardUntil: Math.max(state.upwardUntil, now + upwardMs), smoothUntil: 0 }
   }
   if (state.following) return { ...next, following: !(distance > nearBottom && isByUser && now > state.smoothUntil) }

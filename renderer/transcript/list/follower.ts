@@ -61,8 +61,9 @@ export function createFollower() {
   function pin() {
     if (!scroller || !state().following) return
     if (now() <= state().smoothUntil && distanceFromBottom(scroller) > WORTH_GLIDING) return
-    scroller.scrollTop = scroller.scrollHeight
-    store.setState({ above: 0, lastDistance: 0, lastScrollTop: scroller.scrollTop })
+    const { scrollHeight } = scroller
+    scroller.scrollTop = scrollHeight
+    store.setState({ above: 0, lastDistance: 0, lastScrollTop: scroller.scrollTop, lastScrollHeight: scrollHeight })
   }
 
   function follow(wantsSmooth = false) {

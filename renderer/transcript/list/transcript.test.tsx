@@ -158,6 +158,23 @@ test('who turns the wheel down at the bottom still follows when something grows 
   expect([distance(), pill()]).toEqual([0, null])
 })
 
+test('who follows stays at the end while something gets shorter and longer again between two pictures', async () => {
+  await open(50)
+  const last = cell('a-says49')!
+  last.style.paddingBottom = '400px'
+  await rest()
+  // Code becomes a drawing as the cells are measured, which is too late for this picture, and the next one is already there.
+  const sizes = new ResizeObserver(() => {
+    sizes.disconnect()
+    last.style.paddingBottom = '0'
+    expect(distance()).toBe(0)
+    last.style.paddingBottom = '700px'
+  })
+  sizes.observe(last)
+  await rest()
+  expect([distance(), pill()]).toEqual([0, null])
+})
+
 test('content that gets shorter leaves a reader above, until they come down themselves', async () => {
   const { play, add } = await open(50)
   play('start writing')

@@ -16,6 +16,7 @@ import type { Probe } from '#renderer/apps/connectors/view.ts'
 import { responseProblemText } from '#renderer/apps/records/answers.ts'
 import { connectorDisplayName } from '#renderer/apps/records/connectors.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { forgetWaitingToken } from '#renderer/customize/connectors/settings/token.ts'
 import { type Answer, isDone } from '#renderer/foundation/failure/failure.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
@@ -129,6 +130,7 @@ export function createConnectorDeeds({ api, toasts, refresh, setLive }: Connecto
     const answer = await change(name, (_, revision) => removeMcpServer(api, name, revision))
     const isGone = answer === 'gone' || isSaved(answer)
     if (isGone) toasts.add({ title: translateLive('connectors.removed', { name: connectorDisplayName(server) }) })
+    if (isGone) forgetWaitingToken(name)
     // Its token goes too: the next connector of that name is another one.
     if (isGone && hasToken) await api.connectorToken?.({ command: 'clear', server: name }).catch(() => {})
     refresh(false)

@@ -11,7 +11,7 @@ import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
 import { SecretInput } from './SecretInput.tsx'
 import styles from './settings.module.css'
-import { awaitConnectorRestart, noteWaitingToken, storeConnectorToken } from './token.ts'
+import { awaitConnectorRestart, forgetWaitingToken, noteWaitingToken, storeConnectorToken } from './token.ts'
 
 const handsFocusToField = handsFocusWithin('section', 'input')
 
@@ -72,6 +72,7 @@ function TokenBlock({ api, name, configured, onChanged }: ConnectorTokenBlockPro
     setBusy(true)
     const answer = await api.connectorToken({ command, server: name }).catch(() => null)
     const done = answer?.ok ? answer : null
+    if (command === 'clear' && done) forgetWaitingToken(name)
     if (command === 'unlock' && done?.applied === 'later') noteWaitingToken(api, name)
     if (!alive()) return
     setBusy(false)

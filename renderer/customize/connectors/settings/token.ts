@@ -52,16 +52,19 @@ const waiting = createStore<{ names: readonly string[] }>(() => ({ names: [] }))
 
 export const useWaitingTokens = (): readonly string[] => useStore(waiting, ({ names }) => names)
 
+export const forgetWaitingToken = (name: string): void =>
+  waiting.setState(({ names }) => ({ names: names.filter((one) => one !== name) }))
+
 /** Work may go on for as long as it likes, and the person be elsewhere when it ends. */
 export function noteWaitingToken(api: Pick<RestartApi, 'onState'>, name: string): void {
-  const others = () => waiting.getState().names.filter((one) => one !== name)
-  waiting.setState({ names: [...others(), name] })
+  forgetWaitingToken(name)
+  waiting.setState(({ names }) => ({ names: [...names, name] }))
   let wasAway = false
   const off = api.onState(({ engine }) => {
     if (engine.state !== 'ready') wasAway = true
     else if (wasAway) {
       off()
-      waiting.setState({ names: others() })
+      forgetWaitingToken(name)
     }
   })
 }

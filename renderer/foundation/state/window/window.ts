@@ -42,6 +42,7 @@ import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { askConnect } from '#renderer/foundation/state/shared/customize.ts'
 import { followPinned, readPinned } from '#renderer/foundation/state/shared/pinned.ts'
 import { followAttention } from '#renderer/foundation/state/vuzez/attention.ts'
+import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { closeVuzezOverlays, createVuzezPresence } from '#renderer/foundation/state/vuzez/presence.ts'
 import { isTrustSkipped, skipTrust } from '#renderer/foundation/state/workspace/trustSkipped.ts'
 import { isUntrusted } from '#renderer/foundation/state/workspace/untrusted.ts'
@@ -73,6 +74,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   const host = createStore<HostView>(() => ({ state: first, api }))
   const roster = createSessionRoster(api, { clock })
   const workspace = createWorkspaceStatus(api)
+  const { store: summaries } = threadSummaries(api)
   const { layout, panes, ...panels } = createWindowLayout(readWidths())
   const notices = createNotices(toasts)
   const beginConfig = latest()
@@ -200,7 +202,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     const { readThread: threadId, homeId: homeNow, inView: viewed } = facts()
     roster.setHome(homeNow)
     if (openId() === null && engine() === 'ready') followed = null
-    workspace.setScope({ folder: state.workspace, threadId, ready: engine() === 'ready' })
+    const checkout = threadId === null ? state.workspace : summaries.getState().rows.get(threadId)?.workspace
+    workspace.setScope({ folder: state.workspace, threadId, ready: engine() === 'ready', checkout: checkout ?? null })
     presence.setPlace({
       person: personOf(state),
       incarnation: state.account.incarnation ?? null,

@@ -133,6 +133,28 @@ test('knows the window’s own folder while a conversation elsewhere is open', a
   ])
 })
 
+test('what is known of a checkout stays while one goes between conversations there, and is read anew', async () => {
+  const { fake, now, workspace } = await open((line) => {
+    if (line.includes('/diff')) return ok({ ...files('a'), git_repo: true })
+    return line.includes('/changes') ? ok({ files: [] }) : status
+  })
+  const go = (threadId: string, checkout: string | null) =>
+    workspace.setScope({ folder: '/work', threadId, ready: true, checkout })
+  go('a', '/work')
+  await fake.wait()
+  const { info, changes } = now()
+  const asked = fake.asked('/diff').length
+  go('b', '/work')
+  expect([now().info, now().changes]).toEqual([info, changes])
+  await fake.wait()
+  expect(fake.asked('/diff')).toHaveLength(asked + 1)
+  go('c', '/work/copy')
+  expect(now().changes).toBeNull()
+  await fake.wait()
+  go('d', null)
+  expect(now().changes).toBeNull()
+})
+
 test.each([
   ['a project', '/work', {}, true],
   ['the scratch folder, in a window on a project', '/scratch', {}, false],

@@ -8,6 +8,8 @@ import { askedOf, readChanges, readStatus, type WorkspacePlace } from './changes
 import type { WorkspaceChanges, WorkspaceInfo } from './types.ts'
 
 export interface WorkspaceScope extends WorkspacePlace {
+  /** The folder in which that conversation works, if it is known already. */
+  checkout?: string | null
   /** The Engine can be asked. While it can't, what it said last still holds. */
   ready: boolean
 }
@@ -73,14 +75,19 @@ export function createWorkspaceStatus(host: EngineHost) {
     /** Another folder, conversation or Engine. */
     setScope(next: WorkspaceScope) {
       const isElsewhere = next.folder !== scope.folder || next.threadId !== scope.threadId
-      if (!isElsewhere && next.ready === scope.ready) return
+      if (!isElsewhere && next.ready === scope.ready) {
+        scope = next
+        return
+      }
+      // What is known of a checkout holds for all who work there, until it is read anew.
+      const isSameCheckout = next.folder === scope.folder && !!next.checkout && next.checkout === scope.checkout
       if (next.folder !== scope.folder || !next.ready) resetCapabilityCaches(host)
       const isBack = next.ready && (isElsewhere || !scope.ready)
       if (scope.threadId === null) ofFolder = store.getState().info
       if (next.folder !== scope.folder) ofFolder = null
       scope = next
       isCurrent = beginScope()
-      if (isElsewhere) store.setState({ ...nothing, info: next.threadId === null ? ofFolder : null })
+      if (isElsewhere && !isSameCheckout) store.setState({ ...nothing, info: next.threadId === null ? ofFolder : null })
       if (!isBack) return
       void loadStatus()
       void refreshChanges()
