@@ -10,7 +10,7 @@ import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
-import { mainRegion } from '#renderer/shell/stores/focus.ts'
+import { focusOrigin, mainRegion } from '#renderer/shell/stores/focus.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { openPlace } from '#renderer/shell/stores/place.ts'
 import { closeRoutines, getRoutinesOverlay, openRoutines } from '#renderer/shell/stores/routines.ts'
@@ -88,7 +88,7 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
 
   function hearHash() {
     const next = readShellRoute()
-    if (next.kind === 'settings' && route().kind !== 'settings') invoker = focusedElement()
+    if (next.kind === 'settings' && route().kind !== 'settings') invoker = focusOrigin()
     set({ route: next, missing: null })
     pass()
     followConversation()

@@ -18,7 +18,7 @@ import {
   SideViewSlot,
 } from '#renderer/shell/slots.ts'
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
-import { openCustomize } from '#renderer/shell/stores/customize.ts'
+import { closeCustomize, openCustomize } from '#renderer/shell/stores/customize.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 import { useFocusRecovery } from '#renderer/shell/stores/focusRecovery.ts'
 import { openVuzezAbout } from '#renderer/shell/stores/vuzezView.ts'
@@ -67,6 +67,9 @@ function Sidebar() {
       ))}
       <button type="button" data-nav="new">
         New session
+      </button>
+      <button type="button" onClick={() => openCustomize()}>
+        Customize
       </button>
       <button type="button" onClick={() => setLeft(false)}>
         Hide sidebar
@@ -212,6 +215,21 @@ describe('a link', () => {
   })
 })
 
+test('whoever opens Customize with the mouse writes on afterwards, and by keyboard they go on from the button', async () => {
+  await open()
+  const field = page.getByRole('textbox')
+  for (const [press, place] of [
+    [() => button('Customize').click(), field],
+    [() => userEvent.keyboard('{Enter}'), button('Customize')],
+  ] as const) {
+    button('Customize').element().focus()
+    await press()
+    await expect.element(button('Settings')).toBeVisible()
+    closeCustomize()
+    await expect.element(place).toHaveFocus()
+  }
+})
+
 describe('the settings', () => {
   test('lead back to where one was, and to what had the focus', async () => {
     await open()
@@ -332,9 +350,16 @@ describe('the panels', () => {
     await resize(800)
     await open()
     await button('Show panel').click()
-    page.getByLabelText('Terminal').element().focus()
-    await userEvent.keyboard('{Tab}')
-    await expect.element(page.getByTitle('App')).toHaveFocus()
+    const hasFocus = () => document.activeElement === page.getByTitle('App').element()
+    // A frame that is still loading loses the focus again.
+    await expect
+      .poll(async () => {
+        page.getByLabelText('Terminal').element().focus()
+        await userEvent.keyboard('{Tab}')
+        await new Promise((done) => setTimeout(done, 100))
+        return hasFocus()
+      })
+      .toBe(true)
     ;(find('[data-drawer]')!.previousElementSibling as HTMLElement).click()
     await expect.element(button('Show panel')).toHaveFocus()
   })

@@ -4,7 +4,7 @@ import { currentRoute, leaveDisallowedPlace, syncRoute } from '#renderer/foundat
 import type { CustomizePage } from '#renderer/foundation/routes/routes.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { CustomizeSlot } from '#renderer/shell/slots.ts'
-import { focusedElement, restoreSidebarFocus } from './focus.ts'
+import { focusOrigin, restoreSidebarFocus } from './focus.ts'
 import { change, hookOf } from './hook.ts'
 import { closeVuzezFullView, closeVuzezSheet } from './vuzezView.ts'
 
@@ -43,7 +43,7 @@ function show(next: Omit<CustomizeOverlayState, 'open'>, replace = false) {
   closeVuzezSheet()
   const { open, page, scopeAccountId } = now()
   if (open && page === next.page && scopeAccountId === next.scopeAccountId && !next.intent) return
-  if (!open) origin = focusedElement()
+  if (!open) origin = focusOrigin()
   set({ ...next, open: true })
 }
 

@@ -1,4 +1,5 @@
 /** Where the focus goes in the window: from region to region, and back when what had it is gone. */
+import { modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox } from './elements.ts'
 
@@ -39,6 +40,13 @@ export function escapeToClose(
     if (!event.defaultPrevented) close()
   })
 }
+
+/**
+ * Where the focus comes back to once what opens now has closed. Whoever opens it with the mouse writes on afterwards: on the
+ * button, the letters would be commands.
+ */
+export const focusOrigin = (): HTMLElement | null =>
+  (modalityOfEvent() === 'mouse' && firstInReach(COMPOSER_FIELD)) || focusedElement()
 
 /** After something has closed: back to what opened it, or to the sidebar's way there. */
 export function restoreSidebarFocus(origin: HTMLElement | null, navName: string, fallback?: () => void): void {

@@ -6,7 +6,7 @@ import { type PlaceRoute, routeHash } from '#renderer/foundation/routes/routes.t
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { PlacesSlot } from '#renderer/shell/slots.ts'
 import { closeCustomize } from './customize.ts'
-import { focusedElement } from './elements.ts'
+import { focusOrigin } from './focus.ts'
 import { hookOf } from './hook.ts'
 import { closeRoutines } from './routines.ts'
 import { closeVuzezFullView, closeVuzezSheet } from './vuzezView.ts'
@@ -32,7 +32,7 @@ export function openPlace(place: PlaceRoute): void {
   closeVuzezSheet()
   const before = current()
   if (before && placeHash(before) === placeHash(place)) return
-  if (!before) origin = focusedElement()
+  if (!before) origin = focusOrigin()
   PlaceOverlayStore.setState({ place })
 }
 

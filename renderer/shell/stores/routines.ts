@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla'
 import { leaveDisallowedPlace, syncRoute } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { RoutinesSlot } from '#renderer/shell/slots.ts'
-import { focusedElement, restoreSidebarFocus } from './focus.ts'
+import { focusOrigin, restoreSidebarFocus } from './focus.ts'
 import { hookOf } from './hook.ts'
 import { closeRoutineHistory } from './routineHistory.ts'
 import { closeVuzezFullView } from './vuzezView.ts'
@@ -34,7 +34,7 @@ export function openRoutines(page?: RoutinesOverlayState['page'], repo: string |
   closeVuzezFullView()
   const { open } = getRoutinesOverlay()
   if (open && !page) return
-  if (!open) origin = focusedElement()
+  if (!open) origin = focusOrigin()
   RoutinesOverlay.setState({ open: true, page: page ?? 'routines', repo })
 }
 

@@ -89,6 +89,7 @@ export function useRowProps({ listed, hidden, depths, now, preferences }: ListVi
       exiting: marks.exiting.has(id),
       depth: depths.get(id) ?? 0,
       unread: marks.marking.has(id) ? 0 : (row?.unread ?? 0),
+      cutShort: session.summary?.status === 'interrupted',
       inView: id === inView,
       unreachable: row?.unreachable ?? false,
       hiddenFromSidebar: mayHide ? hidden.includes(session) : undefined,

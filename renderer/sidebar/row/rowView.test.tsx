@@ -30,6 +30,7 @@ it.each<[Partial<RowLooks>, boolean, string | undefined]>([
   [{ state: rowStateOf('needs_you') }, true, 'marked'],
   [{ failed: true, unread: 1 }, true, 'failed'],
   [{ unread: 1 }, false, 'fresh'],
+  [{ unread: 1, cutShort: true }, false, undefined],
   [{ state: rowStateOf('ready') }, false, 'fresh'],
   [{ state: rowStateOf('ready'), unread: 1, inView: true }, false, undefined],
   [{ state: rowStateOf('needs_you'), failed: true, archived: true }, true, undefined],

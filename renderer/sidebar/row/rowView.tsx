@@ -28,6 +28,8 @@ export interface RowLooks {
   acknowledged: boolean
   unreachable: boolean
   unread: number
+  /** The last reply broke off. It may still be news, but nothing is ready. */
+  cutShort?: boolean
   /** The person looks at it, and so has read what is there, though the Engine may hear of that later. */
   inView?: boolean
   seat: ExecutorInfo
@@ -60,7 +62,8 @@ const urgentStates = ['needs_you', 'reconnecting', 'offline']
 
 type Status = 'terminal' | 'live' | 'marked' | 'failed' | 'fresh' | null
 
-function statusOf({ archived, state, acknowledged, failed, unread, inView }: RowLooks, runsCommand: boolean) {
+function statusOf(looks: RowLooks, runsCommand: boolean) {
+  const { archived, state, acknowledged, failed, unread, cutShort, inView } = looks
   if (archived) return { status: null, fresh: false }
   const name = state?.state ?? 'resting'
   const live = !acknowledged && (name === 'running' || name === 'stopping')
@@ -68,7 +71,7 @@ function statusOf({ archived, state, acknowledged, failed, unread, inView }: Row
   const showsFailure = failed && !marked && !live
   const fresh = !inView && !live && !marked && !showsFailure && (unread > 0 || name === 'ready')
   const terminal = runsCommand && !showsFailure && !urgentStates.includes(name)
-  const byRank = Object.entries({ terminal, live, marked, failed: showsFailure, fresh })
+  const byRank = Object.entries({ terminal, live, marked, failed: showsFailure, fresh: fresh && !cutShort })
   return { status: (byRank.find(([, applies]) => applies)?.[0] ?? null) as Status, fresh }
 }
 

@@ -56,6 +56,16 @@ async function inConversation(answer: Answer = () => undefined) {
 }
 
 describe('for a new conversation', () => {
+  it('waits for a folder, whose Engine tells the models', async () => {
+    const { answer } = createModelEngine()
+    showHome({ state: { workspace: null }, recent: ['/other'], answer })
+    const folder = page.getByRole('button', { name: 'other', exact: true })
+    await expect.element(folder).toBeVisible()
+    expect(one('[data-model-chip]')).toBeNull()
+    await folder.click()
+    await expect.poll(name).toBe('Otter 3')
+  })
+
   it.each([
     ['can’t be made', /^POST \/v1\/threads$/],
     ['is taken back with its first message', /^POST .*\/turns$/],
