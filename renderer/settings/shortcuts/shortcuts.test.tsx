@@ -67,8 +67,8 @@ test('an action that gets its usual key back takes it from whoever has it now', 
 test('a key of a command that isn’t there is free', async () => {
   await open()
   await press('Open home', '{Control>}{Shift>}H{/Shift}{/Control}')
-  await expect.element(row('app.home')).toHaveTextContent('Shift+Ctrl+H')
-  expect(getShortcutOverrides()).toEqual({ 'app.home': ['Shift+Ctrl+H'], 'vuzez.full': [] })
+  await expect.element(row('app.home')).toHaveTextContent('Ctrl+Shift+H')
+  expect(getShortcutOverrides()).toEqual({ 'app.home': ['Ctrl+Shift+H'], 'vuzez.full': [] })
 })
 
 test.for([
