@@ -36,28 +36,35 @@ const pdfFiles: Plugin = {
   },
 }
 
-export default defineConfig({
-  root: fileURLToPath(new URL('.', import.meta.url)),
-  base: '/',
-  plugins: [englishInSections, pdfFiles],
-  esbuild: { jsx: 'automatic' },
-  build: {
-    outDir: fileURLToPath(new URL('../dist/host/renderer', import.meta.url)),
-    emptyOutDir: true,
-    target: 'chrome120',
-    // A small file as "data:" would be refused by the page policy.
-    assetsInlineLimit: 0,
-    modulePreload: { polyfill: false },
-    reportCompressedSize: false,
-    chunkSizeWarningLimit: 1500,
-    rolldownOptions: {
-      input: ['index', 'widget-host', 'plugin-host', 'mcp-app-host'].map((name) =>
-        fileURLToPath(new URL(`${name}.html`, import.meta.url)),
-      ),
-      // A single letter beyond Latin-1 makes every window keep the whole file at two bytes a letter.
-      output: { charset: 'ascii' },
-      // Words to other tools, which mean nothing here.
-      onwarn: (warning, warn) => warning.code === 'MODULE_LEVEL_DIRECTIVE' || warn(warning),
+/**
+ * The window, or by its name a page for foreign frames. Each of those is built by itself: it is there sooner with one script
+ * than with the pieces that it would share with the window.
+ */
+export default defineConfig(({ mode }) => {
+  const isWindow = mode === 'production'
+  const page = isWindow ? 'index' : mode
+  return {
+    root: fileURLToPath(new URL('.', import.meta.url)),
+    base: '/',
+    plugins: isWindow ? [englishInSections, pdfFiles] : [],
+    publicDir: isWindow && 'public',
+    esbuild: { jsx: 'automatic' },
+    build: {
+      outDir: fileURLToPath(new URL('../dist/host/renderer', import.meta.url)),
+      emptyOutDir: isWindow,
+      target: 'chrome120',
+      // A small file as "data:" would be refused by the page policy.
+      assetsInlineLimit: 0,
+      modulePreload: { polyfill: false },
+      reportCompressedSize: false,
+      chunkSizeWarningLimit: 1500,
+      rolldownOptions: {
+        input: fileURLToPath(new URL(`${page}.html`, import.meta.url)),
+        // A single letter beyond Latin-1 makes every window keep the whole file at two bytes a letter.
+        output: { charset: 'ascii' },
+        // Words to other tools, which mean nothing here.
+        onwarn: (warning, warn) => warning.code === 'MODULE_LEVEL_DIRECTIVE' || warn(warning),
+      },
     },
-  },
+  }
 })

@@ -4,7 +4,6 @@
  */
 import type { Cleanup } from '#renderer/kit/core/types.ts'
 import { listen } from './dom.ts'
-import { afterTask } from './timing.ts'
 
 interface Snapshot {
   layoutHeight: number
@@ -14,18 +13,31 @@ interface Snapshot {
 }
 
 const baseScales = new WeakMap<Window, number>()
-const heldSnapshots = new WeakMap<Window, Snapshot>()
+const measured = new WeakMap<VisualViewport, Snapshot>()
 const followers = new WeakMap<VisualViewport, { updates: Set<() => void>; stop: Cleanup }>()
 
 function measure(view: Window, { height, offsetTop, scale }: VisualViewport): Snapshot {
   return { layoutHeight: view.innerHeight, height, offsetTop, scale }
 }
 
-/** Measures now, for a tracker that starts in this task: later the first frame may already have changed things. */
+/** As it was last. Measuring anew would lay out the page, and does so only once the window has changed. */
+function lastMeasured(view: Window, viewport: VisualViewport): Snapshot {
+  const known = measured.get(viewport)
+  if (known) return known
+  const snapshot = measure(view, viewport)
+  measured.set(viewport, snapshot)
+  const change = new AbortController()
+  const forget = () => {
+    measured.delete(viewport)
+    change.abort()
+  }
+  for (const type of ['resize', 'scroll']) viewport.addEventListener(type, forget, { signal: change.signal })
+  return snapshot
+}
+
+/** For a tracker that starts soon, and finds the page in the middle of a change. */
 export function snapshotViewport(view: Window): void {
-  if (!view.visualViewport || heldSnapshots.has(view)) return
-  heldSnapshots.set(view, measure(view, view.visualViewport))
-  afterTask(() => heldSnapshots.delete(view))
+  if (view.visualViewport) lastMeasured(view, view.visualViewport)
 }
 
 function insetOf(view: Window, { layoutHeight, height, offsetTop, scale }: Snapshot): number {
@@ -57,7 +69,7 @@ export function trackKeyboardInset(
   }
   const update = () => show(measure(view, viewport))
 
-  show(heldSnapshots.get(view) ?? measure(view, viewport))
+  show(lastMeasured(view, viewport))
   const leave = follow(viewport, update)
   return () => {
     leave()
