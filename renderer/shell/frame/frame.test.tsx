@@ -349,17 +349,13 @@ describe('the panels', () => {
   test('let a frame in them be reached by Tab, and take the keys from it when they close', async () => {
     await resize(800)
     await open()
+    const isLoaded = new Promise((done) => document.addEventListener('load', done, { capture: true, once: true }))
     await button('Show panel').click()
-    const hasFocus = () => document.activeElement === page.getByTitle('App').element()
     // A frame that is still loading loses the focus again.
-    await expect
-      .poll(async () => {
-        page.getByLabelText('Terminal').element().focus()
-        await userEvent.keyboard('{Tab}')
-        await new Promise((done) => setTimeout(done, 100))
-        return hasFocus()
-      })
-      .toBe(true)
+    await isLoaded
+    page.getByLabelText('Terminal').element().focus()
+    await userEvent.keyboard('{Tab}')
+    await expect.element(page.getByTitle('App')).toHaveFocus()
     ;(find('[data-drawer]')!.previousElementSibling as HTMLElement).click()
     await expect.element(button('Show panel')).toHaveFocus()
   })
