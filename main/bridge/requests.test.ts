@@ -311,6 +311,11 @@ test('equal questions of several windows share an answer until something has cha
     expect(await count(ask(list))).toBe(1)
   }
 
+  // In the folder anything can have happened since: whoever asks again wants to know.
+  const git = { path: '/v1/git' }
+  expect(await count(ask(git), ask(git))).toBe(1)
+  expect([await count(from(other)(git)), await count(ask(git)), await count(from(other)(git))]).toEqual([0, 1, 0])
+
   // Asked before a write and answered after it: whoever asks after the write needs another answer.
   const body = openBody()
   await clock.advance(1_000)

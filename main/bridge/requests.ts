@@ -77,7 +77,9 @@ export function createRequests(needs: RequestNeeds) {
 
     if (isOpen(envelope)) {
       const base = account.platformBaseUrl()
-      return base ? prepare(envelope, undefined, { base, token: null, fetch: account.platformFetch })(null) : notSent
+      return base
+        ? prepare(window, envelope, undefined, { base, token: null, fetch: account.platformFetch })(null)
+        : notSent
     }
     // Sent without a key, this would come back as "signed out", and pages would believe it.
     if (toPlatform && !(await isPersonKnown(window))) return notSent
@@ -110,7 +112,7 @@ export function createRequests(needs: RequestNeeds) {
       // An Engine that has ended or started again is still the one of this folder.
       const isInFolder = () => !fenced || before.holds('folder', 'engine')
       if (!isInFolder()) return workspaceChanged
-      const result = await prepare(envelope, body, to)(to.token)
+      const result = await prepare(window, envelope, body, to)(to.token)
       return isInFolder() ? result : workspaceChanged
     }
     const instead = await lost(notSent)
@@ -118,7 +120,7 @@ export function createRequests(needs: RequestNeeds) {
     // Signed in, but the Engine has no key at the moment, as when it can't reach the platform to renew it.
     if (before.person !== null && to.token === null) return notSent
 
-    const send = prepare(envelope, body, to, expectedPerson === undefined)
+    const send = prepare(window, envelope, body, to, expectedPerson === undefined)
     let result = await send(to.token)
     if (result.status === 401 && to.token !== null && !saysItself.test(placeOf(envelope))) {
       const renewed = await account.refreshPlatformToken(accountEngineFor(window), to.token)
@@ -130,7 +132,13 @@ export function createRequests(needs: RequestNeeds) {
   }
 
   /** Answers the function that sends a request with a key, each time within what is left of its time. */
-  function prepare(envelope: RequestEnvelope, body: string | undefined, { base, fetch }: Target, mayShare = true) {
+  function prepare(
+    window: WindowContext,
+    envelope: RequestEnvelope,
+    body: string | undefined,
+    { base, fetch }: Target,
+    mayShare = true,
+  ) {
     const { target, method, path } = envelope
     const url = new URL(path, base)
     if (url.origin !== base.origin) throw new IpcRefusedError('Route not allowed')
@@ -139,7 +147,7 @@ export function createRequests(needs: RequestNeeds) {
     return async (token: string | null) => {
       const headers = headersFor(envelope, token)
       const ask = () => exchange({ url, method, headers, body, fetch, endsAt }, { clock, failed })
-      if (mayShare && canShare(envelope)) return sharing.read(target, path, `${base.origin} ${token}`, ask)
+      if (mayShare && canShare(envelope)) return sharing.read(target, path, `${base.origin} ${token}`, window, ask)
       const result = await ask()
       if (method !== 'GET') sharing.end(target)
       return result

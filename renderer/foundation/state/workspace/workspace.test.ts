@@ -77,17 +77,6 @@ test('a folder without git has no changes; an Engine that is away leaves those t
   expect(now()).toEqual({ info: null, changes: null, changesRead: 0 })
 })
 
-test('whoever asks twice within a moment sees what is new, though the host answers as before', async () => {
-  const began = performance.now()
-  const { now, workspace } = await open((line) => {
-    if (!line.includes('/diff')) return status
-    return ok({ ...files(performance.now() - began < 1000 ? 'old' : 'new'), git_repo: true })
-  })
-  await workspace.refreshChanges()
-  expect(now().changes?.files.map(({ path }) => path)).toEqual(['old'])
-  await expect.poll(() => now().changes?.files.map(({ path }) => path)).toEqual(['new'])
-})
-
 test('a folder that is gone says so, until it is back', async () => {
   let answer = refusal(410)
   const { now, workspace, fake } = await open(() => answer)

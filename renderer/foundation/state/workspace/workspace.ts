@@ -21,9 +21,6 @@ interface WorkspaceState {
   changesRead: number
 }
 
-/** So long the host gives everybody the answer that it has. Whoever asks again within it may get the old one. */
-const sharedMs = 1_000
-
 const nothing = { info: null, changes: null, changesRead: 0 }
 
 export function createWorkspaceStatus(host: EngineHost) {
@@ -38,8 +35,6 @@ export function createWorkspaceStatus(host: EngineHost) {
   let ofFolder: WorkspaceInfo | null = null
   /** The reading of the changes that is under way, and whether somebody has asked for another one. */
   let reading: { isCurrent: () => boolean; again: boolean } | null = null
-  let lastRead = Number.NEGATIVE_INFINITY
-  let nextLook: ReturnType<typeof setTimeout> | undefined
 
   async function loadStatus() {
     if (!scope.ready) return
@@ -60,12 +55,6 @@ export function createWorkspaceStatus(host: EngineHost) {
     reading = own
     while (own.again && own.isCurrent()) {
       own.again = false
-      clearTimeout(nextLook)
-      const began = performance.now()
-      if (began - lastRead < sharedMs) {
-        nextLook = setTimeout(() => own.isCurrent() && void refreshChanges(), sharedMs * 1.5)
-      }
-      lastRead = began
       const changes = await readChanges(host, scope, own.isCurrent)
       if (!own.isCurrent()) break
       store.setState(({ changes: old, changesRead }) => ({
