@@ -1,7 +1,4 @@
-/**
- * The person's sign-ins to tool servers elsewhere. Each lies sealed in a file of its own that all Engines share, and is
- * bound to the address that it was made for: whoever changes the address gets none.
- */
+/** The person's sign-ins to tool servers elsewhere. */
 import type {
   AuthProvider,
   OAuthClientMetadata,
@@ -9,13 +6,12 @@ import type {
   StoredOAuthClientInformation,
   StoredOAuthTokens,
 } from '@modelcontextprotocol/client'
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { z } from '#core/schema.ts'
 import type { Clock } from '#core/clock.ts'
 import type { Box } from '#engine/account/box.ts'
+import { createSealedFiles } from '#engine/account/sealedFiles.ts'
 import { createLock } from '#engine/store/lock.ts'
-import { writeWhole } from '#engine/store/whole.ts'
 
 /** Whom a sign-in is for. */
 export interface SignInOwner {
@@ -30,8 +26,6 @@ export interface SignIn {
 
 export type SignIns = ReturnType<typeof createSignIns>
 
-const Kept = z.object({ url: z.string(), signIn: z.string() })
-
 export const aboutUs = (redirect: string): OAuthClientMetadata => ({
   client_name: 'Ridavuz',
   redirect_uris: [redirect],
@@ -43,17 +37,8 @@ export const aboutUs = (redirect: string): OAuthClientMetadata => ({
 export function createSignIns({ folder, box, clock }: { folder: string; box: Box; clock: Clock }) {
   const alone = createLock(join(folder, 'lock'), clock, { patienceMs: renewalMs })
   const opened = new Map<string, { sealed: string; signIn: SignIn }>()
-  // Names may differ in their capitals alone, which not every disk tells apart.
-  const fileOf = (name: string) => join(folder, `${Buffer.from(name).toString('hex')}.json`)
-
-  function sealedFor({ name, url }: SignInOwner): string | null {
-    try {
-      const kept = Kept.parse(JSON.parse(readFileSync(fileOf(name), 'utf8')))
-      return kept.url === url ? kept.signIn : null
-    } catch {
-      return null
-    }
-  }
+  const files = createSealedFiles(folder)
+  const sealedFor = ({ name, url }: SignInOwner) => files.read(name, url)
 
   /** Null when there is none. */
   async function read(owner: SignInOwner): Promise<SignIn | null> {
@@ -70,13 +55,13 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
 
   async function keep({ name, url }: SignInOwner, signIn: SignIn, asks: boolean) {
     const sealed = await box.seal(JSON.stringify(signIn), asks)
-    writeWhole(fileOf(name), JSON.stringify({ url, signIn: sealed }))
+    files.write(name, url, sealed)
     opened.set(name, { sealed, signIn })
   }
 
   function forget(name: string) {
     opened.delete(name)
-    rmSync(fileOf(name), { force: true })
+    files.remove(name)
   }
 
   /** Gets another token for one that the server takes no more. Only one Engine asks: most refresh tokens serve once. */
@@ -128,7 +113,7 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
     isThere: (owner: SignInOwner) => sealedFor(owner) !== null,
     /** Another text after each change. */
     version(name: string) {
-      const found = statSync(fileOf(name), { throwIfNoEntry: false })
+      const found = statSync(files.fileOf(name), { throwIfNoEntry: false })
       return found ? `${found.ino} ${found.mtimeMs}` : ''
     },
     /** What requests to the server carry. */

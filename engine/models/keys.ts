@@ -1,12 +1,6 @@
-/**
- * The keys of model providers. Each lies sealed in a file of its own that is read whenever it counts, so all Engines have
- * it at once. It is bound to the address that it was saved for: whoever changes the address gets no key.
- */
-import { readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
-import { z } from '#core/schema.ts'
+/** The keys of model providers, kept for good or until this Engine ends. */
 import type { Box } from '#engine/account/box.ts'
-import { writeWhole } from '#engine/store/whole.ts'
+import { createSealedFiles } from '#engine/account/sealedFiles.ts'
 
 /** Whom a key is for. */
 export interface KeyOwner {
@@ -24,36 +18,26 @@ export interface Keys {
   forget(owner: Pick<KeyOwner, 'id'>): void
 }
 
-const Kept = z.object({ address: z.string(), key: z.string() })
-
 export function createKeys({ folder, box }: { folder: string; box: Box }): Keys {
-  const session = new Map<string, z.infer<typeof Kept>>()
-  // Names may differ in their capitals alone, which not every disk tells apart.
-  const fileOf = (id: string) => join(folder, `${Buffer.from(id).toString('hex')}.json`)
+  const session = new Map<string, { address: string; key: string }>()
+  const files = createSealedFiles(folder)
 
-  function sealed({ id, address }: KeyOwner): string | null {
-    try {
-      const kept = Kept.parse(JSON.parse(readFileSync(fileOf(id), 'utf8')))
-      return kept.address === address ? kept.key : null
-    } catch {
-      return null
-    }
-  }
   const held = ({ id, address }: KeyOwner) => {
     const kept = session.get(id)
     return kept?.address === address ? kept.key : null
   }
   function forget({ id }: Pick<KeyOwner, 'id'>) {
     session.delete(id)
-    rmSync(fileOf(id), { force: true })
+    files.remove(id)
   }
 
   return {
-    scope: (owner) => (held(owner) !== null ? 'session' : sealed(owner) !== null ? 'durable' : null),
+    scope: (owner) =>
+      held(owner) !== null ? 'session' : files.read(owner.id, owner.address) !== null ? 'durable' : null,
     async read(owner) {
       const kept = held(owner)
       if (kept !== null) return kept
-      const text = sealed(owner)
+      const text = files.read(owner.id, owner.address)
       return text === null ? null : box.open(text)
     },
     async keep(owner, key, scope) {
@@ -64,7 +48,7 @@ export function createKeys({ folder, box }: { folder: string; box: Box }): Keys 
         forget(owner)
         session.set(id, { address, key })
       } else {
-        writeWhole(fileOf(id), JSON.stringify({ address, key: text }))
+        files.write(id, address, text)
         session.delete(id)
       }
     },

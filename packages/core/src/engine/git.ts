@@ -2,26 +2,28 @@
 import {
   anything,
   countOrNone,
+  flagOrFalse,
+  listOfWords,
+  orElse,
   orNull,
   record,
   someWords,
   words,
+  wordsOrEmpty,
   wordsOrNone,
   wordsOrNull,
 } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
-const listOfWords = z.array(words).default([]).catch([])
-
 export const GitFileStatus = record(() => ({
   path: words,
   /** Git's letters for the index and for the files; a blank where nothing has changed. */
-  index: words.default(' ').catch(' '),
-  worktree: words.default(' ').catch(' '),
-  staged: z.boolean().default(false).catch(false),
+  index: orElse(words, ' '),
+  worktree: orElse(words, ' '),
+  staged: flagOrFalse,
   /** 'untracked', 'conflicted', 'added', 'deleted', 'modified', 'renamed' or 'copied'. */
-  status: words.default('unknown').catch('unknown'),
+  status: orElse(words, 'unknown'),
   /** Where a renamed file comes from. Its row stands for both paths. */
   old_path: wordsOrNone,
   /** What the row was made of. Begins with "c-" where a change can be bound to it. */
@@ -34,9 +36,9 @@ export const GitStatus = record(() => ({
   /** The root of the checkout. */
   workspace: wordsOrNull,
   /** There is a repository, but nobody can tell how it stands. Nothing can be bound to it. */
-  status_unavailable: z.boolean().default(false).catch(false),
+  status_unavailable: flagOrFalse,
   branch: wordsOrNone,
-  detached: z.boolean().default(false).catch(false),
+  detached: flagOrFalse,
   /** The short name of the last commit, and the whole one. */
   head: wordsOrNone,
   head_oid: wordsOrNone,
@@ -47,9 +49,9 @@ export const GitStatus = record(() => ({
   /** What the index is made of, and what all of it is, files included. */
   index_token: wordsOrNone,
   revision: wordsOrNone,
-  staged: z.number().default(0).catch(0),
-  unstaged: z.number().default(0).catch(0),
-  untracked: z.number().default(0).catch(0),
+  staged: orElse(z.number(), 0),
+  unstaged: orElse(z.number(), 0),
+  untracked: orElse(z.number(), 0),
   files: z.array(GitFileStatus),
   /** Those of this computer. */
   branches: listOfWords,
@@ -94,7 +96,7 @@ const expect = GitExpectation.optional()
 /** Paths, or everything. */
 const chosen = late(() => z.object({ paths: z.array(words).optional(), all: z.literal(true).optional(), expect }))
 
-const GitDone = record(() => ({ ok: z.literal(true), output: words.default('').catch(''), current: GitStatus }))
+const GitDone = record(() => ({ ok: z.literal(true), output: wordsOrEmpty, current: GitStatus }))
 
 export const gitLines = {
   'GET /v1/git': { query: scope, answer: GitStatus },

@@ -1,14 +1,14 @@
 /** The types of conversation that the Engine can begin. */
-import { lenient, orNull, record, someWords, words, wordsOrNull } from '#core/records/open.ts'
-import { z } from '#core/schema.ts'
+import { flagOrTrue, lenient, orNull, record, someWords, words, wordsOrEmpty, wordsOrNull } from '#core/records/open.ts'
+import type { z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
 export const ConversationMode = record(() => ({
   id: someWords,
   /** These two are the Engine's words, and empty where it has none. */
-  name: words.default('').catch(''),
-  description: words.default('').catch(''),
-  available: z.boolean().default(true).catch(true),
+  name: wordsOrEmpty,
+  description: wordsOrEmpty,
+  available: flagOrTrue,
   /** Why it isn't available. */
   reason: orNull(words.trim().min(1)),
 }))

@@ -1,5 +1,5 @@
 /** What the person has always allowed in a folder: that of a window, or of the conversation that `thread_id` names. */
-import { anything, lenient, orNull, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
+import { anything, lenient, orElse, orNull, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 import { ClientKind } from './turns.ts'
@@ -10,7 +10,7 @@ export const PermissionRule = record(() => ({
   path: orNull(someWords),
   action: words,
   /** Where it is kept. */
-  layer: someWords.default('workspace').catch('workspace'),
+  layer: orElse(someWords, 'workspace'),
   removal_token: words,
 }))
 export type PermissionRule = z.infer<typeof PermissionRule>

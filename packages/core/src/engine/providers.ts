@@ -9,6 +9,7 @@ import {
   record,
   someWords,
   words,
+  wordsOrEmpty,
   wordsOrNone,
   wordsOrNull,
 } from '#core/records/open.ts'
@@ -24,7 +25,7 @@ export const EngineProvider = record(() => ({
   id: someWords,
   /** Names this very entry. */
   model_provider_id: wordsOrNull,
-  display_name: words.default('').catch(''),
+  display_name: wordsOrEmpty,
   default_model: wordsOrNull,
   has_model_catalog: flagOrNull,
   /** 'configured', 'local', 'no_auth', 'missing', 'login_required', 'legacy' … */

@@ -1,5 +1,18 @@
 /** How the Engine is set up, and changing that. */
-import { anything, flagOrNull, lenient, orAbsent, orNull, record, words, wordsOrNull } from '#core/records/open.ts'
+import {
+  anything,
+  flagOrFalse,
+  flagOrNull,
+  flagOrTrue,
+  lenient,
+  orAbsent,
+  orElse,
+  orNull,
+  record,
+  words,
+  wordsOrEmpty,
+  wordsOrNull,
+} from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
@@ -23,16 +36,16 @@ export type EngineConfig = z.infer<typeof EngineConfig>
 /** A setting as the Engine offers it; settings pages draw themselves from these. */
 export const SettingsSchemaRow = record(() => ({
   key: words,
-  kind: words.default('string').catch('string'),
-  tab: words.default('').catch(''),
-  row: words.default('setting').catch('setting'),
+  kind: orElse(words, 'string'),
+  tab: wordsOrEmpty,
+  row: orElse(words, 'setting'),
   can_reset: orAbsent(z.literal(true)),
   scope: orAbsent(z.literal('engine_settings')),
   persisted: orAbsent(z.boolean()),
   default: wordsOrNull,
   value: wordsOrNull,
-  editable: z.boolean().default(false).catch(false),
-  visible: z.boolean().default(true).catch(true),
+  editable: flagOrFalse,
+  visible: flagOrTrue,
   options: orNull(lenient(record(() => ({ value: words })))),
 }))
 export type SettingsSchemaRow = z.infer<typeof SettingsSchemaRow>

@@ -1,9 +1,9 @@
 /** What was spent, and with whom: since when the person asks, over all conversations of this computer. */
-import { amount, count, lenient, orNull, record, someWords, words, wordsOrNull } from '#core/records/open.ts'
+import { amount, count, lenient, orElse, orNull, record, someWords, words, wordsOrNull } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
-const turns = late(() => count.default(0).catch(0))
+const turns = late(() => orElse(count, 0))
 
 export const ProviderSpending = record(() => ({
   /** The provider's entry, as the list of providers has it: `model_provider_id`, else `id`. */
