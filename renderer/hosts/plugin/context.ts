@@ -11,6 +11,7 @@ import type { createSlotRegistry } from './slots.ts'
 import type { Surroundings } from './surroundings.ts'
 import { createTranslator } from './texts.ts'
 import type { createTheme } from './theme.ts'
+import { createViews, once } from './views.ts'
 
 export interface ContextNeeds {
   base: string
@@ -63,23 +64,7 @@ export function createPluginContext({ base, slots, surroundings, theme, fetchRou
       ...{ baseUrl, subscribe, fetch: fetchRoute },
       on: (event: string, hear: (value: unknown) => void) => on(`connection:${event}`, hear),
     },
-    conversation: {
-      get current() {
-        return now().conversation
-      },
-      getSnapshot: () => now().conversation,
-      subscribe,
-    },
-    workspace: {
-      get path() {
-        return now().workspace.path
-      },
-      get name() {
-        return now().workspace.name
-      },
-      getSnapshot: () => now().workspace,
-      subscribe,
-    },
+    ...createViews(surroundings),
 
     settings: createSettings({ surroundings, act }),
     notifications: createNotifications(act),
@@ -112,16 +97,6 @@ export function createPluginContext({ base, slots, surroundings, theme, fetchRou
 }
 
 const statusOf = ({ connected }: { connected: boolean }) => (connected ? 'connected' : 'disconnected')
-
-/** The same object as long as it is made of the same: components follow it. */
-function once<Given, Made>(given: () => Given, make: (given: Given) => Made) {
-  let last: { from: Given; made: Made } | null = null
-  return () => {
-    const from = given()
-    if (last?.from !== from) last = { from, made: make(from) }
-    return last!.made
-  }
-}
 
 function createLogger() {
   const level =

@@ -101,6 +101,22 @@ test('what the context doesn’t have is named', () => {
   expect(made.inject('missing', () => () => 'ended')()).toBe(undefined)
 })
 
+test('conversation and folder can be followed, and stay as they are', async () => {
+  const { made, surroundings } = context()
+  expect([made.sessions.list.getSnapshot(), made.workspaces.list]).toEqual([{ ids: [], byId: {} }, []])
+  const conversation = { id: 'c1' }
+  const workspace = { path: '/work', name: 'work' }
+  surroundings.setContext({ connected: true, workspace, conversation })
+  expect([made.session.current, made.uiConversation.current, made.workspaces.list]).toEqual([
+    conversation,
+    conversation,
+    [workspace],
+  ])
+  expect(made.sessions.list.getSnapshot()).toBe(made.sessions.list.getSnapshot())
+  expect(() => made.session.input.setText()).toThrow('ctx.conversation.input.setText is not available')
+  await expect(made.sessions.fork()).rejects.toThrow('ctx.sessions.fork is not available')
+})
+
 test('settings go out whole, and only where they can be kept', () => {
   const { made, acts } = context()
   made.settings.set('b', 2)
