@@ -130,8 +130,10 @@ it('opened and closed by the page goes the same way', async () => {
   show(view({ open: true, onOpenChangeComplete: told }))
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith(true))
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveFocus()
-  show(view({ open: false }))
   const leaving = overlays.firstElementChild!
+  // On a busy machine it counts as open before a frame has shown it, and what nobody saw has no way out.
+  await vi.waitFor(() => expect(getComputedStyle(leaving).opacity).toBe('1'))
+  show(view({ open: false }))
   expect(leaving.hasAttribute('data-ending-style')).toBe(true)
   await vi.waitFor(() => expect(overlays.childElementCount).toBe(0))
   expect(document.querySelector('main')!.inert).toBe(false)
