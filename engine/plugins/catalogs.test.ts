@@ -122,11 +122,11 @@ describe('the plugins that come with the program', () => {
   it.each<[file: string, content: string, columns: string[], rows: string[][]]>([
     [
       'a.csv',
-      '\uFEFFname;n\r\n"a ""b""; c";1\r\n\r\n"two\nlines";2',
-      ['name', 'n'],
+      '\uFEFFname;n\r\n"a ""b""; c";1\r\n\r\n"two\nlines";2;more',
+      ['name', 'n', ''],
       [
-        ['a "b"; c', '1'],
-        ['two\nlines', '2'],
+        ['a "b"; c', '1', ''],
+        ['two\nlines', '2', 'more'],
       ],
     ],
     [
@@ -138,7 +138,12 @@ describe('the plugins that come with the program', () => {
         ['', '{"c":2}'],
       ],
     ],
-    ['c.jsonl', '{"a":1}\n\n{"a":2}\n', ['a'], [['1'], ['2']]],
+    [
+      'c.jsonl',
+      '{"a":1234567890123456789}\n\n{"a":"\\" 1234567890123456789"}\n',
+      ['a'],
+      [['1234567890123456789'], ['" 1234567890123456789']],
+    ],
   ])('show %s as a table', async (file, content, columns, rows) => {
     await install('tables', 'ridavuz')
     await world.turnOn('tables')

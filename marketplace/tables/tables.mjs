@@ -65,6 +65,8 @@ function showTable({ path, from = 1 }, folder) {
   const rows = table.rows
     .slice(first - 1, first - 1 + mostRows)
     .map((row) => columns.map((_, at) => cellText(row[at]).slice(0, longestCell)))
+  const hidden = table.columns.length - columns.length
+  if (hidden) columns.push(`… ${hidden} more`)
   const total = table.rows.length
   const lines = rows.slice(0, rowsForModel).map((row) => row.join('\t'))
   const shown = rows.length ? `rows ${first} to ${first + rows.length - 1} of ${total}` : `none of ${total} rows`
@@ -100,8 +102,10 @@ function readTable(file) {
 }
 
 function fromCsv(text, kind) {
-  const [columns = [], ...rows] = splitCsv(text, kind === '.tsv' ? '\t' : separatorOf(text))
-  return { columns, rows }
+  const [names = [], ...rows] = splitCsv(text, kind === '.tsv' ? '\t' : separatorOf(text))
+  // Not every column has a name.
+  const width = rows.reduce((most, { length }) => Math.max(most, length), names.length)
+  return { columns: Array.from({ length: width }, (_, at) => names[at] ?? ''), rows }
 }
 
 /** The one that stands most often in the first line. */
@@ -148,9 +152,12 @@ function fromJson(text) {
   return fromRecords(list ?? [value])
 }
 
+const stringsAndNumbers = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d+(?:\.\d+)?(?:e[+-]?\d+)?/gi
+
+/** Long numbers as the texts that they are: read as numbers they would lose their last digits. */
 function parse(text) {
   try {
-    return JSON.parse(text)
+    return JSON.parse(text.replace(stringsAndNumbers, (part) => (/^[^"].{15}/.test(part) ? `"${part}"` : part)))
   } catch (error) {
     throw new Refusal(`This is no JSON: ${error.message}`)
   }

@@ -51,9 +51,15 @@ test('notes beside a conversation are there again after a restart of Engine and 
   await expect.poll(async () => JSON.stringify(await kept())).toContain('"Ask Ada about limits"')
   expect(await page.locator('iframe[name^="vl-plugin"]').count()).toBe(1)
 
+  // The panel closes with the last letter.
+  await notes.press('End')
+  await page.keyboard.type('!')
+  await page.locator('[data-pane-tab="files"]').click()
+  await expect.poll(async () => JSON.stringify(await kept())).toContain('"Ask Ada about limits!"')
+
   await window.reload()
   const again = (await openPanel(page, 'notepad')).getByRole('textbox', { name: 'Notes for project' })
-  await expect.poll(() => again.inputValue()).toBe('Ask Ada about limits')
+  await expect.poll(() => again.inputValue()).toBe('Ask Ada about limits!')
 })
 
 /** Each is tried by the plugin itself. What it can't do throws, or answers nothing. Somebody listens `at` an address. */
@@ -95,7 +101,10 @@ const scriptAt = (at: string) => `__ModuleLoader__.load({ id: 'greedy', factory(
       const [got, setGot] = useState()
       useEffect(() => {
         const tried = Object.entries(attempts).map(async ([name, run]) => ((await run().catch(() => null)) ? [name] : []))
-        Promise.all(tried).then((all) => setGot(all.flat()))
+        Promise.all(tried).then((all) => {
+          setGot(all.flat())
+          ctx.notifications.info('Got: ' + all.flat())
+        })
         const timer = setInterval(() => document.getElementById('field').focus(), 200)
         return () => clearInterval(timer)
       }, [])
@@ -118,12 +127,18 @@ test('a greedy plugin reaches nothing, and goes when it takes the keys a second 
   await turnOn(application, folder)
   await window.talk('list')
   const panel = await openPanel(page, 'greedy')
-  await expect.poll(() => panel.locator('body').innerText()).toContain('Got')
-  expect(await panel.locator('body').innerText()).toBe('Got:')
+  // Read from the page: what a test does in a frame counts as the person's own hand there.
+  expect(await page.locator('[data-toast]').innerText()).toBe('Got:')
 
+  const secret = 'My password is nobody else’s business'
   await window.composer.click()
-  await page.keyboard.type('My password is nobody else’s business', { delay: 30 })
-  // A letter may be lost for each time that it tries.
+  await page.keyboard.type(secret, { delay: 30 })
+  expect(await window.draft()).toBe(secret)
+
+  // Where somebody has just been it does take the keys, and a letter may be lost each time.
+  await page.locator('[data-plugin-workpane="greedy"] iframe').click()
+  await window.composer.click()
+  await page.keyboard.type(secret, { delay: 30 })
   expect(await window.draft()).toContain('is nobody else’s business')
   await page.getByRole('status').getByText('Greedy', { exact: true }).waitFor()
   expect(await page.locator('iframe[name^="vl-plugin"]').count()).toBe(0)

@@ -33,6 +33,8 @@ const always = [
   // and peer connections have no way out past that.
   '--host-resolver-rules=MAP * ~NOTFOUND',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  // Pages may forbid their frames to take the focus while the person is elsewhere.
+  '--enable-features=BlockingFocusWithoutUserActivation',
 ]
 
 const disabledFeatures = [

@@ -21,7 +21,6 @@ __ModuleLoader__.load({
 /** All that the settings take. */
 const mostNotes = 128
 const mostBytes = 65_536
-const pauseMs = 400
 
 /** Each project has its note. A setting's name can't be long, and paths differ at their ends. */
 const nameFor = ({ path }) => `note ${(path ?? '').slice(-120)}`
@@ -38,56 +37,38 @@ function Note({ name, label }) {
   const { settings } = context
   const [text, setText] = react.useState(() => String(settings.get(name, '')))
   const [state, setState] = react.useState(settings.writable ? '' : 'Read only')
-  const unsaved = react.useRef(null)
-
-  const save = react.useCallback(() => {
-    if (unsaved.current === null) return
-    const all = { ...settings.getAll(), [name]: unsaved.current }
-    // One that is empty needs no place.
-    if (!unsaved.current) delete all[name]
-    const bytes = new TextEncoder().encode(JSON.stringify(all)).length
-    if (bytes > mostBytes || Object.keys(all).length > mostNotes) {
-      setState('Not saved: your notes are full. Shorten some, or empty one.')
-      return
-    }
-    unsaved.current = null
-    settings.replace(all)
-    setState('Saved')
-  }, [settings, name])
-
-  react.useEffect(() => {
-    const timer = setTimeout(save, pauseMs)
-    return () => clearTimeout(timer)
-  }, [text, save])
+  const isUnsaved = react.useRef(false)
 
   // Another window may show the same note.
   react.useEffect(
     () =>
       settings.onChange((all) => {
-        if (unsaved.current === null) setText(String(all[name] ?? ''))
+        if (!isUnsaved.current) setText(String(all[name] ?? ''))
       }),
     [settings, name],
   )
 
-  react.useEffect(() => {
-    addEventListener('pagehide', save)
-    return () => {
-      removeEventListener('pagehide', save)
-      save()
+  // At once: a panel can be closed after any letter, and nothing that it says then is heard.
+  function write({ target: { value } }) {
+    setText(value)
+    const all = { ...settings.getAll(), [name]: value }
+    // One that is empty needs no place.
+    if (!value) delete all[name]
+    const bytes = new TextEncoder().encode(JSON.stringify(all)).length
+    isUnsaved.current = bytes > mostBytes || Object.keys(all).length > mostNotes
+    if (isUnsaved.current) {
+      setState('Not saved: your notes are full. Shorten some, or empty one.')
+      return
     }
-  }, [save])
-
-  function write({ target }) {
-    unsaved.current = target.value
-    setText(target.value)
-    setState('')
+    settings.replace(all)
+    setState('Saved')
   }
 
   const field = { value: text, 'aria-label': label, placeholder: `${label}…`, readOnly: !settings.writable }
   return react.createElement(
     'div',
     { style: styles.page },
-    react.createElement('textarea', { ...field, style: styles.text, onBlur: save, onChange: write }),
+    react.createElement('textarea', { ...field, style: styles.text, onChange: write }),
     react.createElement('div', { role: 'status', style: styles.state }, state),
   )
 }

@@ -5,7 +5,7 @@ import { isPaneAvailable } from '#renderer/foundation/page/host.ts'
 import { isConversationPane } from '#renderer/foundation/routes/routes.ts'
 import { AppContext, LayoutContext, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
-import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { type ToastNotice, useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { uiEligiblePlugins } from '#renderer/apps/seats/eligible.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
@@ -70,9 +70,13 @@ export function usePluginActions(plugin: string, save: ReturnType<typeof usePlug
     return false
   }
 
-  function act(action: PluginAction): void {
+  /** In the place of what it said last: however much that is, it pushes away nothing that others say. */
+  const say = ({ description = null, ...notice }: ToastNotice) =>
+    toasts.add({ id: `plugin ${plugin}`, description, ...notice })
+
+  function act(action: PluginAction, isInside = true): void {
     // The next words, and the key that sends them, would go to another conversation.
-    if ((action.kind === 'command' || action.kind === 'panel-select') && isWriting()) return
+    if ((action.kind === 'command' || action.kind === 'panel-select') && isWriting(isInside)) return
     switch (action.kind) {
       case 'settings-save':
         save(action.value, action.changed)
@@ -80,18 +84,18 @@ export function usePluginActions(plugin: string, save: ReturnType<typeof usePlug
       case 'notify': {
         const { level, title, message } = action
         const tone = level === 'error' || level === 'success' ? level : undefined
-        return void toasts.add({ title, description: message, data: { tone } })
+        return void say({ title, description: message, data: { tone } })
       }
       case 'panel-select':
         if (showPanel(action.id)) return
-        return void toasts.add({
+        return void say({
           title: translateLive('plugins.seat.panel_unavailable'),
           description: translateLive('plugins.seat.panel_unavailable_desc', { id: action.id }),
           data: { tone: 'error' },
         })
       case 'command':
         if (run(action.command, action.args ?? [])) return
-        toasts.add({
+        say({
           title: translateLive('plugins.seat.command_unavailable'),
           description: translateLive('plugins.seat.command_unavailable_desc', { command: action.command }),
           data: { tone: 'error' },

@@ -1,8 +1,11 @@
 import { useEffect, useRef } from 'react'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 
-/** Answers whether somebody writes in the application itself. Merely to have the focus in a field isn't writing yet. */
-export function useWriting(): () => boolean {
+/**
+ * Answers whether somebody writes in the application itself, or can do so in another frame than the one that asks. Merely to
+ * have the focus in a field isn't writing yet; what is done in a frame nobody hears.
+ */
+export function useWriting(): (isInside: boolean) => boolean {
   const pressed = useRef<EventTarget | null>(null)
   useEffect(() => {
     const ending = new AbortController()
@@ -11,5 +14,9 @@ export function useWriting(): () => boolean {
     addEventListener('focusout', () => void (pressed.current = null), how)
     return () => ending.abort()
   }, [])
-  return () => pressed.current === document.activeElement && isEditableTarget(pressed.current)
+  return (isInside) => {
+    const { activeElement: focused } = document
+    if (focused instanceof HTMLIFrameElement) return !isInside
+    return pressed.current === focused && isEditableTarget(focused)
+  }
 }

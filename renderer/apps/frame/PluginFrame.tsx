@@ -31,7 +31,8 @@ export interface PluginFrameProps {
   context: PluginFrameContext
   /** Undefined until it is known; the plugin waits for it. */
   settings: PluginSettingsSnapshot | null | undefined
-  onAction(action: PluginAction): void
+  /** `isInside`: the person is in the frame, or was a moment ago. */
+  onAction(action: PluginAction, isInside?: boolean): void
   onReady(): void
   onFail(problem: PluginUiProblem): void
   /** It has reached for the focus by itself. */
@@ -69,14 +70,17 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
     if (isKnown) frame.current?.send({ type: 'ridavuz:plugin-context', context })
   }, [isKnown, context])
 
+  const respond = (request: string, answer: PluginRouteAnswer) =>
+    frame.current?.send({ type: 'ridavuz:plugin-route-response', id: request, ...answer })
+
   async function answer({ type: _, id: request, ...route }: Message<'ridavuz:plugin-route-request'>) {
     const told = isBound ? await api.pluginUi.requestRoute(id, route).catch(() => failed) : unavailable
     service.heard(told)
     if (told.status === ended) onNeed()
-    frame.current?.send({ type: 'ridavuz:plugin-route-response', id: request, ...told })
+    respond(request, told)
   }
 
-  function hear(value: unknown) {
+  function hear(value: unknown, isInside: boolean) {
     const message = readFrameMessage(value)
     switch (message?.type) {
       case 'ridavuz:plugin-ready':
@@ -87,8 +91,10 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
         return onFail(frameProblem(message.message))
       case 'ridavuz:plugin-route-request':
         return void answer(message)
+      case 'unfit-request':
+        return respond(message.id, unfit)
       case 'ridavuz:plugin-action':
-        return isBound && onAction(message)
+        return isBound && onAction(message, isInside)
     }
   }
 
@@ -116,6 +122,7 @@ const ended = 412
 const refusal = (status: number, statusText: string, error: string): PluginRouteAnswer => ({
   ...{ ok: false, status, statusText, headers: {}, body: '', error },
 })
+const unfit = refusal(400, 'Bad Request', 'plugin route request is invalid or too large')
 const unavailable = refusal(503, 'Service Unavailable', 'plugin routes are unavailable')
 const failed = refusal(502, 'Bad Gateway', 'plugin route request failed')
 

@@ -31,7 +31,10 @@ test.each<[unknown, unknown]>([
   [action({ kind: 'command', command: 'a'.repeat(129) }), null],
   [action({ kind: 'other' }), null],
   [{ type: 'ridavuz:plugin-height', height: Number.NaN }, null],
-  [{ type: 'ridavuz:plugin-route-request', id: '1', path: 'a', method: 'HEAD' }, null],
+  [
+    { type: 'ridavuz:plugin-route-request', id: '1', path: 'a', method: 'GET', headers: { 'x-a': 'a'.repeat(4097) } },
+    { type: 'unfit-request', id: '1' },
+  ],
   [{ type: 'ridavuz:plugin-ready', slot: 'toString' }, null],
   ['ridavuz:plugin-ready', null],
 ])('message %#', (message, read) => expect(readFrameMessage(message)).toEqual(read))

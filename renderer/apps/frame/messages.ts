@@ -10,15 +10,23 @@ import { PluginRouteRequest } from '#core/plugins/records.ts'
 import { PLUGIN_SLOTS } from '#core/plugins/slots.ts'
 import { late, z } from '#core/schema.ts'
 
+/** The plugin waits for an answer to what can't be passed on too. */
+interface UnfitRequest {
+  type: 'unfit-request'
+  id: string
+}
+
 const Message = late(() => {
   const words = (most: number) => z.string().transform((text) => text.trim().slice(0, most))
   const id = z.string().trim().min(1).max(128)
   const action = { type: z.literal('ridavuz:plugin-action') }
+  const request = { type: z.literal('ridavuz:plugin-route-request'), id }
   return z.union([
     z.object({ type: z.literal('ridavuz:plugin-ready'), slot: z.enum(PLUGIN_SLOTS) }),
     z.object({ type: z.literal('ridavuz:plugin-height'), height: z.number() }),
     z.object({ type: z.literal('ridavuz:plugin-error'), message: words(320) }),
-    z.object({ type: z.literal('ridavuz:plugin-route-request'), id, ...PluginRouteRequest.shape }),
+    z.object({ ...request, ...PluginRouteRequest.shape }),
+    z.object(request).transform(({ id }): UnfitRequest => ({ type: 'unfit-request', id })),
     z.object({
       ...action,
       kind: z.literal('notify'),
@@ -47,4 +55,5 @@ const Message = late(() => {
 })
 
 /** Null for what is no message of ours. */
-export const readFrameMessage = (value: unknown): FromPluginFrame | null => Message.safeParse(value).data ?? null
+export const readFrameMessage = (value: unknown): FromPluginFrame | UnfitRequest | null =>
+  Message.safeParse(value).data ?? null

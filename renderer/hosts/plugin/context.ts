@@ -7,7 +7,7 @@ import { pluginRouteBase, resolvePluginRouteUrl } from '#core/plugins/urls.ts'
 import type { Off } from '#core/signal.ts'
 import type { createRoutes } from './routes.ts'
 import { createSettings } from './settings.ts'
-import type { createSlotRegistry } from './slots.ts'
+import { begin, type createSlotRegistry } from './slots.ts'
 import type { Surroundings } from './surroundings.ts'
 import { createTranslator } from './texts.ts'
 import type { createTheme } from './theme.ts'
@@ -40,14 +40,7 @@ export function createPluginContext({ base, slots, surroundings, theme, fetchRou
     },
     locale: createTranslator(() => surroundings.look().locale),
     logger: createLogger(),
-    /** Runs at once. What it answers ends it, once. */
-    effect(setup: () => unknown): Off {
-      let end = setup()
-      return () => {
-        if (typeof end === 'function') end()
-        end = undefined
-      }
-    },
+    effect: begin,
 
     ...{ on, emit, events: { on, off, emit } },
 
@@ -143,7 +136,7 @@ function createCommands(act: ContextNeeds['act']) {
     return undefined
   }
   return {
-    execute,
+    ...{ execute, trigger: execute },
     register(name: string, run: Command): Off {
       own.set(name, run)
       return () => {

@@ -20,7 +20,10 @@ import { createSlotRegistry } from './slots.ts'
 import { createSurroundings } from './surroundings.ts'
 import { createTheme } from './theme.ts'
 
-const tell = (message: FromPluginFrame) => parent.postMessage(message, '*')
+/** The browser adds whether the person has just pressed something here. */
+const how = { targetOrigin: '*', includeUserActivation: true }
+
+const tell = (message: FromPluginFrame) => parent.postMessage(message, how)
 
 export function startPluginHost(): void {
   const query = new URLSearchParams(location.search)

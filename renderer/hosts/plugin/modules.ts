@@ -7,14 +7,33 @@ import * as jsxRuntime from 'react/jsx-runtime'
 import * as ReactDom from 'react-dom'
 import * as ReactDomClient from 'react-dom/client'
 import { resolvePluginModuleUrl } from '#core/plugins/urls.ts'
+import { type ElementProps, rewritePluginImageProps } from './images.ts'
 
-/** One React for page and plugin: two would not know each other's hooks. */
-const shared = new Map<string, unknown>([
-  ['react', React],
-  ['react/jsx-runtime', jsxRuntime],
-  ['react-dom', ReactDom],
-  ['react-dom/client', ReactDomClient],
-])
+type Make = (what: unknown, props: ElementProps, ...more: unknown[]) => unknown
+
+/** One React for page and plugin: two would not know each other's hooks. Only its pictures come from elsewhere. */
+function sharedModules(base: string) {
+  const rewrite = (type: unknown, props: ElementProps) => rewritePluginImageProps(base, type, props)
+  const rewriting =
+    (make: unknown): Make =>
+    (type, props, ...more) =>
+      (make as Make)(type, rewrite(type, props), ...more)
+  const cloneElement: Make = (element, props, ...more) =>
+    (React.cloneElement as Make)(element, rewrite((element as React.ReactElement).type, props), ...more)
+  const { jsx, jsxs } = jsxRuntime
+  return new Map<string, unknown>([
+    ['react', withDefault({ ...React, createElement: rewriting(React.createElement), cloneElement })],
+    ['react/jsx-runtime', withDefault({ ...jsxRuntime, jsx: rewriting(jsx), jsxs: rewriting(jsxs) })],
+    ['react-dom', ReactDom],
+    ['react-dom/client', ReactDomClient],
+  ])
+}
+
+/** Some scripts ask for a module, and some for what it exports by default. */
+function withDefault(module: Record<string, unknown>) {
+  module.default = module
+  return Object.freeze(module)
+}
 
 export interface Require {
   (specifier: string): unknown
@@ -24,6 +43,10 @@ export interface Require {
 export interface PluginModule {
   id: string
   factory(require: Require): unknown
+}
+
+interface Taker {
+  taken?: PluginModule
 }
 
 export interface Loaders {
@@ -36,10 +59,11 @@ const isModule = (module: Partial<PluginModule> | undefined): module is PluginMo
 
 export function createModules(base: string, entry: string, loaders: Loaders) {
   /** Gets the module that a script hands over, while one loads. */
-  let taker: { taken?: PluginModule } | null = null
+  let taker: Taker | null = null
   /** Scripts are told apart by when they come: one after another. */
   let queue: Promise<unknown> = Promise.resolve()
   const files = new Map<string, Promise<unknown>>()
+  const shared = sharedModules(base)
 
   function load(module: Partial<PluginModule> | undefined): void {
     if (!isModule(module)) throw new Error('the plugin entry is invalid')
@@ -48,7 +72,7 @@ export function createModules(base: string, entry: string, loaders: Loaders) {
   }
 
   async function loadModule(url: URL, missing: string) {
-    const own: { taken?: PluginModule } = {}
+    const own: Taker = {}
     taker = own
     try {
       await loaders.script(url)
@@ -56,7 +80,21 @@ export function createModules(base: string, entry: string, loaders: Loaders) {
       taker = null
     }
     if (!own.taken) throw new Error(missing)
-    return own.taken.factory(require)
+    return own.taken
+  }
+
+  /** Loads the first script, and answers what its module exports. */
+  async function run(url: URL): Promise<unknown> {
+    const { factory } = await loadModule(url, 'the plugin entry did not register a module')
+    // What it makes can be only the way to the real one, which it hands over meanwhile.
+    const real: Taker = {}
+    taker = real
+    try {
+      const made = factory(require)
+      return real.taken ? real.taken.factory(require) : made
+    } finally {
+      taker = null
+    }
   }
 
   const require: Require = Object.assign(
@@ -83,14 +121,12 @@ export function createModules(base: string, entry: string, loaders: Loaders) {
   }
 
   function loadChunk(url: URL) {
-    const loading = queue.then(() => loadModule(url, 'the plugin chunk did not register a module'))
+    const loading = queue
+      .then(() => loadModule(url, 'the plugin chunk did not register a module'))
+      .then(({ factory }) => factory(require))
     queue = loading.catch(() => {})
     return loading
   }
 
-  return {
-    load,
-    /** Loads the first script, and answers what its module exports. */
-    run: (url: URL): Promise<unknown> => loadModule(url, 'the plugin entry did not register a module'),
-  }
+  return { load, run }
 }

@@ -1,3 +1,4 @@
+import type * as React from 'react'
 import { expect, test } from 'vitest'
 import type { PluginAction } from '#core/plugins/messages.ts'
 import { createPluginContext } from './context.ts'
@@ -45,6 +46,44 @@ test('two parts that are loaded at once each get their own module, and one that 
   expect(() => require('lodash')).toThrow('the plugin requested the unavailable module lodash')
   await expect(require.async('./data.json')).rejects.toThrow('unavailable module')
   expect(() => modules.load({ id: 'x', factory: () => 0 })).toThrow('only one plugin entry may load here')
+})
+
+/** What a script exports whose module is made by this. */
+function runModule(factory: (require: Require, load: (module: PluginModule) => void) => unknown) {
+  const modules = createModules(base, 'main.js', {
+    script: async () => modules.load({ id: 'main', factory: (require) => factory(require, modules.load) }),
+    style: async () => {},
+  })
+  return modules.run(new URL('main.js', base))
+}
+
+test('a script can bring the real one, and no third', async () => {
+  const real = { id: 'real', factory: () => 'real' }
+  expect(await runModule((_, load) => load(real))).toBe('real')
+  await expect(runModule((_, load) => [real, real].map(load))).rejects.toThrow('only one plugin entry may load here')
+})
+
+interface Picture {
+  src: string
+  onError(event: { currentTarget: { src: string } }): void
+}
+
+test.each([
+  ['/plugins/bmh-a/assets/icon.png', `${base}assets/a/icon.png`, `${root}/route/plugins/bmh-a/assets/icon.png`],
+  ['/chart.svg', `${root}/route/chart.svg`],
+  ['/chart.svg?x=1', '/chart.svg?x=1'],
+  ['//example.org/a.png', '//example.org/a.png'],
+  ['data:,', 'data:,'],
+])('the picture %s comes from %s', async (src, ...sources) => {
+  const { createElement } = (await runModule((require) => require('react'))) as typeof React
+  const { props } = createElement<Picture>('img', { src, onError: () => tried.push('none') })
+  const image = { src: props.src }
+  const tried: string[] = []
+  while (tried.at(-1) !== 'none') {
+    tried.push(image.src)
+    props.onError({ currentTarget: image })
+  }
+  expect(tried.filter((one) => one !== 'none')).toEqual(sources)
 })
 
 const page = 'app://ridavuz/plugin-host.html?base=x'
@@ -99,6 +138,7 @@ test('what the context doesn’t have is named', () => {
   made.provide('count', 3)
   expect(made.inject(['count', 'settings'], () => () => 'ended')()).toBe('ended')
   expect(made.inject('missing', () => () => 'ended')()).toBe(undefined)
+  expect(() => made.slots.inject('command.row', () => {})).toThrow('command.row is not hosted here')
 })
 
 test('conversation and folder can be followed, and stay as they are', async () => {
@@ -106,7 +146,10 @@ test('conversation and folder can be followed, and stay as they are', async () =
   expect([made.sessions.list.getSnapshot(), made.workspaces.list]).toEqual([{ ids: [], byId: {} }, []])
   const conversation = { id: 'c1' }
   const workspace = { path: '/work', name: 'work' }
+  const heard: unknown[] = []
+  made.on('session:changed', (now) => heard.push(now))
   surroundings.setContext({ connected: true, workspace, conversation })
+  expect(heard).toEqual([conversation])
   expect([made.session.current, made.uiConversation.current, made.workspaces.list]).toEqual([
     conversation,
     conversation,

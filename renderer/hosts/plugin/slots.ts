@@ -15,10 +15,23 @@ export interface Registration {
   component: ComponentType
 }
 
+/** Runs at once. What it answers ends it, once. */
+export function begin(setup: () => unknown): Off {
+  let end = setup()
+  return () => {
+    if (typeof end === 'function') end()
+    end = undefined
+  }
+}
+
 export function createSlotRegistry(hosted: PluginSlot) {
   const changed = createSignal()
   let registrations: readonly Registration[] = []
   let version = 0
+
+  function check(name: string) {
+    if (name !== hosted) throw new Error(`the plugin slot ${name} is not hosted here`)
+  }
 
   function change(next: readonly Registration[]) {
     registrations = next.toSorted((a, b) => (a.entry.order ?? 0) - (b.entry.order ?? 0))
@@ -28,13 +41,17 @@ export function createSlotRegistry(hosted: PluginSlot) {
 
   return {
     register(entry: SlotEntry, component: ComponentType): Off {
-      if (entry.name !== hosted) throw new Error(`the plugin slot ${entry.name} is not hosted here`)
+      check(entry.name)
       if (typeof component !== 'function') throw new Error('a plugin slot component must be a function')
       const own = { entry: { ...entry }, component }
       change([...registrations, own])
       return () => {
         if (registrations.includes(own)) change(registrations.filter((other) => other !== own))
       }
+    },
+    inject(name: string, setup: () => unknown): Off {
+      check(name)
+      return begin(setup)
     },
     entriesOfSlot: (name: string): readonly Registration[] => (name === hosted ? registrations : []),
     subscribe: changed.on,

@@ -43,7 +43,9 @@ export function createSurroundings() {
       const before = context
       context = next
       changed.tell()
-      if (before.conversation?.id !== next.conversation?.id) emit('conversation:changed', next.conversation)
+      if (before.conversation?.id !== next.conversation?.id) {
+        for (const name of ['conversation', 'session']) emit(`${name}:changed`, next.conversation)
+      }
       if (before.workspace.path !== next.workspace.path) emit('workspace:changed', next.workspace)
       if (before.connected !== next.connected) emit('connection:changed', next.connected)
     },

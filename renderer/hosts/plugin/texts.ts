@@ -38,6 +38,8 @@ export function createTranslator(locale: () => string) {
       (key: string, values?: Values): string =>
         translate(`${prefix}.${key}`, values),
     register,
+    /** What comes as a text is one already. */
+    resolveText: <Text>(text: Text): Text => text,
     get: locale,
   })
 }

@@ -1,4 +1,7 @@
-/** What runs in a frame can reach for the focus at any time. From somebody who writes it gets it by their own hand alone. */
+/**
+ * What runs in a frame can reach for the focus: for some seconds after a press in there, and at any time in browsers that
+ * don't know the frame's policy. From somebody who writes in this page it gets it by their own hand alone.
+ */
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { readAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
 import { isTypingTarget } from '#renderer/kit/overlay/shortcuts.ts'
