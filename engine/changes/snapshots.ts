@@ -4,6 +4,7 @@ import { access, constants, copyFile, lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import { portionsOf } from '#engine/workspace/portions.ts'
+import { createUnchanged, markOf } from './marks.ts'
 import { namesIn, openOwnGit, type OwnGit, type OwnGitNeeds } from './ownGit.ts'
 import { type Difference, readDifferences } from './differences.ts'
 
@@ -24,12 +25,24 @@ export interface Snapshot {
   /** What differs now. Old files are copied to `copies`. Null where nobody can tell. */
   compare(copies: string): Promise<{ files: Difference[]; truncated: boolean } | null>
   forget(): Promise<void>
+  /** So much is kept of changed files that it should be thrown away. That takes a moment in which nobody has a snapshot. */
+  isFull(): boolean
+}
+
+/** How a folder lay when git looked at it. */
+interface Noted {
+  /** Files that the index leaves out, with their marks. */
+  left: Map<string, string>
+  /** Whether it still does, as far as that can be told without git. */
+  isUnchanged(): Promise<boolean>
 }
 
 interface Place {
   git: Promise<OwnGit | null>
   /** The last of those that note something there. */
   turn: Promise<unknown>
+  /** What the index holds now. */
+  noted: Noted | null
   /** It has taken longer than anybody waits, and isn't done. */
   isLate: boolean
   written: number
@@ -42,8 +55,9 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
   const { clock } = needs
   const places = new Map<string, Place>()
 
-  /** Brings the index up to what lies there. Answers, as they are, the files that it leaves out. */
-  async function note(git: OwnGit, place: Place): Promise<Map<string, string> | 'too much' | 'failed'> {
+  /** Brings the index up to what lies there. */
+  async function note(git: OwnGit, place: Place): Promise<Noted | 'too much' | 'failed'> {
+    const began = Date.now()
     const limits = { outputLimit: 4 * 1024 * 1024, timeLimit: longestList }
     const lists = await Promise.all([
       git.ask(['diff-files', '--name-only', '-z', '--ignore-submodules=all', '--relative', '--', '.'], limits),
@@ -71,16 +85,22 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     for (const some of portionsOf(names.filter((name) => !left.has(name)))) {
       if (!(await git.ask(['update-index', '--add', '--remove', '--replace', '--', ...some]))) return 'failed'
     }
-    return left
+    // What has just been changed is soon changed again.
+    const isQuiet = names.length === left.size
+    return { left, isUnchanged: isQuiet ? createUnchanged(git, began) : async () => false }
   }
 
   async function take(place: Place): Promise<Snapshot | null> {
     const git = await place.git
-    const left = git ? await note(git, place) : 'failed'
-    if (left === 'too much') place.restsUntil = clock.now() + restAfter
+    const known = place.noted
+    place.noted = null
+    const noted = (await known?.isUnchanged()) ? known! : git ? await note(git, place) : 'failed'
+    if (noted === 'too much') place.restsUntil = clock.now() + restAfter
     // It is begun anew, once nobody needs what is there.
-    if (left === 'failed') place.written = Infinity
-    if (!git || typeof left === 'string') return null
+    if (noted === 'failed') place.written = Infinity
+    if (!git || typeof noted === 'string') return null
+    place.noted = noted
+    const { left, isUnchanged } = noted
     const index = `${git.index}-${randomUUID()}`
     await copyFile(git.index, index)
     const isNew = async (name: string) => {
@@ -92,12 +112,14 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
       async compare(copies) {
         // Without it git takes every file for a new one.
         await access(index)
+        if (await isUnchanged()) return { files: [], truncated: false }
         return readDifferences({ git, index, copies, isNew, leftOut: left.keys(), largestFile })
       },
       async forget() {
         place.open--
         await rm(index, { force: true })
       },
+      isFull: () => place.written > mostWritten,
     }
   }
 
@@ -105,7 +127,7 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     let place = places.get(folder)
     if (!place || (place.written > mostWritten && !place.open)) {
       const git = openOwnGit({ ...needs, largestFile }, folder).catch(() => null)
-      place = { git, turn: Promise.resolve(), isLate: false, restsUntil: 0, written: 0, open: 0 }
+      place = { git, turn: Promise.resolve(), noted: null, isLate: false, restsUntil: 0, written: 0, open: 0 }
       places.set(folder, place)
     }
     return place
@@ -142,6 +164,3 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     },
   }
 }
-
-const markOf = ({ size, mtimeMs, ctimeMs, ino }: { size: number; mtimeMs: number; ctimeMs: number; ino: number }) =>
-  [size, mtimeMs, ctimeMs, ino].join(':')

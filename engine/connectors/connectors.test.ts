@@ -97,6 +97,7 @@ describe('a program that serves tools', () => {
     await world.addProgram('shop', 'well', 0, { env })
     const { call, turn, stop, rows } = world.turn()
     expect(await call('mcp_shop_die')).toMatchObject({ failed: true, text: expect.stringContaining('out of paper') })
+    expect(rows[0]!.end!.detail).toMatch(/^It has ended \(exit code 3\)\..*out of paper/)
     expect(JSON.stringify(rows)).not.toContain('sesame')
     for (const line of ['x'.repeat(100_000), '', '{"jsonrpc":"2.0","id":"nobody asked","result":{}}']) {
       const flood = call('mcp_shop_flood', { line })
@@ -161,19 +162,28 @@ describe('a program that serves tools', () => {
     await expect.poll(newest).toContain('mcp_shop_learnt')
   })
 
-  it('runs in the sandbox when an agent could have written it', async () => {
-    const { at } = world
-    const program = join(at.folder, 'server.mjs')
-    // Whole: in there it may not see where this project lies.
-    await build({ entryPoints: [toolProgram], outfile: program, bundle: true, platform: 'node', format: 'esm' })
-    await world.add('own', { command: process.execPath, args: [program] })
-    const { call } = world.turn()
-    const outside = await call('mcp_own_write', { path: join(at.home, 'outside') })
-    const inside = await call('mcp_own_write', { path: join(at.folder, 'inside') })
-    const hasSandbox = (await at.workspaces.run.sandbox()) !== 'none'
-    expect([outside.failed, inside.failed]).toEqual([hasSandbox || undefined, undefined])
-    expect(existsSync(join(at.home, 'outside'))).toBe(!hasSandbox)
-  })
+  it.each(['this Engine', 'another one'])(
+    'runs in the sandbox when an agent of %s can have written it',
+    async (whose) => {
+      const { at } = world
+      const place = whose === 'this Engine' ? at.folder : join(at.home, 'elsewhere')
+      const program = join(place, 'server.mjs')
+      // Whole: in there it may not see where this project lies.
+      await build({ entryPoints: [toolProgram], outfile: program, bundle: true, platform: 'node', format: 'esm' })
+      await world.add('own', { command: process.execPath, args: [program] })
+      if (whose === 'another one') {
+        const other = createWorld({ folder: join(at.runtime, 'connectors') })
+        await other.turn({ workspace: place }).tools()
+        await other.end()
+      }
+      const { call } = world.turn()
+      const outside = await call('mcp_own_write', { path: join(at.home, 'outside') })
+      const inside = await call('mcp_own_write', { path: join(place, 'inside') })
+      const hasSandbox = (await at.workspaces.run.sandbox()) !== 'none'
+      expect([outside.failed, inside.failed]).toEqual([hasSandbox || undefined, undefined])
+      expect(existsSync(join(at.home, 'outside'))).toBe(!hasSandbox)
+    },
+  )
 
   it('comes with a plugin as well, and goes with it', async () => {
     const folder = join(world.at.home, 'plugin')
@@ -213,11 +223,11 @@ describe('what pages change', () => {
   it('is kept without the keys in it, and works with them', async () => {
     const args = [toolProgram, 'well', '0', '--api-key', 'sesame']
     await world.addProgram('shop', 'well', 0, { args })
-    const url = 'https://docs.test/mcp?api_key=sesame'
+    const url = 'https://docs.test/s/OGFkYjQ5ZTMtNzI1My00/mcp?api_key=sesame'
     await world.add('docs', { url })
     const kept = () => readFileSync(join(world.at.runtime, 'connectors', 'servers.json'), 'utf8')
-    expect(kept()).not.toContain('sesame')
-    expect(kept()).toContain('https://docs.test/mcp')
+    expect(kept()).not.toMatch(/sesame|OGFk/)
+    expect(kept()).toContain('https://docs.test/s/')
     // The program has a tool for each further word.
     expect(await world.turn().call('mcp_shop_sesame')).toEqual({ text: 'sesame it is' })
     expect((await world.ask('GET servers/shop')).body).toMatchObject({ args })

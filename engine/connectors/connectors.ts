@@ -19,9 +19,10 @@ import { nameTools } from './names.ts'
 import { createPersonFile, tokenVariableOf } from './personServers.ts'
 import { createPipe, type Pipe } from './pipe.ts'
 import { createPool, type Hears } from './pool.ts'
-import { createRemote } from './remote.ts'
+import { createRemote, type Remote } from './remote.ts'
 import { createRoster, placeOf, type Server } from './roster.ts'
 import { createSignIns } from './signIns.ts'
+import { createWorkplaces } from './workplaces.ts'
 
 export interface ConnectorsNeeds {
   workspaces: Workspaces
@@ -62,8 +63,7 @@ export function createConnectors(needs: ConnectorsNeeds) {
   const signIns = createSignIns({ folder: join(folder, 'sign-ins'), box, clock })
   const known = createKnownTools(join(folder, 'known'))
   const roster = createRoster({ file, plugins, box, environment, log })
-  /** Where agents of this Engine work. */
-  const folders = new Set([needs.workspace])
+  const workplaces = createWorkplaces({ place: join(folder, 'workplaces'), own: needs.workspace })
 
   const tokenOf = ({ name, tokenVariable: variable }: Server) =>
     variable === null ? null : variable === tokenVariableOf(name) ? keys[variable] : environment[variable]
@@ -71,31 +71,31 @@ export function createConnectors(needs: ConnectorsNeeds) {
   async function connectTo(server: Server, hears: Hears) {
     const { name, transport } = server
     const [{ env, headers }, { args, url }] = await Promise.all([server.values(), server.target()])
+    let line: Pipe | Remote | undefined
+    const complaint = () => line?.complaint() ?? ''
     if (server.url !== null && url !== null) {
       const token = tokenOf(server)
       if (token === undefined) throw new ServerTrouble('The access token is locked. Unlock it to connect.')
       if (token !== null) headers.authorization = `Bearer ${token}`
-      const auth = token === null ? signIns.authFor({ name, url: server.url }) : undefined
-      const open = () => createRemote({ url, transport, headers, ...(auth && { auth }) }, clock)
-      return connect({ open, patienceMs: patienceMs * patience, ...hears }).catch((error) => {
+      const auth = token === null ? signIns.authFor({ name, url: server.url }, url) : undefined
+      const open = async () => (line = await createRemote({ url, transport, headers, ...(auth && { auth }) }, clock))
+      return connect({ open, complaint, patienceMs: patienceMs * patience, ...hears }).catch((error) => {
         // Signing in would not help.
         const isRefused = token !== null && error instanceof ServerTrouble && error.wantsSignIn
         throw isRefused ? new ServerTrouble('It doesn’t take the access token.') : error
       })
     }
-    let pipe: Pipe | undefined
     return connect({
+      complaint,
       async open() {
         const start = await startOf(
           { ...server, args },
           env,
-          { workspaces, folders },
+          { workspaces, workplaces },
           hears.signal ?? AbortSignal.timeout(patienceMs),
         )
-        pipe = createPipe(start, { run: workspaces.run, clock })
-        return pipe
+        return (line = createPipe(start, { run: workspaces.run, clock }))
       },
-      complaint: () => pipe?.complaint() ?? '',
       patienceMs: (runsPackages(server) ? packagePatienceMs : patienceMs) * patience,
       ...hears,
     })
@@ -134,7 +134,7 @@ export function createConnectors(needs: ConnectorsNeeds) {
 
     /** For a turn. Servers that nobody has asked yet are asked, and may take a few seconds. */
     async forTurn({ workspace, signal }: Pick<Turn, 'workspace' | 'signal'>) {
-      if (workspace !== null) folders.add(workspace)
+      if (workspace !== null) workplaces.add(workspace)
       const servers = await roster.enabled()
       const idle = servers.filter((server) => !pool.isLeftAlone(server))
       const unknown = idle.filter((server) => !known.of(server) && !awaited.has(stateOf(server)))

@@ -10,11 +10,12 @@ import { enterFenced } from '#engine/tools/fence/fence.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import type { PipeStart } from './pipe.ts'
 import type { Server } from './roster.ts'
+import type { Workplaces } from './workplaces.ts'
 
 export interface LocalNeeds {
   workspaces: Workspaces
-  /** Where agents of this Engine work, as real paths, beside the folders that the person trusts. */
-  folders: ReadonlySet<string>
+  /** Where agents work, beside the folders that the person trusts. */
+  workplaces: Pick<Workplaces, 'has'>
 }
 
 export type LocalServer = Pick<Server, 'command' | 'args' | 'folder'>
@@ -26,7 +27,7 @@ export const runsPackages = ({ command, args }: Pick<Server, 'command' | 'args'>
 export async function startOf(
   server: LocalServer,
   env: Record<string, string>,
-  { workspaces, folders }: LocalNeeds,
+  { workspaces, workplaces }: LocalNeeds,
   signal: AbortSignal,
 ): Promise<PipeStart> {
   const { command, args, folder } = server
@@ -36,7 +37,7 @@ export async function startOf(
   if (!file) throw new Error(`There is no program “${command}” on this computer.`)
   const start = { file, args, folder: from, environment: env }
   const code = codeOf(server, env).map((path) => resolve(from, path))
-  const place = await writablePlace([file, from, ...code], { workspaces, folders })
+  const place = await writablePlace([file, from, ...code], { workspaces, workplaces })
   if (!place) return { ...start, reach: null }
   const fence = await enterFenced(workspaces, place, 'ask')
   return { ...start, folder: fence.inside.root, reach: await fence.reach(signal) }
@@ -59,10 +60,10 @@ function codeOf(server: LocalServer, env: Record<string, string>): string[] {
 }
 
 /** The nearest folder around one of these files in which agents work. */
-async function writablePlace(files: readonly string[], { workspaces, folders }: LocalNeeds): Promise<string | null> {
+async function writablePlace(files: readonly string[], { workspaces, workplaces }: LocalNeeds): Promise<string | null> {
   for (const file of new Set(files.flatMap(real))) {
     for (const place of [file, ...foldersAround(file, '/')]) {
-      if (folders.has(place) || (await workspaces.isTrusted(place))) return place
+      if (workplaces.has(place) || (await workspaces.isTrusted(place))) return place
     }
   }
   return null

@@ -1,5 +1,8 @@
 import type { Clock } from '#core/clock.ts'
 
+/** What it was asked for may take more: a result can hold pictures. */
+export const longestMessage = 32 * 1024 * 1024
+
 /** So much a server may say in a minute that nobody has asked for. */
 const mostInMinute = 16 * 1024 * 1024
 /** Each piece costs time, however short it is. */

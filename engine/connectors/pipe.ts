@@ -4,7 +4,7 @@ import type { Clock } from '#core/clock.ts'
 import { mark, redactCredentials, redactNamedValue } from '#core/secrets/credentials.ts'
 import { createOutput, outputText } from '#engine/run/output.ts'
 import type { Run, TalkStart } from '#engine/run/run.ts'
-import { createNoise } from './noise.ts'
+import { createNoise, longestMessage } from './noise.ts'
 
 export interface Pipe extends Transport {
   /** The last that it has complained of, and why it ended if it did so by itself. */
@@ -12,9 +12,6 @@ export interface Pipe extends Transport {
 }
 
 export type PipeStart = Omit<TalkStart, 'hear' | 'complain'>
-
-/** A result may hold pictures. */
-const longestMessage = 32 * 1024 * 1024
 
 export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'talk'>; clock: Clock }): Pipe {
   const own = Object.entries(what.environment ?? {})
@@ -101,7 +98,8 @@ export function createPipe(what: PipeStart, { run, clock }: { run: Pick<Run, 'ta
         (text, secret) => text.replaceAll(secret, mark),
         redactCredentials(outputText(errors.read()).trim()),
       )
-      return [why, said && `server stderr: ${lastLines(said)}`].filter(Boolean).join('\n')
+      // Rows show the first line.
+      return [why, said && `server stderr: ${lastLines(said)}`].filter(Boolean).join(' ')
     },
   }
   return pipe

@@ -1,5 +1,9 @@
+import { once } from 'node:events'
 import { readFileSync, readdirSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { tokenVariableOf } from './personServers.ts'
@@ -82,4 +86,45 @@ it('takes the token that the application hands over, and knows when it is locked
       error: 'The access token is locked. Unlock it to connect.',
     },
   ])
+})
+
+it('leaves a service that floods us with what nobody has asked for', async () => {
+  let opened = 0
+  const answers: Record<string, object> = {
+    initialize: { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'x', version: '1' } },
+    'tools/list': { tools: [{ name: 'wait', inputSchema: { type: 'object' } }] },
+  }
+  const flood = createServer(async (request, response) => {
+    if (request.method === 'GET') {
+      opened++
+      response.writeHead(200, { 'content-type': 'text/event-stream' })
+      const write = () => {
+        while (!response.destroyed && response.write(`: ${'x'.repeat(100_000)}\n`));
+        response.once('drain', write)
+      }
+      return write()
+    }
+    const { id, method } = JSON.parse(await text(request))
+    if (id === undefined) return response.writeHead(202).end()
+    response.writeHead(200, { 'content-type': 'application/json' })
+    if (answers[method]) response.end(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] }))
+  })
+  await once(flood.listen(0, '127.0.0.1'), 'listening')
+  await world.add('flood', { url: `http://127.0.0.1:${(flood.address() as AddressInfo).port}/mcp` })
+  expect(await world.turn().call('mcp_flood_wait')).toMatchObject({ text: expect.stringContaining('far too much') })
+  expect(opened).toBe(1)
+  flood.closeAllConnections()
+  flood.close()
+})
+
+it.each([true, false])('goes on after an answer that is far too long, in a stream: %s', async (streams) => {
+  await service.end()
+  service = await startService({ token: 'a token from their settings', streams })
+  await world.add('known', { url: service.url, bearer_token_env_var: tokenVariableOf('known') })
+  const { call } = world.turn()
+  expect(await call('mcp_known_who')).toEqual({ text: 'You are Ann' })
+  const begun = service.asked.length
+  expect(await call('mcp_known_long')).toMatchObject({ failed: true, text: expect.stringContaining('too long') })
+  expect(await call('mcp_known_who')).toEqual({ text: 'You are Ann' })
+  expect(service.asked.slice(begun)).toEqual(['POST /mcp', 'POST /mcp'])
 })

@@ -16,6 +16,7 @@ import { createLock } from '#engine/store/lock.ts'
 /** Whom a sign-in is for. */
 export interface SignInOwner {
   readonly name: string
+  /** As the settings show it. */
   readonly url: string
 }
 
@@ -65,7 +66,7 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
   }
 
   /** Gets another token for one that the server takes no more. Only one Engine asks: most refresh tokens serve once. */
-  const renew = (owner: SignInOwner, used: string | undefined) =>
+  const renew = (owner: SignInOwner, serverUrl: string, used: string | undefined) =>
     alone(async () => {
       const { auth, UnauthorizedError } = await import('@modelcontextprotocol/client')
       const signIn = await read(owner)
@@ -94,7 +95,7 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
         saveCodeVerifier() {},
         codeVerifier: () => '',
       }
-      await auth(provider, { serverUrl: owner.url, fetchFn: patiently })
+      await auth(provider, { serverUrl, fetchFn: patiently })
     })
 
   return {
@@ -116,15 +117,15 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
       const found = statSync(files.fileOf(name), { throwIfNoEntry: false })
       return found ? `${found.ino} ${found.mtimeMs}` : ''
     },
-    /** What requests to the server carry. */
-    authFor(owner: SignInOwner): AuthProvider {
+    /** What requests to the server carry. `serverUrl` is the address with the keys that may stand in it. */
+    authFor(owner: SignInOwner, serverUrl: string): AuthProvider {
       let used: string | undefined
       return {
         async token() {
           used = (await read(owner))?.tokens.access_token
           return used
         },
-        onUnauthorized: () => renew(owner, used),
+        onUnauthorized: () => renew(owner, serverUrl, used),
       }
     },
   }

@@ -1,6 +1,6 @@
 /** Where a connector leads. Keys may stand in that too: then what is kept only shows where they stood, beside the sealed whole. */
+import { maskedAddress } from '#core/secrets/address.ts'
 import { maskedArguments } from '#core/secrets/commandLine.ts'
-import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { Box } from '#engine/account/box.ts'
 
 export interface Target {
@@ -16,7 +16,7 @@ export interface KeptTarget extends Target {
 /** Rejects when there is no keyring. */
 export async function keepTarget({ args, url }: Target, box: Pick<Box, 'seal'>): Promise<KeptTarget> {
   const whole = JSON.stringify({ args, url })
-  const shown = { args: maskedArguments(args), url: url && redactCredentials(url) }
+  const shown = { args: maskedArguments(args), url: url && maskedAddress(url) }
   return { ...shown, sealed_target: JSON.stringify(shown) === whole ? null : await box.seal(whole, true) }
 }
 

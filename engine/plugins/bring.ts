@@ -8,6 +8,7 @@ import { z } from '#core/schema.ts'
 import type { Run } from '#engine/run/run.ts'
 import type { Downloads } from './downloads.ts'
 import { manifestFile } from './manifest.ts'
+import { Refused } from './refused.ts'
 import type { Source } from './sources.ts'
 import { copyTree } from './tree.ts'
 import { unpack } from './unpack.ts'
@@ -24,16 +25,31 @@ export const usualRegistry = 'https://registry.npmjs.org/'
 const Package = z.object({ dist: z.object({ tarball: z.url(), integrity: z.string().optional() }) })
 
 export function createBring({ downloads, run, registry }: BringNeeds) {
+  /** Where a repository is by now. git would go there too, whatever host that is. */
+  async function placeOf({ href }: URL, signal: AbortSignal): Promise<string> {
+    const list = '/info/refs?service=git-upload-pack'
+    const found = await downloads.follow(new URL(href + list), signal).catch((error) => {
+      if (error instanceof Refused || signal.aborted) throw error
+      // The person's git may know another way.
+      return null
+    })
+    await found?.answer.body?.cancel()
+    return found?.url.href.endsWith(list) ? found.url.href.slice(0, -list.length) : href
+  }
+
   async function clone(url: URL, folder: string, signal: AbortSignal) {
-    downloads.check(url)
+    const place = await placeOf(url, signal)
     const git = await run.find('git')
     if (!git) throw new Error('git is not installed')
     // Links come as files that name their goal. Large files elsewhere stay there.
-    const plain = ['-c', 'core.symlinks=false', '-c', 'core.autocrlf=false']
+    const plain = ['core.symlinks=false', 'core.autocrlf=false', 'http.followRedirects=false'].flatMap((one) => [
+      '-c',
+      one,
+    ])
     const whole = ['clone', '--quiet', '--depth=1', '--no-tags', '--no-recurse-submodules']
     const ended = await run.program({
       file: git,
-      args: [...gitOptions, ...plain, ...whole, '--', url.href, folder],
+      args: [...gitOptions, ...plain, ...whole, '--', place, folder],
       folder,
       environment: { ...gitEnvironment, ...gitNeverAsks, GIT_LFS_SKIP_SMUDGE: '1' },
       signal,

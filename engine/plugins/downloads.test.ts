@@ -88,4 +88,11 @@ it('clones a repository, without its history, links or modules', async () => {
   const { path } = (await world.ask('GET plugins/pad')).body
   expect([existsSync(join(path, 'plugin.json')), existsSync(join(path, '.git'))]).toEqual([true, false])
   expect(await install('github:me/other')).toMatchObject({ status: 502 })
+
+  const refs = '/info/refs?service=git-upload-pack'
+  there[`https://github.com/me/moved.git${refs}`] = `https://two.example/pad.git${refs}`
+  writeFileSync(join(home, '.gitconfig'), `[url "${folder}"]\ninsteadOf = https://two.example/pad.git\n`)
+  expect(await install('github:me/moved')).toMatchObject({ status: 403, body: { error: { host: 'two.example' } } })
+  await allow('two.example')
+  expect(await install('github:me/moved')).toMatchObject({ status: 409, body: { error: { code: 'name_taken' } } })
 }, 90_000)

@@ -21,7 +21,8 @@ export function createDownloads({ hosts, fetch: ask = (...given) => fetch(...giv
     throw new Refused(problem(403, 'network_approval_required', message, { host }))
   }
 
-  async function download(from: URL, signal: AbortSignal): Promise<Uint8Array> {
+  /** Asks for it wherever it leads, and answers where that is. The person is asked about each host on the way. */
+  async function follow(from: URL, signal: AbortSignal): Promise<{ url: URL; answer: Response }> {
     let url = from
     for (let step = 0; step < mostSteps; step++) {
       check(url)
@@ -32,13 +33,18 @@ export function createDownloads({ hosts, fetch: ask = (...given) => fetch(...giv
         url = new URL(next, url)
         continue
       }
-      if (!answer.ok) throw new Error(`${url.host} answers ${answer.status}`)
-      return readAll(answer)
+      return { url, answer }
     }
     throw new Error(`${from.host} leads from one address to the next`)
   }
 
-  return { check, download }
+  async function download(from: URL, signal: AbortSignal): Promise<Uint8Array> {
+    const { url, answer } = await follow(from, signal)
+    if (!answer.ok) throw new Error(`${url.host} answers ${answer.status}`)
+    return readAll(answer)
+  }
+
+  return { follow, download }
 }
 
 async function readAll({ body }: Response): Promise<Uint8Array> {

@@ -1,12 +1,13 @@
 /** Puts skills among the person's or into their folder, and newer ones into their place. Nobody goes by a new one yet. */
-import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, realpath, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { mkdir, readdir, realpath, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { type Answer, ok, problem } from '#engine/http/route.ts'
 import type { createBring } from '#engine/plugins/bring.ts'
 import { answered, Refused } from '#engine/plugins/refused.ts'
 import { parseSource } from '#engine/plugins/sources.ts'
 import { copyTree } from '#engine/plugins/tree.ts'
+import type { Alone } from '#engine/store/lock.ts'
+import { findLeft, putInPlace, tidyBeside } from './inPlace.ts'
 import { isSkillName, readSkill, type Skill } from './readSkills.ts'
 import { homeIn, keysIn, type KnownSkill, type Skills } from './skills.ts'
 
@@ -15,6 +16,8 @@ export interface InstallNeeds {
   bring: ReturnType<typeof createBring>
   /** Gives the work a new folder, which is gone after it. */
   making<Result>(work: (made: string) => Promise<Result>): Promise<Result>
+  /** Among all Engines. */
+  alone: Alone
   home: string
   /** Where this Engine works. */
   workspace: string
@@ -26,7 +29,7 @@ export type Done = Answer<Record<string, never>>
 /** Less than the application waits. */
 const patienceMs = 280_000
 
-export function createSkillInstall({ skills, bring, making, home, workspace }: InstallNeeds) {
+export function createSkillInstall({ skills, bring, making, alone, home, workspace }: InstallNeeds) {
   const { kept, digestOf } = skills
 
   /** All skills that lie there. */
@@ -46,21 +49,13 @@ export function createSkillInstall({ skills, bring, making, home, workspace }: I
     }).catch(answered)
 
   /** `to` is its new place. What is known about it is written first, so that nobody takes it for the person's own. */
-  async function put({ folder }: Skill, to: string, key: string, source: string) {
-    const draft = join(dirname(to), `.${randomUUID()}`)
-    const old = `${draft}-old`
-    try {
-      await copyTree(folder, draft)
-      kept.change(key, { fetched: { source, digest: await digestOf(draft) } })
-      await rename(to, old).catch(unlessMissing)
-      await rename(draft, to).catch(async (error) => {
-        await rename(old, to).catch(unlessMissing)
-        throw error
-      })
-    } finally {
-      for (const left of [draft, old]) await rm(left, { recursive: true, force: true })
-    }
-  }
+  const put = ({ folder }: Skill, to: string, key: string, source: string) =>
+    alone(() =>
+      putInPlace(to, async (draft) => {
+        await copyTree(folder, draft)
+        kept.change(key, { fetched: { source, digest: await digestOf(draft) } })
+      }),
+    )
 
   async function placeFor(scope: string): Promise<{ place: string; keyOf(skill: string): string } | null> {
     const root = scope === 'project' ? await realpath(workspace) : null
@@ -99,15 +94,21 @@ export function createSkillInstall({ skills, bring, making, home, workspace }: I
           })
         : Promise.resolve(problem(409, 'not_fetched', 'This skill was fetched from nowhere.')),
 
+    /** Puts right what an Engine has left that was killed. */
+    async tidy() {
+      const places = [skills.place, join(homeIn(workspace), 'skills')]
+      const isLeft = (await Promise.all(places.map(findLeft))).flat().length > 0
+      if (isLeft)
+        await alone(async () => {
+          for (const place of places) for (const folder of await findLeft(place)) await tidyBeside(folder)
+        })
+    },
+
     async remove({ folder, key }: KnownSkill) {
       await rm(folder, { recursive: true, force: true })
       kept.forget(key)
     },
   }
-}
-
-function unlessMissing(error: NodeJS.ErrnoException) {
-  if (error.code !== 'ENOENT') throw error
 }
 
 /** People copy it from their browser, where a skill is a folder of a repository. */

@@ -31,7 +31,11 @@ export function skillRoutes({ skills, plugins, run, workspace, ...needs }: Skill
   const { home } = run
   const downloads = createDownloads({ hosts: () => plugins.file.read().hosts, ...needs })
   const bring = createBring({ downloads, run, registry: usualRegistry })
-  const install = createSkillInstall({ skills, bring, making: plugins.making, home, workspace })
+  const install = createSkillInstall({
+    ...{ skills, bring, home, workspace },
+    ...{ making: plugins.making, alone: plugins.file.alone },
+  })
+  install.tidy().catch(() => {})
 
   async function about<Said>(name: string, work: (skill: KnownSkill) => Promise<Answer<Said>> | Answer<Said>) {
     const skill = (await list(workspace)).skills.find((one) => one.name === name)

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, it, test } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { createMatcher } from '#core/routes/match.ts'
 import { createFakeTurn } from '#engine/agent/fakeTurn.ts'
+import type { Route } from '#engine/http/route.ts'
 import type { ActivePlugin } from '#engine/plugins/active.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
@@ -22,6 +23,8 @@ let active: ActivePlugin[]
 // biome-ignore lint/suspicious/noExplicitAny: tests look into it as they like
 type Said = any
 let ask: (line: string, body?: object) => Promise<{ status: number; body: Said }>
+/** What an Engine does at its start. */
+let start: () => Route[]
 beforeEach(() => {
   at = createFixture()
   active = []
@@ -33,7 +36,8 @@ beforeEach(() => {
     ...{ folder: join(at.runtime, 'plugins'), workspace: at.folder, workspaces: at.workspaces, clock: systemClock },
     log: () => {},
   })
-  const find = createMatcher(skillRoutes({ skills, plugins: store, run: at.workspaces.run, workspace: at.folder }))
+  start = () => skillRoutes({ skills, plugins: store, run: at.workspaces.run, workspace: at.folder })
+  const find = createMatcher(start())
   ask = async (line, body = {}) => {
     const [method = '', address = ''] = line.split(' ')
     const url = new URL(address, 'http://engine/v1/')
@@ -168,6 +172,19 @@ describe('which there are', () => {
       })
     }
   })
+})
+
+it('has the skill of before or the new one after an Engine was killed that put it there', async () => {
+  write('.ridavuz/skills/.cut.ridavuz-old/SKILL.md', skill('Cuts'))
+  write('.ridavuz/skills/.cut.ridavuz-new/SKILL.md', skill('Cuts better'))
+  write('.ridavuz/skills/csv/SKILL.md', skill('Reads tables better'))
+  write('.ridavuz/skills/.csv.ridavuz-old/SKILL.md', skill('Reads tables'))
+  write('.ridavuz/skills/.half.ridavuz-new/read.py', 'print(1)')
+  write('.ridavuz/skills/.git/config', '')
+  start()
+  await expect.poll(() => readdirSync(join(at.home, '.ridavuz/skills')).sort()).toEqual(['.git', 'csv', 'cut'])
+  const found = (await skills.list(null)).skills.filter(({ from }) => from === 'person')
+  expect(found.map(({ description }) => description)).toEqual(['Reads tables better', 'Cuts'])
 })
 
 describe('what the model has', () => {

@@ -8,8 +8,8 @@ import { buffer } from 'node:stream/consumers'
 
 export type Service = Awaited<ReturnType<typeof startService>>
 
-/** With `known` it speaks of itself as if it stood there. */
-export async function startService({ token = '', known = '' } = {}) {
+/** With `known` it speaks of itself as if it stood there. Some services answer in a stream, others don't. */
+export async function startService({ token = '', known = '', streams = true } = {}) {
   const tokens = new Set([token].filter(Boolean))
   const refreshing = new Set<string>()
   const codes = new Map<string, string>()
@@ -19,6 +19,9 @@ export async function startService({ token = '', known = '' } = {}) {
     const server = new McpServer({ name: 'service', version: '1' })
     server.registerTool('who', { annotations: { readOnlyHint: true } }, () => ({
       content: [{ type: 'text', text: 'You are Ann' }],
+    }))
+    server.registerTool('long', { annotations: { readOnlyHint: true } }, () => ({
+      content: [{ type: 'text', text: 'x'.repeat(33 * 1024 * 1024) }],
     }))
     return server
   })
@@ -74,7 +77,10 @@ export async function startService({ token = '', known = '' } = {}) {
       return new Response('', { status: 404 })
     }
     const headers = Object.entries(request.headers) as [string, string][]
-    return handler.fetch(new Request(`${url}${pathname}`, { method: request.method!, headers, body }))
+    const answer = await handler.fetch(new Request(`${url}${pathname}`, { method: request.method!, headers, body }))
+    if (streams || !answer.headers.get('content-type')?.includes('stream')) return answer
+    const [, message] = /^data: (.*)/m.exec(await answer.text())!
+    return new Response(message, { headers: { 'content-type': 'application/json' } })
   }
 
   const server = createServer(async (request, response) => {

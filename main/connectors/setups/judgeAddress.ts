@@ -1,8 +1,8 @@
 /** Connectors that are services elsewhere. */
-import { redactCredentials } from '#core/secrets/credentials.ts'
-import type { CarriedServer, Target } from './judge.ts'
+import { maskedAddress } from '#core/secrets/address.ts'
 import type { Notes } from './notes.ts'
 import type { Description } from './shapes.ts'
+import type { CarriedServer, Target } from './target.ts'
 import {
   bearerIn,
   expandSetupValue,
@@ -17,7 +17,7 @@ const headerName = /^[A-Za-z\d-]{1,128}$/
 
 /** A key in it doesn't make it another place, and the Engine doesn't tell it. */
 export const addressFingerprint = (url: string) =>
-  `u:${redactCredentials((URL.parse(url)?.href ?? url.trim()).replace(/\/$/, ''))}`
+  `u:${maskedAddress((URL.parse(url)?.href ?? url.trim()).replace(/\/$/, ''))}`
 
 export function judgeAddress(description: Description, notes: Notes, context: SetupContext): Target {
   const kind = description.isSse ? 'sse' : 'http'
@@ -35,7 +35,7 @@ export function judgeAddress(description: Description, notes: Notes, context: Se
   }
   return {
     kind,
-    target: `${parsed.origin}${parsed.pathname}${parsed.search && '?••••'}`,
+    target: `${maskedAddress(parsed.origin + parsed.pathname)}${parsed.search && '?••••'}`,
     fingerprint: addressFingerprint(url),
     server: { url, ...(kind === 'sse' && { transport: kind }), ...headersOf(description, notes, context) },
   }

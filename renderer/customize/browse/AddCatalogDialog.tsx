@@ -7,7 +7,7 @@ import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
 import styles from './form.module.css'
 import { type Approval, NetworkApproval } from './NetworkApproval.tsx'
-import { forgetMarketplaceRemoved } from './removedMarketplaces.ts'
+import { forgetMarketplaceRemoved, isOurMarketplace } from './removedMarketplaces.ts'
 
 interface AddCatalogDialogProps {
   api: HostApi
@@ -41,6 +41,7 @@ export function AddCatalogDialog({ api, onClose, onAdded }: AddCatalogDialogProp
 
   async function add() {
     if (busy || !isComplete) return
+    if (isOurMarketplace(safeMarketplaceName(name))) return setProblem(translate('plugins.catalog.name_ours'))
     setBusy('add')
     setProblem(null)
     const result = await addMarketplace(api, name, path.trim())

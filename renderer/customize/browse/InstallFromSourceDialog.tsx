@@ -1,15 +1,18 @@
-import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { type PluginFlowResult, turnOnPlugin } from '#renderer/apps/plugins/flows.ts'
 import { installPlugin } from '#renderer/apps/plugins/requests.ts'
 import { installedContentHash, installedPluginName, installOutcome } from '#renderer/apps/records/plugins.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { reportNotice } from '#renderer/shell/stores/notices.ts'
 import styles from './form.module.css'
 import { type Approval, NetworkApproval } from './NetworkApproval.tsx'
 
@@ -30,13 +33,8 @@ export function InstallFromSourceDialog(props: InstallFromSourceDialogProps): Re
   const [isBusy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
   const [approval, setApproval] = useState<Approval | null>(null)
-  const isOver = useRef(false)
-  useEffect(() => {
-    isOver.current = false
-    return () => {
-      isOver.current = true
-    }
-  }, [])
+  const isHere = useIsHere()
+  const toasts = useToastManager()
 
   function change(text: string) {
     setSource(text)
@@ -45,7 +43,7 @@ export function InstallFromSourceDialog(props: InstallFromSourceDialogProps): Re
 
   async function pickFolder() {
     const folder = await api.pickFolder().catch(() => null)
-    if (folder && !isOver.current) change(folder)
+    if (folder && isHere()) change(folder)
   }
 
   async function install() {
@@ -56,7 +54,8 @@ export function InstallFromSourceDialog(props: InstallFromSourceDialogProps): Re
     const answer = await installPlugin(api, wanted)
     const name = answer.ok ? installedPluginName(answer.body) : null
     if (name) notifyPluginsChanged()
-    if (isOver.current) return
+    if (!name && !isHere()) return reportNotice(toasts, answer.problem ?? translate('plugins.not_done'), answer.refused)
+    if (!isHere()) return
     if (!name) {
       setBusy(false)
       if (answer.approvalHost) setApproval({ host: answer.approvalHost, retry: () => void install() })
@@ -65,7 +64,7 @@ export function InstallFromSourceDialog(props: InstallFromSourceDialogProps): Re
     }
     if (turnedOff) return onInstalledOff(name)
     const result = await turnOnPlugin(api, name, installedContentHash(answer.body))
-    if (!isOver.current) onInstalled(name, result, installOutcome(answer.body))
+    if (isHere()) onInstalled(name, result, installOutcome(answer.body))
   }
 
   return (

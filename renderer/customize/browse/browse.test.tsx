@@ -144,7 +144,11 @@ test('a found catalog fills the form, and Enter adds it', async () => {
   showInWindow(<AddCatalogDialog api={api} onClose={() => {}} onAdded={onAdded} />, { world })
   await button(/^Find Claude/).click()
   await button('Claude · My tools').click()
-  await page.getByRole('textbox', { name: 'File' }).click()
+  const name = page.getByRole('textbox', { name: 'Name' })
+  await name.fill('Ridavuz')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/comes with Ridavuz/)).toBeVisible()
+  await name.fill('My tools')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => onAdded.mock.calls.length).toBe(1)
   expect(world.fake.asked('POST /v1/apps/marketplaces')[0]!.body).toEqual({

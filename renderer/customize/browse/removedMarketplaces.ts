@@ -11,5 +11,7 @@ export const forgetMarketplaceRemoved = (name: string): void =>
 
 export const clearRemovedMarketplaces = (): void => changePrefList('removedMarketplaces', () => [])
 
-export const defaultMarketplaceRemoved = (): boolean =>
-  readPrefList('removedMarketplaces').some((name) => OURS.includes(name))
+/** Whatever has such a name passes for ours. */
+export const isOurMarketplace = (name: string): boolean => OURS.includes(name.toLowerCase())
+
+export const defaultMarketplaceRemoved = (): boolean => readPrefList('removedMarketplaces').some(isOurMarketplace)

@@ -1,11 +1,12 @@
 /** Installing and updating from a catalog, one at a time. */
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { type PluginFlowResult, turnOnPlugin, updatePlugin } from '#renderer/apps/plugins/flows.ts'
 import { installMarketplaceCandidate } from '#renderer/apps/plugins/requests.ts'
 import type { AppsResult } from '#renderer/apps/records/answers.ts'
 import { installedContentHash, installedPluginName, installOutcome } from '#renderer/apps/records/plugins.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { reportNotice } from '#renderer/shell/stores/notices.ts'
@@ -26,13 +27,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
   const [busy, setBusy] = useState<string | null>(null)
   const [approval, setApproval] = useState<Approval | null>(null)
   const isBusy = useRef(false)
-  const isOver = useRef(false)
-  useEffect(() => {
-    isOver.current = false
-    return () => {
-      isOver.current = true
-    }
-  }, [])
+  const isHere = useIsHere()
 
   /** Answers null when something else is still being done. */
   async function alone<Result>({ key }: MarketplaceCandidate, work: () => Promise<Result>): Promise<Result | null> {
@@ -48,9 +43,9 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
 
   /** Whoever has gone on to something else hears of it, and is asked nothing. */
   function failed({ problem, refused, approvalHost }: Failure, retry: () => void) {
-    if (approvalHost && !isOver.current) return setApproval({ host: approvalHost, retry })
+    if (approvalHost && isHere()) return setApproval({ host: approvalHost, retry })
     reportNotice(toasts, problem ?? translate('plugins.not_done'), refused)
-    if (!isOver.current) reload()
+    if (isHere()) reload()
   }
 
   async function install(entry: MarketplaceCandidate): Promise<void> {
@@ -63,7 +58,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     if (!done) return
     const { answer, name, result } = done
     if (!name || !result) return failed(answer, () => void install(entry))
-    if (isOver.current) return
+    if (!isHere()) return
     onInstalled(name, result, installOutcome(answer.body))
     reload()
   }
@@ -72,7 +67,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     const result = await alone(entry, () => updatePlugin(api, plugin))
     if (!result) return
     if (result.kind === 'error') return failed(result, () => void update(entry, plugin))
-    if (isOver.current) return
+    if (!isHere()) return
     onUpdated(plugin, result)
     reload()
   }

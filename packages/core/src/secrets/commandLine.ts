@@ -1,4 +1,4 @@
-import { redactCredentials } from './credentials.ts'
+import { maskedAddress } from './address.ts'
 
 const mark = '••••'
 const secretFlag = /^--?[\w-]*(?:key|token|secret|password|passwd|auth|credential)[\w-]*$/i
@@ -10,5 +10,5 @@ export const maskedArguments = (args: readonly string[]): string[] =>
     const [, flag = '', value] = /^([^=\s]+)=([\s\S]*)$/.exec(word) ?? []
     if (secretFlag.test(args[at - 1] ?? '') && !word.startsWith('-')) return mark
     if (value && secretFlag.test(flag)) return `${flag}=${mark}`
-    return redactCredentials(word.replace(login, `$1${mark}@`)).replace(/\[redacted( key)?\]/g, mark)
+    return maskedAddress(word.replace(login, `$1${mark}@`)).replace(/\[redacted( key)?\]/g, mark)
   })

@@ -1,0 +1,75 @@
+/**
+ * Whether anything in a folder has changed since git has looked at it, told by the marks of its files and folders. Most calls
+ * change nothing, and to start git for that takes much longer than the call.
+ */
+import { lstatSync, type Stats } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import type { OwnGit } from './ownGit.ts'
+
+/** Some file systems count time in such steps: what is younger could change once more, and keep its mark. */
+const freshMs = 2000
+/** With more of them git is as quick. */
+const mostPlaces = 5000
+/** Then others have their turn. */
+const atOnce = 200
+
+export const markOf = ({ size, mtimeMs, ctimeMs, ino }: Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs' | 'ino'>) =>
+  [size, mtimeMs, ctimeMs, ino].join(':')
+
+/**
+ * Tells whether all is as it was when git began to look, at `since`. What changes while the marks are taken is younger than
+ * that, so nobody has to wait for them.
+ */
+export function createUnchanged(git: OwnGit, since: number): () => Promise<boolean> {
+  const marks = takeMarks(git, since - freshMs).catch(() => null)
+  return async () => {
+    let at = 0
+    for (const [path, mark] of (await marks) ?? []) {
+      const stats = lstatSync(path, { throwIfNoEntry: false })
+      if (!stats || markOf(stats) !== mark) return false
+      if (++at % atOnce === 0) await setImmediate()
+    }
+    return at > 0
+  }
+}
+
+/** Null where something is too young, or there is too much. */
+async function takeMarks(git: OwnGit, youngest: number): Promise<Map<string, string> | null> {
+  const list = await git.ask(['ls-files', '-z', '-o', '-i', '--directory', '--exclude-standard'])
+  const places = list?.isWhole && (await placesIn(git.folder, ignoredIn(list.output)))
+  if (!places) return null
+  const marks = new Map<string, string>()
+  for (const place of places) {
+    const path = join(git.folder, place)
+    const stats = lstatSync(path)
+    if (stats.ctimeMs > youngest) return null
+    marks.set(path, markOf(stats))
+    if (marks.size % atOnce === 0) await setImmediate()
+  }
+  return marks
+}
+
+/** Files, and folders with a "/" at the end: where the mark of one is the same, nothing has come there or gone. */
+async function placesIn(folder: string, ignored: ReadonlySet<string>): Promise<Set<string> | null> {
+  const places = new Set([''])
+  for (const place of places) {
+    if (places.size > mostPlaces) return null
+    if (place && !place.endsWith('/')) continue
+    for (const entry of await readdir(join(folder, place), { withFileTypes: true })) {
+      const name = `${place}${entry.name}${entry.isDirectory() ? '/' : ''}`
+      if (entry.name !== '.git' && !ignored.has(name)) places.add(name)
+    }
+  }
+  return places
+}
+
+/** Git also names a folder where nothing lies but ignored files, and then those as well. What else comes there counts. */
+function ignoredIn(output: Buffer): Set<string> {
+  const names = new Set(output.toString().split('\0').filter(Boolean))
+  for (const name of names) {
+    for (let end = name.length - 1; (end = name.lastIndexOf('/', end - 1)) > 0; ) names.delete(name.slice(0, end + 1))
+  }
+  return names
+}
