@@ -86,6 +86,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
         },
       }
     },
+    follow: async () => {},
     async ask(asked) {
       questions.push(...asked)
       return answers

@@ -64,6 +64,8 @@ export interface Turn {
   reply(kind?: 'agent_message' | 'agent_reasoning'): TextItem
   /** Begins a tool call, shown at once. */
   tool(call: ToolStart): Promise<ToolItem>
+  /** From here on calls can begin without asking first. What they change is kept all the same. */
+  follow(): Promise<void>
   /** Asks the person a few questions; null when they were left unanswered. */
   ask(questions: Question[]): Promise<Answer[] | null>
   /** A line for the reader that is nobody's words: a retry, a notice. */
@@ -102,6 +104,8 @@ export interface ToolStart {
   files?: readonly string[]
   /** It says at its end what it has written. Of others that may change files, the whole folder is compared. */
   tellsFiles?: true
+  /** It may change files, and didn't ask before it began: then, or at an unknown time before it was over. */
+  hasBegun?: { at: number | null }
 }
 
 /** A file that a call has written. */

@@ -72,6 +72,16 @@ it.each(['a folder', 'a repository'])('knows what the first command makes in %s 
   expect(changes).toMatchObject({ state: 'captured', files: [{ path: 'a.txt', change: 'added', added: 1 }] })
 })
 
+it('knows a file whose name git writes between quotes', async () => {
+  const name = 'say "hi"\n\u0001é.txt'
+  at.write(name, 'one\n')
+  await committed()
+  const { changes } = await at.run('for file in say*; do echo two >> "$file"; done')
+  const [file] = changes.files as Record<string, unknown>[]
+  expect(file).toMatchObject({ path: name, added: 1, diff: expect.stringContaining('+two') })
+  expect(file!.restore_snapshot_id).not.toBeNull()
+})
+
 it('keeps the bytes and the rights of what is no text', async () => {
   await committed()
   const bytes = Buffer.from([0, 255, 13, 10, 0])
@@ -137,6 +147,7 @@ it('lets nobody wait for ever until it is known what the last command did', asyn
   const snapshot = async () => ({
     compare: () => found.then(() => ({ files: [], truncated: false })),
     forget: async () => {},
+    isFull: () => false,
   })
   const changes = createChanges({
     ...{ store: at.store, clock, workspaces: at.workspaces, snapshot, copies: createCopies(at.home), drafts: at.home },

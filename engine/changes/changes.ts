@@ -14,6 +14,7 @@ import type { Copies } from './copies.ts'
 import type { Difference } from './differences.ts'
 import { type CallRecord, callsSince, type ChangedFile, jobsSince, saveCall, makeRoom } from './records.ts'
 import { largestFile, type Snapshot } from './snapshots.ts'
+import { createTrail, type Running, type Trail } from './trail.ts'
 
 export interface Call {
   thread: string
@@ -45,14 +46,20 @@ const mostOfPatches = 2 * 1024 * 1024
 const atOnce = 16
 /** Whoever wants to write in a folder waits no longer for what was done there before. */
 const patience = 10_000
+/** What a file system and a program tell of the time can differ by so much. */
+const slack = 2000
 
-interface Running {
-  record: CallRecord
-  snapshot: Snapshot | null
-  /** It has ended, and is being looked at. */
-  isOver: boolean
-  /** Others write there already, so nobody can tell any more what it has changed. */
-  isTooLate: boolean
+interface Own {
+  difference: Difference
+  after: After | null
+}
+
+interface After {
+  /** When it was changed last. */
+  changed: number
+  revision: string | null
+  diff: string | null
+  added: number | null
 }
 
 export function createChanges({ store, clock, workspaces, copies, snapshot, prepare, drafts, log }: ChangesNeeds) {
@@ -68,26 +75,34 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     for (const { thread, call } of gone) await copies.forget(thread, call)
   }
 
+  const inTime = (work: Promise<void>) =>
+    Promise.race([work.then(() => true), pause(clock, patience).then(() => false)])
+
   /** To be called before anything is written in a folder. */
   async function makeWay(folder: string) {
     const last = ending.get(folder)
-    if (!last) return
-    const inTime = last.then(() => true)
-    if (await Promise.race([inTime, pause(clock, patience).then(() => false)])) return
+    if (!last || (await inTime(last))) return
     for (const one of running.values()) if (one.isOver && one.record.folder === folder) one.isTooLate = true
+  }
+
+  /** Keeps that it is at work. */
+  function note(call: Call, began: number, more: Partial<Running> = {}) {
+    const record = { ...call, began, ended: null, size: 0, files: null, truncated: false }
+    const known: Running = { record, snapshot: null, names: [], isOver: false, isTooLate: false, ...more }
+    running.set(call.call, known)
+    return { known, saved: save(record).catch(unkept(call)) }
   }
 
   /** Before a command runs. */
   async function begin(call: Call) {
     await makeWay(call.folder)
-    const record = { ...call, began: clock.now(), ended: null, size: 0, files: null, truncated: false }
-    running.set(call.call, { record, snapshot: await snapshot(call.folder), isOver: false, isTooLate: false })
-    await save(record).catch(unkept(call))
+    const began = clock.now()
+    await note(call, began, { snapshot: await snapshot(call.folder) }).saved
   }
 
   /** An agent doesn't stop at what can't be kept of its work. */
   const unkept =
-    ({ call }: Call) =>
+    ({ call }: Pick<Call, 'call'>) =>
     (error: unknown) =>
       log(`What ${call} changes is not kept: ${String(error)}`)
 
@@ -96,67 +111,109 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     const known = running.get(call)
     if (!known) return
     known.isOver = true
-    const { record } = known
-    const { folder } = record
-    const work = Promise.all([ending.get(folder), delay ? pause(clock, delay) : null])
-      .then(() => compare(known))
-      .catch((error) => {
-        unkept(record)(error)
-        return save({ ...record, ended: clock.now() }).catch(() => {})
-      })
-      .finally(() => {
-        running.delete(call)
-        if (ending.get(folder) === work) ending.delete(folder)
-      })
-    ending.set(folder, work)
+    const isGone = delay ? pause(clock, delay) : null
+    void queue(known.record.folder, async () => {
+      await isGone
+      await settle([known], known.snapshot)
+    })
   }
 
-  async function compare(known: Running) {
-    const { record, snapshot } = known
-    const draft = join(drafts, record.call)
+  /** Does it once all is known that was done in the folder before. */
+  function queue(folder: string, work: () => Promise<void>): Promise<void> {
+    const done = (ending.get(folder) ?? Promise.resolve())
+      .then(work)
+      .catch((error) => log(`What was changed in ${folder} is not known: ${String(error)}`))
+      .finally(() => {
+        if (ending.get(folder) === done) ending.delete(folder)
+      })
+    ending.set(folder, done)
+    return done
+  }
+
+  /**
+   * Works out what calls have changed that are over. `since` is when it lay there as `before` has it; `open` are others of
+   * the same program, which are at work.
+   */
+  async function settle(
+    calls: readonly Running[],
+    before: Snapshot | null,
+    since = calls[0]!.record.began,
+    open = (): Iterable<Running> => [],
+  ) {
+    const first = calls[0]!.record
+    const draft = join(drafts, first.call)
     try {
-      const found = await snapshot?.compare(draft)
-      // No moment at all is a mark of other tools.
-      const ended = Math.max(clock.now(), record.began + 1)
-      const own = found && (await ownOf(record, found.files))
-      if (!found || !own || known.isTooLate) return await save({ ...record, ended })
-      const files: ChangedFile[] = []
-      // Each takes up some room, however small it is.
-      let size = own.length
-      let left = mostOfPatches
-      for (const [at, { difference, after }] of own.entries()) {
-        const { copy, isMode } = difference
-        const content = copy && (await readFile(copy))
-        const before = content ? sha256(content) : null
-        // Somebody has only touched it.
-        if (before && before === after?.revision && !isMode) continue
-        if (copy && content) {
-          await copies.keep(record, at, { from: copy })
-          size += content.length
-        }
-        const file = { ...describe(difference, after), before, kept: content ? at : null }
-        const patch = cutPatch(difference.diff ?? after?.diff ?? null, Math.min(left, mostOfPatch))
-        left -= patch.diff?.length ?? 0
-        size += patch.diff?.length ?? 0
-        files.push({ ...file, ...patch })
+      const found = await before?.compare(draft)
+      const now = clock.now()
+      const own = found ? await ownOf(first, found.files, since) : null
+      const isKnown = own && !calls.some(({ isTooLate }) => isTooLate)
+      const all = [...calls, ...open()].toSorted((a, b) => a.record.began - b.record.began)
+      for (const call of isKnown ? all : []) {
+        const mine = own!.filter((one) => ownerOf(one, calls, all) === call)
+        call.record = { ...(await keep(call.record, mine)), truncated: found!.truncated }
       }
-      await save({ ...record, ended, size, files, truncated: found.truncated })
+      for (const { record } of calls) {
+        // No moment at all is a mark of other tools.
+        const ended = Math.max(now, record.began + 1)
+        await save(isKnown ? { ...record, ended } : { ...record, ended, files: null })
+      }
+    } catch (error) {
+      for (const { record } of calls) {
+        unkept(record)(error)
+        await save({ ...record, ended: clock.now(), files: null }).catch(() => {})
+      }
     } finally {
-      await snapshot?.forget()
+      for (const { record } of calls) running.delete(record.call)
+      await before?.forget()
       await rm(draft, { recursive: true, force: true })
     }
   }
 
+  /** Keeps the old files of a call, with what was seen of it before its end. */
+  async function keep(call: CallRecord, own: readonly Own[]): Promise<CallRecord> {
+    const seen = call.files ?? []
+    const files = [...seen]
+    // Each takes up some room, however small it is.
+    let size = call.size + own.length
+    let left = mostOfPatches
+    for (const { difference, after } of own) {
+      const { path, copy, isMode } = difference
+      const revision = after?.revision ?? null
+      if (seen.some((one) => one.path === path && one.after === revision)) continue
+      const content = copy && (await readFile(copy))
+      const before = content ? sha256(content) : null
+      // Somebody has only touched it.
+      if (before && before === revision && !isMode) continue
+      const name = files.length
+      if (copy && content) {
+        await copies.keep(call, name, { from: copy })
+        size += content.length
+      }
+      const file = { ...describe(difference, after), before, kept: content ? name : null }
+      const patch = cutPatch(difference.diff ?? after?.diff ?? null, Math.min(left, mostOfPatch))
+      left -= patch.diff?.length ?? 0
+      size += patch.diff?.length ?? 0
+      files.push({ ...file, ...patch })
+    }
+    return { ...call, files, size }
+  }
+
   /** Without what others are known to have written meanwhile. Null when nobody can tell whose the rest is. */
-  async function ownOf(record: CallRecord, differences: Difference[]) {
+  async function ownOf(record: CallRecord, differences: Difference[], since: number) {
     const inside = await workspaces.enter(record.folder)
-    const others = store.read((sql) => ({ calls: callsSince(sql, record), jobs: jobsSince(sql, record.began) }))
+    const others = store.read((sql) => ({
+      calls: callsSince(sql, { ...record, began: since }),
+      jobs: jobsSince(sql, record.began),
+    }))
     const isNear = (folder: string) => isInside(folder, record.folder) || isInside(record.folder, folder)
     const near = others.calls.filter(({ folder }) => isNear(folder))
     const known = new Set(
       near.flatMap(({ folder, files }) => (files ?? []).map(({ path, after }) => `${join(folder, path)} ${after}`)),
     )
+    // Between two calls the person may have written something.
+    const oldest = since < record.began ? record.began - slack : 0
     const isKnown = ({ difference, after }: Own) =>
+      (after && after.changed < oldest) ||
       known.has(`${join(record.folder, difference.path)} ${after?.revision ?? null}`)
     const own: Own[] = []
     // The next command waits for this.
@@ -169,19 +226,12 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     }
     if (!own.length) return own
     const isShared =
-      others.jobs.some(isNear) || near.some(({ thread, began, ended }) => thread !== record.thread && ended !== began)
+      others.jobs.some(isNear) ||
+      near.some(
+        ({ thread, began, ended }) =>
+          thread !== record.thread && ended !== began && (ended === null || ended >= record.began),
+      )
     return isShared ? null : own
-  }
-
-  interface Own {
-    difference: Difference
-    after: After | null
-  }
-
-  interface After {
-    revision: string | null
-    diff: string | null
-    added: number | null
   }
 
   /** A file as it lies there now. Of a new one all lines are added. */
@@ -189,13 +239,15 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     inside: Awaited<ReturnType<Workspaces['enter']>>,
     { path, change }: Difference,
   ): Promise<After> {
-    const nothing = { revision: null, diff: null, added: null }
+    const nothing = { changed: Infinity, revision: null, diff: null, added: null }
     try {
-      if ((await stat(join(inside.root, path))).size > largestFile) return nothing
+      const { size, ctimeMs } = await stat(join(inside.root, path))
+      nothing.changed = ctimeMs
+      if (size > largestFile) return nothing
       const file = await workspaces.files.read(inside, path)
       if (change !== 'added' || file.encoding !== 'utf-8') return { ...nothing, revision: file.revision }
       const { diff, added } = newFile(path, file.content)
-      return { revision: file.revision, diff, added: file.truncated ? null : added }
+      return { ...nothing, revision: file.revision, diff, added: file.truncated ? null : added }
     } catch {
       // A link that leads elsewhere, or a file that is gone already.
       return nothing
@@ -210,6 +262,25 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     /** Until it is known what was done in a folder so far. */
     settled: (folder: string) => ending.get(folder) ?? Promise.resolve(),
     isAtWork: (call: string) => running.has(call),
+
+    /** Follows a program that works there in a turn, and doesn't wait before it begins a call. */
+    async follow(turn: Omit<Call, 'call'>): Promise<Trail> {
+      const { folder } = turn
+      const trail = createTrail({
+        clock,
+        snapshot: () => snapshot(folder),
+        note: (call, began, names) => note({ ...turn, call }, began, { names }).known,
+        queue: (work) => queue(folder, work),
+        settle,
+        async acquit({ record }) {
+          running.delete(record.call)
+          await save({ ...record, ended: clock.now(), files: record.files ?? [] }).catch(unkept(record))
+        },
+        inTime,
+      })
+      await inTime(trail.renew())
+      return trail
+    },
 
     /** A tool has written a file. */
     async wrote(call: Call, { path, before, after, diff, added, removed }: Written) {
@@ -239,6 +310,19 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
       }
     },
   }
+}
+
+/** The one that has changed a file: it names it, or was the last one to begin before that. `all` are in their order. */
+function ownerOf({ difference: { path }, after }: Own, calls: readonly Running[], all: readonly Running[]) {
+  const last = calls.at(-1)!
+  const changed = after?.changed ?? last.record.began
+  const able = all.filter(({ names }) => !names.length || names.includes(path))
+  return (
+    calls.findLast(({ names }) => names.includes(path)) ??
+    able.findLast(({ record }) => record.began <= changed) ??
+    able[0] ??
+    last
+  )
 }
 
 const sha256 = (content: Buffer) => createHash('sha256').update(content).digest('hex')

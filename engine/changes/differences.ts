@@ -1,5 +1,6 @@
 import { lstat, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { gitUnquoted } from '#core/git/names.ts'
 import { gitDiffOptions } from '#core/git/options.ts'
 import { portionsOf } from '#engine/workspace/portions.ts'
 import { readDiff } from '#engine/workspace/gitDiff.ts'
@@ -123,7 +124,7 @@ function patchesIn(text: string): Map<string, string> {
   const found = new Map<string, string>()
   for (const patch of text.split(/^(?=diff --git )/m)) {
     const names = patch.slice('diff --git '.length, patch.indexOf('\n'))
-    found.set(names.slice(2, (names.length - 1) / 2), patch)
+    found.set(gitUnquoted(names.slice(0, (names.length - 1) / 2)).slice(2), patch)
   }
   return found
 }
@@ -132,9 +133,9 @@ function patchesIn(text: string): Map<string, string> {
 async function sizesOf(git: OwnGit, index: string, paths: string[]): Promise<Map<string, number>> {
   const sizes = new Map<string, number>()
   for (const some of portionsOf(paths)) {
-    const said = await git.ask(['ls-files', '--debug', '--', ...some], { index })
+    const said = await git.ask(['ls-files', '--debug', '-z', '--', ...some], { index })
     const text = said?.output.toString() ?? ''
-    for (const [, path, size] of text.matchAll(/^(.*)\n {2}ctime:.*\n(?:.*\n){3} {2}size: (\d+)/gm))
+    for (const [, path, size] of text.matchAll(/([^\0]+)\0 {2}ctime:.*\n(?:.*\n){3} {2}size: (\d+).*\n/g))
       sizes.set(path!, Number(size))
   }
   return sizes

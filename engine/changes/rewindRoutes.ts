@@ -50,7 +50,7 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
         const calls = all
           .flatMap(({ call }) => call ?? [])
           .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
-        // Agent programs needn't ask before they change something, and older conversations kept nothing of it.
+        // Of agent programs that asked nobody older conversations kept nothing.
         const unseen = all.filter(({ item, call }) => !call && item.kind !== 'tool_call' && item.status === 'completed')
         return { folder: thread.workspace, since, calls, unseen: unseen.length }
       })

@@ -95,7 +95,7 @@ export async function createTestStage() {
     }
 
     return {
-      ...{ thread, turn, ask, changesOf },
+      ...{ thread, turn, ask, changesOf, calls, placeOf },
       async run(line: string) {
         const begun = await beginCommand(await placeOf(), line, { clock })
         const call = calls.at(-1)!

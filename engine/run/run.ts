@@ -10,7 +10,7 @@ import { createCommands } from './commands.ts'
 import { cleanEnvironment, sparseEnvironment } from './environment.ts'
 import { openPage } from './open.ts'
 import { createOutput, outputText } from './output.ts'
-import { findProgram } from './programs.ts'
+import { findProgram, isProgram } from './programs.ts'
 import { type Reach, shortestFirst } from './sandbox.ts'
 import { createStart, type Ended, kept, type Limits } from './start.ts'
 
@@ -80,21 +80,18 @@ export type Run = ReturnType<typeof createRun>
 export function createRun({ environment, keys, hidden, clock = systemClock }: RunNeeds) {
   const base = cleanEnvironment(environment, keys)
   const path = Object.entries(base).find(([name]) => /^path$/i.test(name))?.[1] ?? ''
-  const found = new Map<string, Promise<string | null>>()
+  const found = new Map<string, string>()
   const start = createStart({ clock, ...(environment.SystemRoot && { systemRoot: environment.SystemRoot }) })
   const [home = homeFolder(environment)] = shortestFirst([homeFolder(environment)])
   const boxes = createBoxes({ environment, base, path, home, hidden, find, start })
   const commands = createCommands({ environment, base, boxes, clock, find, start })
 
-  /** The absolute path of a program, looked for once; null when it isn't installed. */
-  function find(name: string): Promise<string | null> {
-    let file = found.get(name)
-    if (!file) {
-      file = findProgram(name, path)
-      found.set(name, file)
-      // What is missing may be installed while the Engine runs.
-      void file.then((there) => there ?? found.delete(name))
-    }
+  /** The absolute path of a program; null when it isn't installed. It can come and go while the Engine runs. */
+  async function find(name: string): Promise<string | null> {
+    const before = found.get(name)
+    if (before && (await isProgram(before))) return before
+    const file = await findProgram(name, path)
+    if (file) found.set(name, file)
     return file
   }
 

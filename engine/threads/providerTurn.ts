@@ -9,6 +9,7 @@ import { askPerson } from './question.ts'
 import { about, createText } from './text.ts'
 import { beginTool } from './tool.ts'
 import { loadTurn, saveTurn } from './turns.ts'
+import { followCalls } from './watch.ts'
 import type { Work } from './work.ts'
 
 export interface Start {
@@ -51,6 +52,7 @@ export function turnFor(work: Work, start: Start): Turn {
     takeSteers: work.takeSteers,
     reply: (kind = 'agent_message') => createText(work, kind),
     tool: (call) => beginTool(work, call),
+    follow: () => followCalls(work),
     ask: (questions) => askPerson(work, questions),
     status: (summary, detail) =>
       work.commit((sql, at) => {

@@ -113,6 +113,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
   return {
     id,
     async allowed(request) {
+      watch.waits()
       const answer = await decide(request)
       if (answer === 'yes') await watch.before(request.kind)
       return answer
@@ -124,6 +125,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       }),
     async end({ status, summary = call.summary, detail, metadata, wrote, images = [] }) {
       // Whoever hears that it has ended may ask at once what it has changed.
+      if (metadata?.executed === false) watch.waits()
       await watch.after(wrote)
       const pictures = images.flatMap((image) => pictureOf(image, id) ?? [])
       const artifacts = pictures.map(({ record }) => record)

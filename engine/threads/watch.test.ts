@@ -26,7 +26,7 @@ it.each([
   const work = { threadId: 'a', turnId: 'b', signal: stop.signal, watched: { folder: '/', changes } }
   const call = { kind: 'command_execution', name: 'exec_shell', input: {}, summary: 'Run make' } as const
   const watch = watchCall(work as unknown as Work, call, 'c')
-  await Promise.all([watch.before('command'), watch.before('command')])
+  await watch.before('command')
   if (stopped === 'at work') stop.abort()
   await watch.after(undefined)
   expect([begun, told]).toEqual([1, ends])

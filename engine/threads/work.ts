@@ -1,5 +1,6 @@
 import type { Clock } from '#core/clock.ts'
 import type { Changes } from '#engine/changes/changes.ts'
+import type { Trail } from '#engine/changes/trail.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
@@ -37,7 +38,9 @@ export interface Work {
 export interface Watched {
   /** As a real path. */
   folder: string
-  changes: Pick<Changes, 'prepare' | 'makeWay' | 'begin' | 'end' | 'wrote'>
+  changes: Pick<Changes, 'prepare' | 'makeWay' | 'begin' | 'end' | 'wrote' | 'follow'>
+  /** Of a program whose calls needn't ask before they begin. */
+  trail?: Trail
 }
 
 /** Why the waits of a turn reject. */

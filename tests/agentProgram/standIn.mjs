@@ -90,6 +90,28 @@ async function work({ sessionId, prompt }, client) {
         return 'Done'
       })
     },
+    /** Asks nobody. Each of "a.txt One, b.txt Two" is a call, told of only once it is over. */
+    async write(all) {
+      for (const one of all.split(', ')) {
+        const [, name, text] = /^(\S+) (.*)$/.exec(one)
+        const path = join(cwd, name)
+        writeFileSync(path, `${text}\n`)
+        const call = { title: `Edit ${name}`, kind: 'edit', locations: [{ path }], status: 'completed' }
+        await tell({ sessionUpdate: 'tool_call', toolCallId: `call_${Math.random()}`, ...call })
+      }
+    },
+    /** Nor does this ask. */
+    async just(command) {
+      const toolCallId = `call_${Math.random()}`
+      const call = { title: command, kind: 'execute', rawInput: { command } }
+      await tell({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
+      const content = [{ type: 'content', content: { type: 'text', text: execSync(command, { cwd }).toString() } }]
+      await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', content })
+    },
+    /** Goes on once there is such a file. */
+    async until(path) {
+      while (!existsSync(path)) await pause(20)
+    },
     wait: () => pause(600_000, null, { signal: stop.signal }),
     /** Doesn't hear a stop either. */
     ignore: () => pause(600_000),

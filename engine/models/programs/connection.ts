@@ -22,8 +22,8 @@ export class ProgramTrouble extends Error {
 
 /** Whoever follows what the program does. */
 export interface Listener {
-  /** In the order in which it was said. */
-  hear(update: SessionUpdate): Promise<void>
+  /** In the order in which it was said; `at` is when. */
+  hear(update: SessionUpdate, at: number): Promise<void>
   /** Answers the option that the person takes, or null. */
   decide(request: RequestPermissionRequest): Promise<string | null>
 }
@@ -45,7 +45,7 @@ const signInWanted = -32000
 export async function connectProgram({ entry, folder, reach, run, clock }: ConnectionNeeds) {
   const { name, command } = entry
   const [program, ...args] = command
-  const file = program.includes('/') || program.includes('\\') ? program : await run.find(program)
+  const file = await run.find(program)
   if (!file) throw new ProgramTrouble('not_installed', `${name} isn’t installed: there is no program “${program}”.`)
   const acp = await import('@agentclientprotocol/sdk')
 
@@ -76,8 +76,9 @@ export async function connectProgram({ entry, folder, reach, run, clock }: Conne
     .onNotification('session/update', ({ params }) => {
       const by = listener
       if (!by) return
+      const at = clock.now()
       // What can't be written is told by the next call of the turn itself.
-      hearing = hearing.then(() => by.hear(params.update)).catch(() => {})
+      hearing = hearing.then(() => by.hear(params.update, at)).catch(() => {})
     })
     .onRequest('session/request_permission', async ({ params }) => {
       await hearing
@@ -153,6 +154,7 @@ export async function connectProgram({ entry, folder, reach, run, clock }: Conne
       },
       /** All that was said so far has been dealt with. */
       async settled() {
+        if (isOver) await connection.closed
         await new Promise((done) => setImmediate(done))
         await hearing
       },

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -123,6 +123,15 @@ function heardBy(hooksText: string) {
   return createToolHooks(hooks).heard
 }
 
+it('shows a command at work that the program never says it has begun', async () => {
+  const turn = begin('just until [ -e go ]; do sleep 0.05; done')
+  await expect.poll(() => turn.rows).toHaveLength(1)
+  expect(turn.rows[0]!.end).toBe(undefined)
+  at.write('go', '')
+  expect(await turn.ended).toBe(null)
+  expect(turn.rows).toMatchObject([{ call: { name: 'exec_shell' }, end: { status: 'completed' } }])
+})
+
 it('tells hooks once of what was done, however often the program has said what it is', async () => {
   const heard = heardBy(`[[hooks]]\nevent = "tool_call_after"\ncommand = "cat >> told; echo >> told"\n`)
   programs = open(undefined, { heard })
@@ -194,10 +203,19 @@ it.each(['wait', 'ignore'])('stops at once, whether the program hears it or not 
 })
 
 it('says when a program has died, isn’t there or is none, and works again once it is', async () => {
-  expect((await say('say Begun\ndie')).error).toMatch(/^mine has ended by itself \(exit code 3\)\. /)
+  const dead = await say('say Begun\nwrite last.txt x\ndie')
+  expect(dead.error).toMatch(/^mine has ended by itself \(exit code 3\)\. /)
+  expect(dead).toMatchObject({ said: ['Begun'], rows: [{ end: { status: 'completed' } }] })
   expect((await say('say Again')).said).toEqual(['Again'])
   programs = open(['no-such-program'])
   expect((await say('say Hello')).error).toContain('there is no program “no-such-program”')
+  const file = join(at.home, 'agent')
+  writeFileSync(file, `#!/bin/sh\nexec ${process.execPath} ${standIn}\n`, { mode: 0o755 })
+  const isFound = async () => (await programs.list()).find(({ id }) => id === 'mine')?.isFound
+  programs = open([file])
+  expect([(await say('say Hello')).said, await isFound()]).toEqual([['Hello'], true])
+  rmSync(file)
+  expect(await isFound()).toBe(false)
   programs = open(['true'])
   expect((await say('say Hello')).error).toContain('has ended by itself')
 })

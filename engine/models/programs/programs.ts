@@ -227,7 +227,7 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
       connection.ask((agent) => agent.notify('session/cancel', { sessionId: session.id })).catch(() => {})
     }
     try {
-      await whileOn(turn, setUp(running, turn, executor))
+      await whileOn(turn, Promise.all([setUp(running, turn, executor), turn.follow()]))
       const called = (await aboutWords?.(turn, [turn.prompt])) ?? []
       const first = [before, ...called].filter(Boolean).join('\n\n')
       const prompt = promptFor(turn, first, connection.about.agentCapabilities?.promptCapabilities?.image === true)
@@ -250,6 +250,11 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
       await show.end()
       const why = ended && unfinished[ended.stopReason as keyof typeof unfinished]
       if (why) throw new Error(`${entry.name} ${why}`)
+    } catch (error) {
+      // What it has said and done before stands all the same.
+      const close = () => connection.settled().then(() => show.end(true))
+      if (!turn.signal.aborted) await close().catch(() => {})
+      throw error
     } finally {
       turn.signal.removeEventListener('abort', stop)
       connection.listen(null)
@@ -310,8 +315,7 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
     offers,
     async list() {
       const all = programsIn(file.read()).map(async (entry) => {
-        const [program] = entry.command
-        const isFound = program.includes('/') || program.includes('\\') || (await run.find(program)) !== null
+        const isFound = (await run.find(entry.command[0])) !== null
         return { ...entry, isFound, version: versions.get(entry.id) ?? null }
       })
       return (await Promise.all(all)).filter(({ isFound, custom }) => isFound || custom)

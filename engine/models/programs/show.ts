@@ -2,6 +2,7 @@
 import type { Plan, RequestPermissionRequest, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk'
 import type { Clock } from '#core/clock.ts'
 import type { ToolItem, Turn } from '#engine/agent/provider.ts'
+import { fields } from '#engine/http/route.ts'
 import { createRows } from '#engine/models/mind/rows.ts'
 import { givesCommands } from '#engine/tools/deeds/change.ts'
 import { cutLines, Objection, rowLimit } from '#engine/tools/deeds/deed.ts'
@@ -22,6 +23,9 @@ export interface ShowNeeds {
 interface Call {
   told: ToolCallUpdate
   row: Promise<ToolItem> | null
+  /** When it was first told; null where it was over by then. */
+  toldAt: number | null
+  isExpected: boolean
   /** Its row has ended. What is still told of it is nothing new, unless it asks again. */
   isOver: boolean
   /** What the row was begun with. */
@@ -31,8 +35,15 @@ interface Call {
 
 /** So often the person sees what is new in an output. */
 const showEvery = 500
+/** A call that asks does so at once. */
+const startsWithin = 100
 
 const unfenced = 'It can do whatever you can do on this computer.'
+
+const endOf = ({ status }: ToolCallUpdate) => (status === 'completed' || status === 'failed' ? status : null)
+
+/** What some call thinking is another agent at work. */
+const isHarmless = (call: ToolCallUpdate) => ['read', 'search', 'fetch'].includes(kindOf(call))
 
 export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds) {
   const { root } = fence.inside
@@ -41,17 +52,20 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
   let message: string | null = null
   let isReplying = false
   let tasks = ''
+  let hasEnded = false
 
-  function note(update: ToolCallUpdate): Call {
+  function note(update: ToolCallUpdate, at = clock.now()): Call {
     const known = calls.get(update.toolCallId)
-    const call = known ?? { told: update, row: null, isOver: false, shows: '', shownAt: 0 }
+    const toldAt = endOf(update) ? null : at
+    const call = known ?? { told: update, row: null, toldAt, isExpected: false, isOver: false, shows: '', shownAt: 0 }
     call.told = merged(known?.told, update)
     calls.set(update.toolCallId, call)
     return call
   }
 
   /** The row as the call is now: nobody may decide by what it was before. */
-  function rowOf(call: Call, { paths: files, change: _, grantKey: __, ...start }: Described): Promise<ToolItem> {
+  function rowOf(call: Call, described: Described, hasBegun = false): Promise<ToolItem> {
+    const { paths: files, change: _, grantKey: __, ...start } = described
     const shows = JSON.stringify(start)
     const before = call.isOver ? null : call.row
     if (before && call.shows === shows) return before
@@ -59,26 +73,35 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
       await rows.end()
       // Only what it is now is done: hooks hear of that alone.
       await (await before)?.end({ status: 'completed', metadata: { executed: false } })
-      return turn.tool({ ...start, files })
+      return turn.tool({ ...start, files, ...(hasBegun && { hasBegun: { at: call.toldAt } }) })
     }
     return Object.assign(call, { shows, isOver: false, row: begin() }).row
   }
 
+  /** Some programs never tell that a call is at work. If it doesn't ask soon, it is. */
+  function expect(call: Call) {
+    if (call.isExpected || !Object.keys(fields(call.told.rawInput)).length) return
+    call.isExpected = true
+    clock.after(startsWithin, () => {
+      if (hasEnded || call.row) return
+      // What can't be written is told by the next call of the turn itself.
+      rowOf(call, describe(call.told, root, by), !isHarmless(call.told)).catch(() => {})
+    })
+  }
+
   async function follow(call: Call) {
     if (call.isOver) return
-    const { status } = call.told
-    const isOver = status === 'completed' || status === 'failed'
+    const status = endOf(call.told)
     // Many tell only later what it is about.
-    if (!isOver && status !== 'in_progress') return
+    if (!status && call.told.status !== 'in_progress') return expect(call)
     const described = describe(call.told, root, by)
     const output = outputOf(call.told)
-    if (!isOver) {
-      const row = await (call.row ?? rowOf(call, described))
+    const row = await (call.row ?? rowOf(call, described, !isHarmless(call.told)))
+    if (!status) {
       if (!output || clock.now() - call.shownAt < showEvery) return
       call.shownAt = clock.now()
       return row.show(output.slice(-4000))
     }
-    const row = await (call.row ?? rowOf(call, described))
     call.isOver = true
     const { change, summary, paths } = described
     const shown = cutLines(status === 'completed' && change?.diff ? change.diff : output, rowLimit)
@@ -135,7 +158,7 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
   }
 
   return {
-    async hear(update: SessionUpdate) {
+    async hear(update: SessionUpdate, at: number) {
       switch (update.sessionUpdate) {
         case 'agent_thought_chunk':
           if (isReplying) await rows.end()
@@ -150,7 +173,7 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
           return
         case 'tool_call':
         case 'tool_call_update':
-          return follow(note(update))
+          return follow(note(update, at))
         case 'plan':
           return showPlan(update)
       }
@@ -181,10 +204,12 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
       }
     },
 
-    /** The program has nothing more to say. */
-    async end() {
+    /** The program has nothing more to say. Where it has failed, calls that are still at work haven't come to their end. */
+    async end(hasFailed = false) {
+      hasEnded = true
       await rows.end()
+      if (hasFailed) return
       for (const { row, isOver } of calls.values()) if (!isOver) await (await row)?.end({ status: 'completed' })
     },
-  } satisfies Listener & { end(): Promise<void> }
+  } satisfies Listener & { end(hasFailed?: boolean): Promise<void> }
 }
