@@ -1,4 +1,5 @@
 /** What has changed since a commit, as patches. */
+import { gitUnquoted } from '#core/git/names.ts'
 import { gitDiffOptions } from '#core/git/options.ts'
 import type { AskGit, Said } from './askGit.ts'
 
@@ -128,8 +129,8 @@ export function readDiff(output: Buffer, limit: number, cut: boolean): GitDiff {
 
 /** What git calls the files as they are now. It says so before the changes of each, also of those that are cut off. */
 function revisionsIn(patch: string): Map<string, string> {
-  const heads = patch.matchAll(/^diff --git .* b\/(.*)\n(?:(?!diff )[a-z].*\n)*?index [\da-f]+\.\.([\da-f]+)/gm)
-  return new Map(Array.from(heads, ([, path, revision]) => [path!, revision!]))
+  const heads = patch.matchAll(/^diff --git .* ("?b\/.*)\n(?:(?!diff )[a-z].*\n)*?index [\da-f]+\.\.([\da-f]+)/gm)
+  return new Map(Array.from(heads, ([, path, revision]) => [gitUnquoted(path!).slice(2), revision!]))
 }
 
 /** Binary files have no lines to count. */

@@ -170,6 +170,10 @@ it('has a file in conflict staged only once the person says that it is solved', 
   await at.git('merge', 'other').catch(() => {})
   const seen = await look()
   expect(seen.files).toMatchObject([{ path: 'a.txt', status: 'conflicted', staged: false }])
+  for (const change of ['stage', 'unstage']) {
+    expect((await call(`POST /${change}`, { all: true })).body.current).toMatchObject({ files: seen.files })
+  }
+  expect(await call('POST /commit', { message: 'Markers' })).toMatchObject({ status: 422 })
   at.write('a.txt', 'both\n')
   const { current } = (await call('POST /stage', { paths: ['a.txt'] })).body
   expect(current).toMatchObject({ files: [{ path: 'a.txt', status: 'modified', staged: true }], merging: true })

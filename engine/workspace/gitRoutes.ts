@@ -58,13 +58,18 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
       }),
     )
 
-  /** Does something with the files that are meant, of those that have changed. */
+  /** Does something with the files that are meant, of those that have changed. Who means all has solved no conflict. */
   const changeFiles = (
     isMeant: (file: File) => boolean,
     work: (folder: string, files: File[]) => Promise<Said | Answer<never>>,
   ) =>
     change(async (state, folder, { all, paths }) => {
-      if (all === true) return work(folder, state.files.filter(isMeant))
+      if (all === true) {
+        return work(
+          folder,
+          state.files.filter((file) => file.status !== 'conflicted' && isMeant(file)),
+        )
+      }
       const names = Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : []
       if (!names.length) return problem(400, 'invalid_body', 'Which files?')
       const files = names.map((name) => state.files.find(({ path }) => path === name))

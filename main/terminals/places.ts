@@ -1,8 +1,8 @@
 /** Where a window's terminals may begin: in its folder, or in a worktree of it. */
 import { accessSync, constants } from 'node:fs'
-import { basename, isAbsolute, join } from 'node:path'
+import { isAbsolute } from 'node:path'
 import type { WindowContext } from '#main/windows/context.ts'
-import type { FolderHistory } from '#main/windows/folders.ts'
+import { type FolderHistory, isManagedWorktree } from '#main/windows/folders.ts'
 
 export interface PlacesNeeds {
   history: Pick<FolderHistory, 'canonicalFolder'>
@@ -18,10 +18,6 @@ export interface TerminalPlace {
 }
 
 export type Places = ReturnType<typeof createPlaces>
-
-/** Those that the Engine makes lie here. */
-export const isManagedWorktree = (root: string, path: string) =>
-  path === join(root, '.ridavuz', 'worktrees', basename(path))
 
 export function createPlaces({ history, worktreesOf }: PlacesNeeds) {
   function openFolder(path: string): string | null {

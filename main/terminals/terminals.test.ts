@@ -59,8 +59,8 @@ async function start() {
       return opened.id
     },
     type: (id: string, text: string) => handlers['vl:terminal-write'](window, id, text),
-    shows: (id: string, text: string) => vi.waitFor(() => expect(output.get(id)).toContain(text), 8000),
-    busy: (is: boolean) => vi.waitFor(() => expect(terminals.runsProgram(window)).toBe(is), 8000),
+    shows: (id: string, text: string) => vi.waitFor(() => expect(output.get(id)).toContain(text)),
+    busy: (is: boolean) => vi.waitFor(() => expect(terminals.runsProgram(window)).toBe(is)),
   }
 }
 
@@ -81,6 +81,9 @@ test('a shell stands where it should: in the folder or a worktree, and nowhere e
 test('a window that looks into another folder keeps what runs, and ends idle shells', async () => {
   const { root, window, terminals, handlers, openShell, type, shows, busy, exits } = await start()
   const [server, idle] = [await openShell(), await openShell()]
+  // What a shell runs while it begins counts as well, and may not even have begun.
+  type(idle, 'echo "wait"ing\r')
+  await shows(idle, 'waiting')
   await busy(false)
   type(server, 'echo up; sleep 60\r')
   await shows(server, 'up\r\n')
@@ -93,7 +96,7 @@ test('a window that looks into another folder keeps what runs, and ends idle she
 
   window.folder = join(root, 'here')
   await vi.waitFor(() => expect(exits).toEqual([idle]))
-  expect(handlers['vl:terminal-list'](window)).toEqual([{ id: server, serial: 1, running: true }])
+  expect(handlers['vl:terminal-list'](window)).toEqual([{ id: server, serial: 1, place: window.folder, running: true }])
   expect(handlers['vl:terminal-attach'](window, server)?.replay).toContain('up')
   type(server, '\u0003')
   await busy(false)
@@ -123,7 +126,7 @@ test('a page that is loaded anew holds nothing up, nor does one that shows anoth
     const { replay, trimmed } = handlers['vl:terminal-attach'](window, id)!
     handlers['vl:terminal-detach'](window, id)
     expect([replay.includes('theend'), trimmed]).toEqual([true, true])
-  }, 8000)
+  })
 })
 
 test('a window has eight, and an ended one counts until it is closed', async () => {
@@ -131,7 +134,7 @@ test('a window has eight, and an ended one counts until it is closed', async () 
   const first = await openShell()
   for (let n = 2; n <= 8; n++) await open()
   type(first, 'exit 3\r')
-  await vi.waitFor(() => expect(exits).toEqual([first]), 8000)
+  await vi.waitFor(() => expect(exits).toEqual([first]))
   expect(await open()).toEqual({ kind: 'limit' })
   handlers['vl:terminal-close'](window, first)
   expect(await open()).toMatchObject({ kind: 'open', serial: 9 })

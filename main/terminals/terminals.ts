@@ -19,7 +19,8 @@ import {
   type TerminalSummary,
 } from '#core/records/terminals.ts'
 import { isExecutableFile } from '#main/engine/executable.ts'
-import { loadPty, type PtyProgram, type StartInPty } from '#main/run/pty.ts'
+import { loadPty } from '#main/run/pty.ts'
+import type { PtyProgram, StartInPty } from '#main/run/ptyProgram.ts'
 import type { Environment } from '#main/run/run.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { chooseShell, type Computer, profileCommand } from './command.ts'
@@ -185,7 +186,7 @@ export function createTerminals(needs: TerminalsNeeds) {
     }
     const session = follow(program, { window, place: found.place, size, profile, serial: ++own.opened })
     own.sessions.set(session.id, session)
-    return { kind: 'open', id: session.id, serial: session.serial }
+    return { kind: 'open', id: session.id, serial: session.serial, place: session.place }
   }
 
   function follow(
@@ -240,9 +241,9 @@ export function createTerminals(needs: TerminalsNeeds) {
   /** A page that asks has just begun, and attaches what it shows. */
   function list(window: WindowContext): TerminalSummary[] {
     closeOtherFolderTerminals(window)
-    return sessionsHere(window).map(({ id, serial, isRunning, profile, flow }) => {
+    return sessionsHere(window).map(({ id, serial, place, isRunning, profile, flow }) => {
       flow.detach()
-      return { id, serial, running: isRunning, ...(profile && { profile }) }
+      return { id, serial, place, running: isRunning, ...(profile && { profile }) }
     })
   }
 

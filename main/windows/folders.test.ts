@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#main/files/testing.ts'
@@ -39,6 +39,14 @@ test('a page opens other branches of its repository, and none is offered later',
   const late = open(tree)
   all.windows.switchWindowFolder(window, other)
   expect(await late).toEqual([false, other])
+})
+
+test('a page finds back to the repository from a worktree that is gone', async () => {
+  const all = createTestWindows()
+  const [project, tree] = [all.folder('project'), all.folder('project/.ridavuz/worktrees/tree')]
+  const window = await all.open(tree)
+  rmSync(tree, { recursive: true })
+  expect([await all.folders.handlers['vl:open-folder'](window, project), window.folder]).toEqual([true, project])
 })
 
 test('a folder chosen after its window has closed is not opened', async () => {

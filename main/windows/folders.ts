@@ -1,6 +1,6 @@
 /** Which folder a window opens on, and how a person chooses another. */
 import { mkdirSync } from 'node:fs'
-import { isAbsolute, join } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
 import type { Shell } from '#desktop/shell.ts'
 import type { Environment } from '#main/run/run.ts'
@@ -39,6 +39,10 @@ export function ridavuzHome(environment: Environment, home: string): string {
   const named = environment.RIDAVUZ_HOME?.trim().replace(/^~(?=$|[/\\])/, () => home)
   return named && isAbsolute(named) ? named : join(home, '.ridavuz')
 }
+
+/** Worktrees that the Engine makes lie here. */
+export const isManagedWorktree = (root: string, path: string) =>
+  path === join(root, '.ridavuz', 'worktrees', basename(path))
 
 export function createFolders(needs: FoldersNeeds) {
   const { shell, environment, home, history, replay, switchWindowFolder } = needs
@@ -95,10 +99,16 @@ export function createFolders(needs: FoldersNeeds) {
     return true
   }
 
+  /** That of a worktree which the Engine has made, also when nothing is left of the worktree. */
+  function repositoryOf(worktree: string) {
+    const root = dirname(dirname(dirname(worktree)))
+    return isManagedWorktree(root, worktree) ? canonicalFolder(root) : null
+  }
+
   /** Other branches of the same work: they come and go, and aren't offered again. */
   async function openWorktreeInWindow(window: WindowContext, path: string) {
     const before = window.folder
-    const worktrees = before === null ? [] : await needs.worktreesOf(window)
+    const worktrees = before === null ? [] : [repositoryOf(before), ...(await needs.worktreesOf(window))]
     const folder = worktrees.includes(path) ? canonicalFolder(path) : null
     if (folder === null || window.window.closed || window.folder !== before) return false
     if (folder !== before) switchWindowFolder(window, folder)
@@ -135,6 +145,7 @@ export function createFolders(needs: FoldersNeeds) {
     scratchFolder,
     canonicalHomeDir,
     defaultWindowFolder,
+    repositoryOf,
     recentFoldersFor,
     openFolderInWindow,
     pickFolder,

@@ -2,12 +2,10 @@
  * The main windows. Each shows one folder, or none, and talks to that folder's Engine. They come back where they were:
  * the open ones with the next start, a closed one with the next window on its folder.
  */
-import { dirname } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
 import type { Clock } from '#core/clock.ts'
 import type { Page, Rectangle, Shell, ShellWindow } from '#desktop/shell.ts'
 import type { EngineRegistry, EngineSupervisor } from '#main/engine/engine.ts'
-import { isManagedWorktree } from '#main/terminals/places.ts'
 import { type ClosingNeeds, createClosing } from './closing.ts'
 import { liveContexts, type WindowContext, type WindowContexts } from './context.ts'
 import type { createFolders, FolderHistory } from './folders.ts'
@@ -32,7 +30,7 @@ export interface AppWindowsNeeds extends ClosingNeeds {
     | 'updateHealthPauses'
     | 'releaseChromeTarget'
   >
-  folders: Pick<ReturnType<typeof createFolders>, 'defaultWindowFolder'>
+  folders: Pick<ReturnType<typeof createFolders>, 'defaultWindowFolder' | 'repositoryOf'>
   history: Pick<FolderHistory, 'canonicalFolder'>
   state: {
     sendHostState(window: WindowContext): void
@@ -274,19 +272,13 @@ export function createAppWindows(needs: AppWindowsNeeds) {
     state.sendHostState(context)
   }
 
-  /** The repository of a worktree that was put away while nobody looked at its window. */
-  function repositoryOf(worktree: string) {
-    const root = dirname(dirname(dirname(worktree)))
-    return isManagedWorktree(root, worktree) ? history.canonicalFolder(root) : null
-  }
-
   /** The windows of the last run that can come back; `first` is a folder that this start was given. */
   function restorableWindows(first: string | null = null): OpenWindowEntry[] {
     const found = new Map<string, OpenWindowEntry>()
     away = []
     for (const { slot = '', workspace } of readWindowState(userData).openWindows) {
       if (found.has(slot)) continue
-      const folder = workspace === null ? null : (history.canonicalFolder(workspace) ?? repositoryOf(workspace))
+      const folder = workspace === null ? null : (history.canonicalFolder(workspace) ?? folders.repositoryOf(workspace))
       if (folder !== null || workspace === null) found.set(slot, { slot, workspace: folder })
       else away.push({ slot, workspace })
     }

@@ -6,14 +6,7 @@ import { useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { GlobeIcon } from '#renderer/kit/icons/icons.ts'
-import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import {
-  joined,
-  listenerStatus,
-  listenerTitle,
-  portChangedText,
-  portsAmbiguousText,
-} from '#renderer/panes/ports/listener.ts'
+import { joined, listenerTitle, portsAmbiguousText } from '#renderer/panes/ports/listener.ts'
 import { usePorts } from '#renderer/panes/ports/usePorts.ts'
 import { openInSideBrowser } from '#renderer/shell/stores/workPane.ts'
 
@@ -35,19 +28,11 @@ export function LocalPreviewButton({ active }: { active: boolean }): ReactNode {
 }
 
 function Preview({ ports }: { ports: NonNullable<HostApi['ports']> }) {
-  const { answer, look } = usePorts(ports)
   const openPane = useOpenPane()
-  const { toaster } = useToastManager()
+  const { answer, open } = usePorts(ports, (url) => openInSideBrowser(openPane, url))
   const found = pickLocalPreviewListener(answer)
   if (!found) return null
   const { listener, label } = found
-
-  async function open() {
-    const now = listenerStatus(await look(), listener)
-    if (now.kind === 'open') openInSideBrowser(openPane, now.listener.url)
-    else if (now.kind === 'changed') toaster.warning(portChangedText(listener.port))
-    else toaster.warning(translate('ports.gone', { port: listener.port }))
-  }
   return (
     <Button
       icon={<GlobeIcon size={14} />}
@@ -55,7 +40,7 @@ function Preview({ ports }: { ports: NonNullable<HostApi['ports']> }) {
       aria-label={joined(translate('preview.open', { url: label }), listener.ambiguous ? portsAmbiguousText() : '')}
       data-preview-ambiguous={listener.ambiguous ? '' : undefined}
       data-turn-preview={listener.port}
-      onClick={() => void open()}
+      onClick={() => void open(listener)}
     >
       {label}
     </Button>

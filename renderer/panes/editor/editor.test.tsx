@@ -149,10 +149,17 @@ it('says that a file was deleted meanwhile, and saving makes it anew', async () 
 })
 
 it('lets the person decide about a file that is no text any more', async () => {
-  const { files } = await showEditor({ 'jj.ts': 'one' }, ['jj.ts'])
+  const { files, reads } = await showEditor({ 'jj.ts': 'one' }, ['jj.ts'])
   await expect.poll(isInText).toBe(true)
   await keyboard('x')
   files.set('jj.ts', { base64: btoa('\0\x01') })
+  const { whole } = reads
+  for (const _ of [1, 2, 3]) {
+    const { beginning } = reads
+    lookAgain()
+    await expect.poll(() => reads.beginning).toBeGreaterThan(beginning)
+  }
+  expect(reads.whole, 'however often one looks').toBe(whole + 1)
   await keyboard('{Control>}s{/Control}')
   await press('Read file again')
   await press('Keep your version')

@@ -87,6 +87,9 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     return own !== null && own.text !== own.baseText
   }
 
+  /** What stands on disk by now, and can't be compared with the person's text. It waits until they save. */
+  let incomparable: string | null = null
+
   /** An answer that was asked for before the file was read, saved or taken anew is old news. */
   let generation = 0
   const begin = () => {
@@ -153,6 +156,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     if (now().isGone !== (head === 'missing')) set({ isGone: head === 'missing' })
     if (typeof head === 'string') return
     const known = [disk, now().rival, now().external].map((version) => version?.revision)
+    if (isDirty()) known.push(incomparable)
     if (head.revision !== null && known.includes(head.revision)) {
       if (head.revision === disk.revision && now().external) set({ external: null })
       return
@@ -170,7 +174,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     } else if (isVersion(file)) {
       if (file.text === text()) settle(file, null, 'saved')
       else set({ external: file })
-    }
+    } else incomparable = file.revision
   }
 
   function edit(text: string) {

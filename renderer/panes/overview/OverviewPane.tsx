@@ -5,14 +5,14 @@ import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/context
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import type { PaneProps } from '#renderer/panes/panel/panes.ts'
+import type { PaneProps } from '#renderer/panes/panel/pane.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
 import { openInSideBrowser } from '#renderer/shell/stores/workPane.ts'
 import styles from './overview.module.css'
 import { ApprovalsSection } from './sections/ApprovalsSection.tsx'
 import { ReportedChangesSection, WorkspaceChangesSection } from './sections/ChangesSection.tsx'
 import { EnvironmentSection } from './sections/EnvironmentSection.tsx'
-import { GitSection, ReportedGitSection, ThreadGitSection, useFolderGitSummary } from './sections/GitSection.tsx'
+import { GitSection, ReportedGitSection, ThreadGitSection, useGitSummary } from './sections/GitSection.tsx'
 import { ActivitySection, AnsweredSection } from './sections/HistorySections.tsx'
 import { OverviewSections } from './sections/OverviewSection.tsx'
 import { UsageSection } from './sections/UsageSection.tsx'
@@ -59,7 +59,7 @@ function ConversationOverview({ id }: { id: string }) {
 
 /** The window's folder, where no conversation is open. */
 function PlaceOverview() {
-  const git = useFolderGitSummary()
+  const git = useGitSummary(null)
   const hasChanges = useApp(({ changes }) => Boolean(changes?.files.length))
   const hasFolder = useHost(({ state }) => state.workspace !== null)
   return (

@@ -9,7 +9,7 @@ import { lookForSimulators } from '#renderer/panes/simulator/found.ts'
 import { SideViewSlot } from '#renderer/shell/slots.ts'
 import { openVuzezAbout } from '#renderer/shell/stores/vuzezView.ts'
 import { detailLabels, paneLabel } from './paneList.ts'
-import type { Pane } from './panes.ts'
+import type { Pane } from './pane.ts'
 import type { PanelView } from './usePanelView.ts'
 
 interface MorePanelsProps {

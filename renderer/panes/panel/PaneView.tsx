@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { Region } from '#renderer/shell/frame/Region.tsx'
-import { type Pane, type PaneProps, panes } from './panes.ts'
+import type { Pane, PaneProps } from './pane.ts'
+import { panes } from './panes.ts'
 
 const parts = new Map<Pane, ReturnType<typeof lazyPart<PaneProps>>>()
 

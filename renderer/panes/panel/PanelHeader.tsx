@@ -1,4 +1,4 @@
-import { type MouseEvent, type PointerEvent, type ReactNode, useRef } from 'react'
+import type { ReactNode } from 'react'
 import { useApp, useHost, useLayout, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -6,11 +6,13 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ToolbarButton, ToolbarRoot } from '#renderer/kit/button/toolbarParts.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { useMeantPresses } from '#renderer/kit/button/useMeantPresses.ts'
 import { AppWindowIcon, type Icon, PanelRightIcon } from '#renderer/kit/icons/icons.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { useEditorDraftCounts } from '#renderer/panes/drafts/drafts.ts'
+import { useSessionChanges } from '#renderer/review/changes/useSessionChanges.ts'
 import {
   openPluginPanel,
   openWorkPane,
@@ -24,7 +26,7 @@ import { MorePanels } from './MorePanels.tsx'
 import styles from './panel.module.css'
 import { requestPaneFocus } from './paneFocus.ts'
 import { tabs } from './paneList.ts'
-import type { Pane } from './panes.ts'
+import type { Pane } from './pane.ts'
 import { useEditorScope } from './useEditorScope.ts'
 import { PluginTabs } from './slots.ts'
 import type { PanelView } from './usePanelView.ts'
@@ -89,31 +91,6 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
   )
 }
 
-const DOUBLE_CLICK = { ms: 500, px: 4 }
-
-/** A press can make the panel grow under the hand: the second of a double click isn't meant for what lies there now. */
-function useMeantPresses() {
-  const last = useRef<{ at: number; x: number; y: number; button: Element | null } | null>(null)
-  const isMeant = useRef(true)
-  function heed(event: MouseEvent) {
-    // Keys click too, without a number.
-    if (isMeant.current || (event.type === 'click' && event.detail === 0)) return
-    event.preventDefault()
-    event.stopPropagation()
-  }
-  function press(event: PointerEvent) {
-    const { timeStamp: at, clientX: x, clientY: y } = event
-    const press = { at, x, y, button: (event.target as Element).closest('button') }
-    const { current: before } = last
-    const isSecond =
-      before && at - before.at < DOUBLE_CLICK.ms && Math.hypot(x - before.x, y - before.y) <= DOUBLE_CLICK.px
-    isMeant.current = !isSecond || before.button === press.button
-    if (isMeant.current) last.current = press
-    else event.stopPropagation()
-  }
-  return { onPointerDownCapture: press, onMouseDownCapture: heed, onClickCapture: heed }
-}
-
 export interface PaneTabProps {
   pane: string
   icon: Icon
@@ -156,10 +133,12 @@ function LiveDot() {
   return jobs.some(isJobLive) && <i data-pane-live="terminal" className={styles.live} />
 }
 
-/** Those of the open conversation, as the review shows them; of the folder where there is none. */
+/** Those of the open conversation, as the review lists them; of the folder where there is none. */
 function useChangeCount() {
+  const hasConversation = useConversationPart(({ id }) => id) !== null
   const inFolder = useApp(({ changes }) => changes?.files.length ?? 0)
-  return useConversationPart(({ view }) => view.overview.sections.changes?.count ?? 0) ?? inFolder
+  const { files } = useSessionChanges(null)
+  return hasConversation ? files.length : inFolder
 }
 
 function useEditorCounts() {

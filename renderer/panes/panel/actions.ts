@@ -5,7 +5,8 @@ import { askFileHistory } from '#renderer/review/provenance/asked.ts'
 import { copyWithNotice } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import { openFileInEditor, openWorkPane } from '#renderer/shell/stores/workPane.ts'
-import { hasPane, type Pane } from './panes.ts'
+import type { Pane } from './pane.ts'
+import { hasPane } from './panes.ts'
 import { requestPaneFocus } from './paneFocus.ts'
 
 type PaneAction = Action<'app'> & { pane: Pane }

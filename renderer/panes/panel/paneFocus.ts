@@ -5,7 +5,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { createStore } from 'zustand/vanilla'
 import { hookOf } from '#renderer/shell/stores/hook.ts'
-import type { Pane } from './panes.ts'
+import type { Pane } from './pane.ts'
 
 const wanted = createStore<{ pane: Pane | null }>(() => ({ pane: null }))
 const useWanted = hookOf(wanted)

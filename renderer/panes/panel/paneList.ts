@@ -12,7 +12,7 @@ import {
 } from '#renderer/kit/icons/icons.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
-import type { Pane } from './panes.ts'
+import type { Pane } from './pane.ts'
 
 interface Shown {
   label: TextKey

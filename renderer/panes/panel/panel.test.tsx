@@ -12,7 +12,7 @@ import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope
 import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
 import { setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
-import type { PaneProps } from './panes.ts'
+import type { PaneProps } from './pane.ts'
 import { nextRoom, type Room } from './room.ts'
 import { clampShare } from './SplitDivider.tsx'
 import { one, showPanel, tab } from './testing/panel.tsx'
@@ -276,8 +276,17 @@ describe('following', () => {
 
 it('the review counts what the open conversation has changed, and not what else lies in its folder', async () => {
   const file = { path: 'a.ts', added: 1, deleted: 0, revision: '1' }
-  const answers = { 'GET /v1/workspace/diff': { git_repo: true, truncated: false, files: [file], diff: '' } }
-  const { world } = await showPanel({ panes, answers })
+  const made = { path: 'made.ts', change: 'added', added: 1, removed: 0, diff: '@@ -0,0 +1 @@\n+x' }
+  const answers = {
+    'GET /v1/workspace/diff': { git_repo: true, truncated: false, files: [file], diff: '' },
+    'GET /v1/threads/{id}/turns/next/calls/a/changes': { state: 'captured', files: [made], truncated: false },
+  }
+  const { world, start, say } = await showPanel({ panes, answers })
   await world.settle()
-  expect(one('[data-pane-count="review"]')).toBeNull()
+  const count = () => one('[data-pane-count="review"]')?.textContent
+  expect(count()).toBeUndefined()
+  start()
+  const item = { id: 'a', turn_id: 'next', status: 'completed', summary: '', ...run, metadata: { tool_use_id: 'a' } }
+  say('item.completed', { item }, { item_id: 'a' })
+  await expect.poll(count).toBe('1')
 })

@@ -1,16 +1,8 @@
 /** The panes that there are. Each is fetched when it is first opened; what isn't here has no tab, command or address. */
 import type { ComponentType } from 'react'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
-import type { WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import type { Pane, PaneProps } from './pane.ts'
 import { PinnedApp, PluginPanel } from './slots.ts'
-
-export interface PaneProps {
-  /** A pane stays there once it was opened. Out of sight it asks nothing and draws nothing; `RestingPane` does that. */
-  visible: boolean
-}
-
-export type Pane = ConversationPane | WorkPaneDetail
 
 type Fetch = () => Promise<{ default: ComponentType<PaneProps> }>
 

@@ -7,7 +7,7 @@ import { useHasSimulators } from '#renderer/panes/simulator/found.ts'
 import { useShownPane } from '#renderer/shell/frame/rightPanel.tsx'
 import type { WorkPaneAppFrame, WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
 import { isForeignDetail, isLargeDetail, offeredPanes } from './paneList.ts'
-import type { Pane } from './panes.ts'
+import type { Pane } from './pane.ts'
 
 export interface PanelView extends ReturnType<typeof offeredPanes> {
   tab: ConversationPane

@@ -6,14 +6,11 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
-import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import {
   joined,
   listenerPlaceLabel,
   listenerReachText,
-  listenerStatus,
   listenerTitle,
-  portChangedText,
   portsAmbiguousText,
   urlMatchesListener,
 } from './listener.ts'
@@ -34,16 +31,7 @@ export function PortsSection(props: PortsSectionProps): ReactNode {
 function Ports({ ports, activeUrl = null, onOpen }: PortsSectionProps & { ports: NonNullable<HostApi['ports']> }) {
   useLocale()
   const heading = useId()
-  const { toaster } = useToastManager()
-  const { answer, look } = usePorts(ports)
-
-  async function open(listener: PortListener) {
-    const now = listenerStatus(await look(), listener)
-    if (now.kind === 'open') onOpen(now.listener.url)
-    else if (now.kind === 'changed') toaster.warning(portChangedText(listener.port))
-    else toaster.warning(translate('ports.gone', { port: listener.port }))
-  }
-
+  const { answer, open } = usePorts(ports, onOpen)
   const listeners = answer?.kind === 'listening' ? answer.listeners : []
   const isUnknown = answer?.kind === 'unavailable'
   if (!isUnknown && listeners.length === 0) return null
@@ -59,7 +47,7 @@ function Ports({ ports, activeUrl = null, onOpen }: PortsSectionProps & { ports:
               key={`${listener.pid} ${listener.port}`}
               listener={listener}
               isActive={urlMatchesListener(activeUrl, listener)}
-              onOpen={() => open(listener)}
+              onOpen={() => void open(listener)}
             />
           ))}
         </div>

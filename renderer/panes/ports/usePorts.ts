@@ -1,10 +1,14 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { systemClock } from '#core/clock.ts'
-import type { PortsAnswer } from '#core/records/terminals.ts'
+import type { PortListener, PortsAnswer } from '#core/records/terminals.ts'
+import { latest } from '#renderer/foundation/latest.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { listenerStatus, portChangedText } from './listener.ts'
 
 const askAgainMs = 3000
 
@@ -20,8 +24,10 @@ export function usePortsPlace(): string | null | undefined {
 }
 
 /** Looks again and again, as long as somebody sees the page and there is something to see. */
-export function usePorts(ports: NonNullable<HostApi['ports']>) {
+export function usePorts(ports: NonNullable<HostApi['ports']>, show: (url: string) => void) {
   const place = usePortsPlace()
+  const activeId = useApp(({ activeId }) => activeId)
+  const { toaster } = useToastManager()
   const [held, setHeld] = useState<{ place: typeof place; answer: PortsAnswer | null }>({ place, answer: null })
   if (held.place !== place) setHeld({ place, answer: null })
 
@@ -49,5 +55,20 @@ export function usePorts(ports: NonNullable<HostApi['ports']>) {
       document.removeEventListener('visibilitychange', follow)
     }
   }, [place])
-  return { answer: held.answer, look }
+
+  // Whoever has gone to another conversation no longer waits for a page.
+  const [begin] = useState(latest)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each
+  useEffect(() => () => void begin(), [begin, activeId])
+
+  /** Shows the page of a program, if that still is the one that the person has seen. */
+  async function open(listener: PortListener) {
+    const isLatest = begin()
+    const now = listenerStatus(await look(), listener)
+    if (!isLatest()) return
+    if (now.kind === 'open') show(now.listener.url)
+    else if (now.kind === 'changed') toaster.warning(portChangedText(listener.port))
+    else toaster.warning(translate('ports.gone', { port: listener.port }))
+  }
+  return { answer: held.answer, open }
 }

@@ -99,8 +99,8 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
       }
       return
     }
-    const { id, serial } = opened
-    const [key, terminal] = [localKey(id), { id, serial, running: true, ...(profile && { profile }) }]
+    const { id, serial, place } = opened
+    const [key, terminal] = [localKey(id), { id, serial, place, running: true, ...(profile && { profile }) }]
     if (command) runWhenReady(id, command)
     if (instead) void api.close(instead).catch(() => {})
     changeTerminals((all) => (instead ? all.map((one) => (one.id === instead ? terminal : one)) : [...all, terminal]))

@@ -1,9 +1,12 @@
 /** A screen for each kind of terminal. */
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { samePath } from '#renderer/foundation/page/paths.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TerminalSummary } from '#core/records/terminals.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { usePortsPlace } from '#renderer/panes/ports/usePorts.ts'
 import type { LocalTabs } from './localTabs.ts'
 import { TerminalScreen, type TerminalScreenProps } from './screen/TerminalScreen.tsx'
 import { EngineTerminalTransport, type EngineTransport } from './transport/engine.ts'
@@ -13,8 +16,20 @@ import type { EngineTabs } from './useEngineTabs.ts'
 
 type Shared = Pick<TerminalScreenProps, 'name' | 'onTitle' | 'register'>
 
+/** Whoever goes to another conversation finds the same shell, and would type for the wrong copy of the files. */
+function useElsewhere({ place, profile }: TerminalSummary): string | null {
+  const own = usePortsPlace()
+  const { workspace, scratchFolder } = useHost(({ state }) => state)
+  const other = own === null ? workspace : own
+  if (!other || profile || samePath(place, other)) return null
+  return translate('terminal.elsewhere', {
+    folder: folderLabel(place, scratchFolder),
+    other: folderLabel(other, scratchFolder),
+  })
+}
+
 export function LocalTerminalScreen({
-  terminal: { id },
+  terminal,
   tabs,
   onClose,
   onEnd,
@@ -25,9 +40,12 @@ export function LocalTerminalScreen({
   onClose(): void
   onEnd(id: string): Promise<boolean>
 }): ReactNode {
+  const { id } = terminal
   const api = useHost(({ api }) => api.terminal)!
+  const notice = useElsewhere(terminal)
   const connect = () => LocalTerminalTransport(api, id, { end: () => onEnd(id), heard: () => tabs.heard(id) })
-  return <TerminalScreen {...shared} connect={connect} onRestart={() => void tabs.restart(id)} onClose={onClose} />
+  const deeds = { onRestart: () => void tabs.restart(id), onClose }
+  return <TerminalScreen {...shared} {...deeds} connect={connect} notice={notice} />
 }
 
 export function EngineTerminalScreen({

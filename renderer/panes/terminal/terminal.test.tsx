@@ -10,19 +10,19 @@ function createShells() {
   const listeners = new Set<(event: TerminalEvent) => void>()
   const typed: string[] = []
   const log: string[] = []
-  const shells = new Map<string, { replay: string; running: boolean }>()
+  const shells = new Map<string, { replay: string; running: boolean; place: string }>()
   const tell = (event: TerminalEvent) => {
     for (const listener of listeners) listener(event)
   }
   const api: NonNullable<HostApi['terminal']> = {
     async open(_, place) {
       const id = `shell-${shells.size + 1}`
-      shells.set(id, { replay: 'ready $ ', running: true })
+      shells.set(id, { replay: 'ready $ ', running: true, place: place ?? '/work' })
       log.push(`open ${place}`)
-      return { kind: 'open', id, serial: shells.size }
+      return { kind: 'open', id, serial: shells.size, place: place ?? '/work' }
     },
     profiles: async () => [],
-    list: async () => [...shells.keys()].map((id, at) => ({ id, serial: at + 1, running: true })),
+    list: async () => [...shells].map(([id, { place }], at) => ({ id, serial: at + 1, running: true, place })),
     attach: async (id) => ({ ...shells.get(id)!, size: { cols: 80, rows: 24 }, trimmed: false }),
     detach: async (id) => void log.push(`detach ${id}`),
     async write(_, text) {
@@ -83,6 +83,15 @@ it('questions in an old replay aren’t answered anew', async () => {
   tab('terminal').click()
   await expect.poll(rows).toContain('again')
   expect(typed).toEqual([])
+})
+
+it('a shell that stands elsewhere than the agent works says so', async () => {
+  const { api, shells } = createShells()
+  shells.set('old', { replay: 'ready $ ', running: true, place: '/work' })
+  await showTerminal({ host: { terminal: api }, listing: { workspace: '/work/.ridavuz/worktrees/one' } })
+  await expect.element(page.getByText('This terminal is in work. The agent works in one.')).toBeVisible()
+  await page.getByRole('button', { name: 'New terminal' }).click()
+  await expect.element(page.getByText(/^This terminal is in/)).not.toBeInTheDocument()
 })
 
 it('a command from a message runs once, in a shell that listens', async () => {

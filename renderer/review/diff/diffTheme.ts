@@ -10,7 +10,7 @@ export const diffTheme = EditorView.theme({
   },
   '.cm-beside b': {
     ...{ position: 'relative', display: 'inline-block', boxSizing: 'border-box', width: 'var(--editor-lane)' },
-    ...{ paddingInlineStart: 'var(--spacing-tight)', fontWeight: 'inherit', textAlign: 'start' },
+    ...{ paddingInlineStart: 'var(--spacing-compact)', fontWeight: 'inherit', textAlign: 'start' },
   },
   '.cm-beside .cm-added b': { color: 'var(--live)' },
   '.cm-beside .cm-removed b': { color: 'var(--danger)' },
@@ -25,7 +25,7 @@ export const diffTheme = EditorView.theme({
   },
   // Somebody said something about this line. Dashed: the person, and not sent yet
   '[data-comment]': {
-    ...{ position: 'absolute', insetInlineEnd: '0', insetBlockStart: 'var(--spacing-compact)' },
+    ...{ position: 'absolute', insetInlineEnd: 'var(--spacing-hairline)', insetBlockStart: 'var(--spacing-compact)' },
     ...{ width: 'var(--spacing-snug)', height: 'var(--spacing-snug)', borderRadius: 'var(--radius-tick)' },
     ...{ border: 'var(--border-width) solid var(--muted)', color: 'var(--muted)' },
     ...{ font: 'var(--type-caption)', fontSize: '8px', lineHeight: '8px', textAlign: 'center' },

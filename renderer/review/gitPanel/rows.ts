@@ -30,6 +30,7 @@ export interface GitFileGroups {
   /** What the review shows. */
   files: readonly GitFileStatus[]
   staged: readonly GitFileStatus[]
+  /** What can be staged together: each file in conflict is solved by itself. */
   changed: readonly GitFileStatus[]
   others: readonly GitFileStatus[]
   otherStaged: readonly GitFileStatus[]
@@ -42,7 +43,11 @@ export function groupGitFiles(rows: readonly GitFileStatus[], paths: readonly st
   const others = shown ? rows.filter(({ path }) => !shown.has(path)) : []
   const isStaged = ({ staged }: GitFileStatus) => staged
   return {
-    ...{ files, staged: files.filter(isStaged), changed: files.filter(canStageFile) },
+    ...{
+      files,
+      staged: files.filter(isStaged),
+      changed: files.filter((row) => canStageFile(row) && !isConflicted(row)),
+    },
     ...{ others, otherStaged: others.filter(isStaged) },
   }
 }

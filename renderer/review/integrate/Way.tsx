@@ -20,7 +20,7 @@ interface Leg {
 }
 
 export function legsOf(
-  { dirtyCount, canPush, branch }: Work,
+  { dirtyCount, canPush, branch, isNothingNew }: Work,
   pull: Pull,
   { hasRemote, isBlocked }: { hasRemote: boolean; isBlocked: boolean },
 ): Leg[] {
@@ -40,7 +40,7 @@ export function legsOf(
       ...{ word: 'integrate.merge', name: 'integrate.merge', kind: 'merge', isDone: false, isClosed: isBlocked },
     })
   } else if (pull.isMerged) legs.push({ word, name: word, kind: null, isDone: true })
-  else if (pull.canOpen) {
+  else if (pull.canOpen && (isDirty || !isNothingNew)) {
     const [name, kind] = isDirty
       ? (['integrate.commit_push_pr', 'commit_push_pr'] as const)
       : (['integrate.pr_create', 'pr'] as const)

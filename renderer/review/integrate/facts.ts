@@ -26,6 +26,8 @@ export interface Work {
   ahead: number
   behind: number
   canPush: boolean
+  /** None of its commits is missing in the branch that it is for. */
+  isNothingNew: boolean
 }
 
 export function workOf({ status, tree, parentBranch, preview }: IntegrateData): Work {
@@ -42,6 +44,7 @@ export function workOf({ status, tree, parentBranch, preview }: IntegrateData): 
     unstaged: isKnown ? status.files.filter((file) => !file.staged || isTrackedWorktreeChange(file)) : [],
     dirtyCount: isKnown ? status.files.length : (preview?.dirtyFiles ?? null),
     behind: Math.max(0, (follows ? status.behind : (preview?.behind ?? status.behind)) ?? 0),
+    isNothingNew: preview?.ahead === 0,
     // What nobody has sent yet has nothing to be compared with.
     canPush: branch !== null && status.remotes.length > 0 && (follows ? ahead > 0 : preview ? ahead > 0 : true),
   }

@@ -35,6 +35,7 @@ const file = { path: 'a', index: 'M', worktree: 'M', staged: true, status: 'modi
 it.each<[string, IntegrateData, Parameters<typeof pullOf>[0], (string | null)[]]>([
   ['changes', dataOf({ files: [file] }), { kind: 'none' }, ['commit', 'commit_push', 'commit_push_pr']],
   ['commits that nobody has sent', dataOf({}), { kind: 'none' }, [null, 'push', 'pr']],
+  ['nothing yet', dataOf({}, { ahead: 0 }), { kind: 'none' }, [null, null]],
   ['everything sent', dataOf({ upstream: 'o/side', ahead: 0 }), { kind: 'none' }, [null, null, 'pr']],
   ['a code host out of reach', dataOf({}), { kind: 'unavailable', message: '' }, [null, 'push']],
   ['no code host at all', dataOf({ remotes: [] }), null, [null]],

@@ -47,12 +47,15 @@ export type TerminalOpenResult =
       id: string
       /** Counts the terminals of this window, to name them by. */
       serial: number
+      place: string
     }
   | { kind: 'unavailable' | 'target' | 'no_folder' | 'limit' }
 
 export interface TerminalSummary {
   id: string
   serial: number
+  /** The folder in which its shell began. */
+  place: string
   running: boolean
   profile?: TerminalProfile
 }

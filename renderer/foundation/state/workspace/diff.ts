@@ -1,6 +1,7 @@
 /** Reading what git tells of a folder's changes. */
 import type { Read } from '#core/engine/line.ts'
 import type { EngineLines } from '#core/engine/table.ts'
+import { gitUnquoted } from '#core/git/names.ts'
 import type { ChangedFileEntry } from './types.ts'
 
 /** The pieces of a diff by the file that they are about, each with its header. */
@@ -22,8 +23,10 @@ export function listedChanges({ files, diff }: Read<EngineLines['GET /v1/workspa
 }
 
 /** A deleted file has no new name; then the header tells it. */
-const pathOf = (piece: string) =>
-  /^\+\+\+ b\/(.+?)\t?$/m.exec(piece)?.[1] ?? /^diff --git a\/.*? b\/(.+)$/m.exec(piece)?.[1]
+function pathOf(piece: string): string | undefined {
+  const head = /^\+\+\+ ("?b\/.+?)\t?$/m.exec(piece) ?? /^diff --git "?a\/.*? ("?b\/.+)$/m.exec(piece)
+  return head ? gitUnquoted(head[1]!).slice(2) : undefined
+}
 
 /** A file that git doesn't know yet, as if all of it had been added. */
 export function newFileEntry(path: string, content: string, revision: string | null = null): ChangedFileEntry {

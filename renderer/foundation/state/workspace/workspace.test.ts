@@ -11,8 +11,10 @@ test('a diff falls into its files, by their new names', () => {
   const changed = piece('a b.ts', 'a b.ts', '--- a/a b.ts\n+++ b/a b.ts')
   const deleted = piece('old.ts', 'old.ts', 'deleted file mode 100644\n--- a/old.ts\n+++ /dev/null')
   const moved = piece('x.ts', 'y.ts', 'similarity index 90%\n--- a/x.ts\n+++ b/y.ts')
-  expect(splitDiffByFile(changed + deleted + moved)).toEqual(
+  const quoted = piece('"', '"', '--- "a/say \\"hi\\"\\n"\t\n+++ "b/say \\"hi\\"\\n"\t')
+  expect(splitDiffByFile(changed + deleted + moved + quoted)).toEqual(
     new Map([
+      ['say "hi"\n', quoted],
       ['a b.ts', changed],
       ['old.ts', deleted],
       ['y.ts', moved],
@@ -151,6 +153,8 @@ test('what is known of a checkout stays while one goes between conversations the
   go('c', '/work/copy')
   expect(now().changes).toBeNull()
   await fake.wait()
+  go('a', '/work')
+  expect([now().info, now().changes]).toEqual([info, changes])
   go('d', null)
   expect(now().changes).toBeNull()
 })

@@ -21,7 +21,10 @@ interface WorkspaceState {
   changesRead: number
 }
 
-const nothing = { info: null, changes: null, changesRead: 0 }
+const nothing: WorkspaceState = { info: null, changes: null, changesRead: 0 }
+
+/** Without a conversation it is the window's folder. */
+const checkoutOf = ({ folder, threadId, checkout }: WorkspaceScope) => (threadId === null ? folder : checkout)
 
 export function createWorkspaceStatus(host: EngineHost) {
   const store = createStore<WorkspaceState>(() => nothing)
@@ -31,8 +34,8 @@ export function createWorkspaceStatus(host: EngineHost) {
   /** Whether whoever began under the present scope may still speak. */
   let isCurrent = beginScope()
   let isTrusting = false
-  /** What was known of the folder before a conversation was opened: the home page comes back whole, without loading. */
-  let ofFolder: WorkspaceInfo | null = null
+  /** What was known of each checkout of the folder when it was left. Whoever comes back finds it whole, without loading. */
+  const left = new Map<string, WorkspaceState>()
   /** The reading of the changes that is under way, and whether somebody has asked for another one. */
   let reading: { isCurrent: () => boolean; again: boolean } | null = null
 
@@ -70,7 +73,11 @@ export function createWorkspaceStatus(host: EngineHost) {
     store,
     refreshChanges,
     /** What is known of the window's own folder, wherever the open conversation works. */
-    ofFolder: () => (scope.threadId === null ? store.getState().info : ofFolder),
+    ofFolder(): WorkspaceInfo | null {
+      const { folder } = scope
+      const known = checkoutOf(scope) === folder ? store.getState() : folder !== null && left.get(folder)
+      return known ? known.info : null
+    },
 
     /** Another folder, conversation or Engine. */
     setScope(next: WorkspaceScope) {
@@ -79,15 +86,15 @@ export function createWorkspaceStatus(host: EngineHost) {
         scope = next
         return
       }
-      // What is known of a checkout holds for all who work there, until it is read anew.
-      const isSameCheckout = next.folder === scope.folder && !!next.checkout && next.checkout === scope.checkout
       if (next.folder !== scope.folder || !next.ready) resetCapabilityCaches(host)
       const isBack = next.ready && (isElsewhere || !scope.ready)
-      if (scope.threadId === null) ofFolder = store.getState().info
-      if (next.folder !== scope.folder) ofFolder = null
+      const [from, to] = [checkoutOf(scope), checkoutOf(next)]
+      if (from) left.set(from, store.getState())
+      if (next.folder !== scope.folder) left.clear()
       scope = next
       isCurrent = beginScope()
-      if (isElsewhere && !isSameCheckout) store.setState({ ...nothing, info: next.threadId === null ? ofFolder : null })
+      // It holds for all who work there, until it is read anew.
+      if (isElsewhere) store.setState((to && left.get(to)) || nothing)
       if (!isBack) return
       void loadStatus()
       void refreshChanges()
@@ -111,7 +118,7 @@ export function createWorkspaceStatus(host: EngineHost) {
         beginStatus()
         const { body: now } = await ask(host, 'POST /v1/workspace/trust', { ...asked, body: { trusted } })
         if (!isMine()) return false
-        ofFolder = null
+        left.clear()
         const { info } = store.getState()
         if (now && info) store.setState({ info: { ...info, trusted: now.workspace_trusted } })
         await loadStatus()

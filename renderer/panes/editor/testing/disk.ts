@@ -12,6 +12,7 @@ export function createDisk(first: Record<string, Content>) {
   const files = new Map(Object.entries(first))
   const log: string[] = []
   const state = { isSlow: null as Promise<void> | null }
+  const reads = { beginning: 0, whole: 0 }
   /** Each content has a name of its own. */
   const names: string[] = []
   function revisionOf(content: Content) {
@@ -22,6 +23,7 @@ export function createDisk(first: Record<string, Content>) {
 
   function read(query: URLSearchParams): RequestResult {
     const path = query.get('path')!
+    reads[query.has('limit') ? 'beginning' : 'whole']++
     const file = files.get(path)
     if (file === undefined) return refused(404)
     const isText = typeof file === 'string'
@@ -47,6 +49,8 @@ export function createDisk(first: Record<string, Content>) {
     state,
     /** What was written, in its order. */
     log,
+    /** How often. */
+    reads,
     /** Before what the world says otherwise. */
     serve(world: World) {
       const { answer } = world

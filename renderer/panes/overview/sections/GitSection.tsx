@@ -34,16 +34,16 @@ export function GitSection({ summary }: { summary: string | null }): ReactNode {
 }
 
 export const ThreadGitSection = ({ threadId }: { threadId: string }): ReactNode => (
-  <GitSection summary={gitSummaryText(useGitStatus(threadId, true).status, null)} />
+  <GitSection summary={useGitSummary(threadId)} />
 )
 
 export const ReportedGitSection = (): ReactNode => (
   <GitSection summary={useConversationPart(({ view }) => view.overview.sections.git?.branch ?? null)} />
 )
 
-/** Of the window's folder. */
-export function useFolderGitSummary(): string | null {
+/** Where a conversation works; null for the window's folder. */
+export function useGitSummary(threadId: string | null): string | null {
   const branch = useApp(({ workspace }) => workspace?.branch ?? null)
-  const { status } = useGitStatus(null, true)
+  const { status } = useGitStatus(threadId, true)
   return gitSummaryText(status, branch)
 }

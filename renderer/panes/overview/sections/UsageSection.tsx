@@ -10,12 +10,14 @@ import styles from './sections.module.css'
 /** How full the context is, and what the conversation has cost. */
 export function UsageSection(): ReactNode {
   const key = useThreadResourceKey()
-  const { data: context } = useThreadContext(key)
-  const { data: usage } = useThreadUsage(key)
+  const context = useThreadContext(key)
+  const usage = useThreadUsage(key)
   const openPane = useOpenPane()
-  const summary = overviewUsageSummary(context, usage)
-  if (!summary) return null
-  const { pane, percent, cost } = summary
+  const summary = overviewUsageSummary(context.data, usage.data)
+  // It has its place until it is read: all that stands below would move.
+  const isComing = key !== null && (context.status === null || usage.status === null)
+  if (!summary && !isComing) return null
+  const { pane, percent, cost } = summary ?? { pane: 'context', percent: null, cost: null }
   const openCost = () => openWorkPane(openPane, 'cost')
   const costButton = (
     <button
