@@ -64,7 +64,7 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
       if (!record) {
         if (item.status === 'in_progress' || item.status === 'queued') return ok({ state: 'pending', ...nothing })
         if (isHarmless) return ok({ state: 'captured', ...nothing })
-        return ok(item.kind === 'command_execution' ? unknown : { ...unknown, reason: null })
+        return ok(item.kind === 'file_change' ? { ...unknown, reason: null } : unknown)
       }
       if (record.ended === null && (isRunning || changes.isAtWork(params.call)))
         return ok({ state: 'pending', ...nothing })

@@ -189,6 +189,11 @@ export function toolCategory(item: EngineItem): ToolCategory | null {
   return categories.get(name) ?? 'other'
 }
 
+const harmless = new Set<ToolCategory | null>([null, 'read', 'search', 'explore', 'browse'])
+
+/** A step that can have changed files. What a tool of others does, nobody knows beforehand. */
+export const mayChangeFiles = (item: EngineItem) => !harmless.has(toolCategory(item)) && !isPlanTool(item)
+
 /** The item isn't done. */
 export const isLive = ({ status }: { status: string }) => status === 'in_progress' || status === 'queued'
 

@@ -4,7 +4,7 @@ import { record, words, someWords } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
 import { byOutline } from '#renderer/foundation/thread/entryList.ts'
-import { isDenied, isLive, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
+import { isDenied, isLive, mayChangeFiles, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
 import type { ToolEntry } from '#renderer/foundation/thread/types.ts'
 import { composePatches } from '#renderer/foundation/workspace/composePatches.ts'
 import type { ReviewFile } from './types.ts'
@@ -12,7 +12,7 @@ import type { ReviewFile } from './types.ts'
 export interface ChangeCall {
   turn: string
   call: string
-  isCommand: boolean
+  isWrite: boolean
   /** Where another program's agent said it had written; null for the Engine's own tools. */
   reported: readonly string[] | null
 }
@@ -23,14 +23,13 @@ const Reported = record(() => ({
 }))
 
 export function changeCallOf({ item, turnId }: Pick<ToolEntry, 'item' | 'turnId'>): ChangeCall | null {
-  const category = toolCategory(item)
-  if ((category !== 'write' && category !== 'run') || isLive(item) || isDenied(item)) return null
+  if (!mayChangeFiles(item) || isLive(item) || isDenied(item)) return null
   const isReport = item.kind === 'file_change' && item.status === 'completed'
   const told = isReport ? Reported.safeParse(item.metadata?.external_agent).data : undefined
   const call = toolUseId(item) ?? told?.tool_call_id
   if (!call) return null
   const reported = told?.locations.map(({ path }) => path) ?? null
-  return { turn: turnId, call, isCommand: category === 'run', reported }
+  return { turn: turnId, call, isWrite: toolCategory(item) === 'write', reported }
 }
 
 /** The calls that are over and may have changed something. The same list while no other call is. */

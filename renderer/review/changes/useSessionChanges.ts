@@ -70,10 +70,10 @@ function useCaptured(): ReviewChanges {
     const found = readCaptures(api, threadId, all)
     const captures = found.filter((changes) => changes !== null)
     const missed = all.filter((_, at) => found[at]?.state === 'unavailable')
-    // A command among others can't be bounded, and is none the person could do anything about.
+    // What else than a file's change can't be bounded is none the person could do anything about.
     const isUnknown = missed.some((call) => {
       const isUnbounded = found[all.indexOf(call)]?.reason === 'call_not_bounded'
-      return call.reported === null && !(call.isCommand && isUnbounded)
+      return call.reported === null && (call.isWrite || !isUnbounded)
     })
     const reports = missed.filter(({ reported }) => reported !== null)
     return {

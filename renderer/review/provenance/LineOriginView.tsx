@@ -19,10 +19,10 @@ export function LineOriginView({ origin }: { origin: LineOrigin | null }): React
 }
 
 function Origin({ call, later }: LineOrigin) {
-  const { thread, turn, at, prompt, label, monospace, isCommand, model } = call
+  const { thread, turn, at, prompt, label, monospace, isWrite, model } = call
   const name = useVuzezStatus(({ name }) => name)
   const title = useTitle(thread) ?? prompt ?? translate('provenance.a_conversation')
-  const Tool = isCommand ? TerminalIcon : PencilIcon
+  const Tool = isWrite ? PencilIcon : TerminalIcon
   return (
     <div data-provenance-turn={turn} data-provenance-call={call.call} className={styles.origin}>
       <p className={styles.author}>

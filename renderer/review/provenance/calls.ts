@@ -5,7 +5,7 @@ import { buildReceipt } from '#renderer/foundation/thread/receipts.ts'
 import { itemPath } from '#renderer/foundation/thread/tools.ts'
 import { type ChangeCall, changeCallOf } from '#renderer/review/changes/calls.ts'
 
-export interface ProvenanceCall extends Pick<ChangeCall, 'turn' | 'call' | 'isCommand'> {
+export interface ProvenanceCall extends Pick<ChangeCall, 'turn' | 'call' | 'isWrite'> {
   thread: string
   at: string
   /** What the person has asked for, and the message in which they did. */
@@ -19,8 +19,8 @@ export interface ProvenanceCall extends Pick<ChangeCall, 'turn' | 'call' | 'isCo
   files: readonly string[] | null
 }
 
-function filesOf(item: EngineItem, { isCommand, reported }: ChangeCall, folder: string | null) {
-  if (isCommand) return null
+function filesOf(item: EngineItem, { isWrite, reported }: ChangeCall, folder: string | null) {
+  if (!isWrite) return null
   const own = itemPath(item)
   const all = reported?.length ? reported : own ? [own] : []
   return all.length > 0 ? all.flatMap((path) => workspaceRelativePath(path, folder) ?? []) : null
@@ -40,7 +40,7 @@ export function provenanceCalls({ thread, turns, items }: ThreadSnapshot): Prove
     if (!turn || !change || calls.has(change.call)) continue
     const { label, monospace } = buildReceipt(item)
     calls.set(change.call, {
-      ...{ thread: thread.id, turn: change.turn, call: change.call, isCommand: change.isCommand },
+      ...{ thread: thread.id, turn: change.turn, call: change.call, isWrite: change.isWrite },
       at: item.started_at ?? '',
       prompt: turn.input_summary?.trim() || null,
       message: asked.get(turn.id) ?? null,

@@ -32,7 +32,10 @@ test('the calls of a turn are those that may have written, and ran', () => {
   expect(calls(run, edit, call('exec_shell', {}, ref('no')), call('read_file', {}, ref('r')))).toEqual({
     ...{ calls: [{ turn: 't', call: 'a', isWrite: true }], hasOthers: false, missesWrite: false },
   })
-  expect(calls(other, call('edit_file'))).toEqual({ calls: [], hasOthers: true, missesWrite: true })
+  // A tool of others can have written too.
+  expect(calls(other, call('mcp_mail_send'), call('edit_file'))).toEqual({
+    ...{ calls: [{ turn: 't', call: 'm', isWrite: false }], hasOthers: true, missesWrite: true },
+  })
 })
 
 test('a call that was allowed has run, whatever else it asked for', () => {
