@@ -32,7 +32,9 @@ const rows = async (page: Page) =>
     await page.locator('[data-settings-page] [data-setting]').evaluateAll((rows) =>
       rows.flatMap((row) => {
         const id = row.getAttribute('data-setting')!
-        return row.checkVisibility() ? [[id, row.querySelector(`#row-${id}`)?.textContent ?? id] as const] : []
+        return row.checkVisibility()
+          ? [[id, row.querySelector('[data-setting-label]')?.textContent ?? id] as const]
+          : []
       }),
     ),
   )

@@ -88,6 +88,18 @@ test('reconnecting ends for the page when it takes too long', async () => {
   expect(await waiting).toMatchObject({ ok: false, connection: { error: CONNECTOR_NO_ANSWER } })
 })
 
+test('a refusal that names no connection leaves a reason all the same', async () => {
+  const one = server('shop')
+  for (const [answer, told] of [
+    [refusal(503, 'busy', 'The Engine is busy.'), 'The Engine is busy.'],
+    [refusal(503), 'That didn’t work. Try again.'],
+  ] as const) {
+    const { connection } = await reconnectWithDeadline(createFakeHost(() => answer).host, one)
+    const mark = connectorStatus(one, { connection, seenAt: null, checking: false })
+    expect(mark).toMatchObject({ state: 'blocked', detail: told })
+  }
+})
+
 /** An Engine whose servers connect when a test lets them. */
 function open(servers: McpServer[]) {
   const connecting = new Map<string, (answer: RequestResult) => void>()

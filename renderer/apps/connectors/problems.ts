@@ -16,9 +16,9 @@ const patienceOf = (server?: Started) => (PACKAGE_RUNNER_PATTERN.test(server?.co
 /** In ms. The Engine gives up a little earlier, and knows better why. */
 export const connectorProbeDeadline = (server: Started): number => patienceOf(server) + 5000
 
-export const noAnswerConnection = (server: string): McpConnection => ({
+export const failedConnection = (server: string, error = CONNECTOR_NO_ANSWER): McpConnection => ({
   ...{ server, connected: false, auth_required: false },
-  error: CONNECTOR_NO_ANSWER,
+  error,
 })
 
 const MOST_CHARACTERS = 200

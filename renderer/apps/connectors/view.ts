@@ -10,7 +10,7 @@ import type { Off } from '#core/signal.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
 import { noteConnectorFailure } from './failures.ts'
-import { connectorProbeDeadline, noAnswerConnection } from './problems.ts'
+import { connectorProbeDeadline, failedConnection } from './problems.ts'
 import { listMcpServers, listMcpTools } from './requests.ts'
 import type { ConnectorLive } from './status.ts'
 
@@ -153,7 +153,7 @@ export function createConnectorsView(api: ConnectorsApi, workspace: string | nul
       show(name, { connection, seenAt: connection?.error ? clock.now() : null, checking: false })
       if (connection) noteConnectorFailure(api, name, connection.error, connection.connected)
     }
-    const cancel = clock.after(connectorProbeDeadline(server), () => tell(noAnswerConnection(name)))
+    const cancel = clock.after(connectorProbeDeadline(server), () => tell(failedConnection(name)))
     const answer = await probeServerTools(api, workspace, name)
     cancel()
     tell(answer?.connections.find((one) => one.server === name) ?? null)

@@ -17,8 +17,11 @@ export async function readSkillBody(
   return body ? { body: body.body } : { problem: responseProblemText(answer) ?? '' }
 }
 
-export const readSkillAudit = async (api: EngineHost, name: string): Promise<SkillAudit | null> =>
-  (await look(api, 'GET /v1/skills/{name}/audit', { params: { name } }))?.skills[0] ?? null
+/** Null where there is nothing to tell; undefined when it can't be read now. */
+export async function readSkillAudit(api: EngineHost, name: string): Promise<SkillAudit | null | undefined> {
+  const answer = await look(api, 'GET /v1/skills/{name}/audit', { params: { name } })
+  return answer ? (answer.skills[0] ?? null) : undefined
+}
 
 const resultOf = async (told: Promise<Told<unknown>>): Promise<SkillResult> => toSkillResult((await told).answer)
 

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import type { SkillAudit, SkillRecord } from '#core/engine/skills.ts'
+import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
+import { loadEngineCommands } from '#renderer/composer/slash/sources.ts'
 import { createFakeHost, ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { notifySkillsChanged } from './changes.ts'
 import { isPathUnder, skillGroupOf, skillLabel } from './groups.ts'
+import './register.ts'
 import { removeSkill, trustSkill } from './requests.ts'
 
 test.each<[skill: Partial<SkillRecord>, group: string, plugin: string | null]>([
@@ -39,4 +43,15 @@ test('what is done to a skill names what the person has seen, where that is know
     ['/v1/skills/a?scope=global&expected_digest=d%202', undefined],
     ['/v1/skills/a', undefined],
   ])
+})
+
+test('the commands that they bring are known at once', async () => {
+  const { host, asked } = createFakeHost(() => ok({ commands: [] }))
+  const look = () => loadEngineCommands(host, null, '/work')
+  for (const change of [() => {}, notifyPluginsChanged, notifySkillsChanged]) {
+    change()
+    await look()
+    await look()
+  }
+  expect(asked('/v1/commands')).toHaveLength(3)
 })

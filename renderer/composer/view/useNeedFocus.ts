@@ -1,5 +1,6 @@
 /** Takes the person to what the conversation waits for: by the key for it, or because they came here for it. */
 import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { closeFocusRequest } from '#renderer/composer/focus/focusReturn.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { registerActionHandler } from '#renderer/shell/actions/handlers.ts'
 import { clearReveal, pendingReveal, useRevealNonce } from '#renderer/shell/stores/reveal.ts'
@@ -36,6 +37,8 @@ export function useNeedFocus({ id, questionId }: Facts, { transcript, band, band
     // What hasn't arrived yet may still come in time.
     if (!approval && !isQuestion) return
     clearReveal()
+    // Whoever comes here for it isn't led on to the message box.
+    closeFocusRequest()
     if (approval) focus.approval(approval.id)
     else if (questionId) focus.question(questionId, asked?.skips)
   })

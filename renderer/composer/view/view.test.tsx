@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { later } from '#renderer/composer/box/testing/composer.tsx'
+import { requestComposerFocus } from '#renderer/composer/focus/focusReturn.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -138,6 +139,11 @@ describe('what waits for the person', () => {
     await expect.poll(() => document.activeElement?.textContent).toBe('Deny')
     field().focus()
     runActionHandlers('app.answer')
+    expect(document.activeElement?.textContent).toBe('Deny')
+    // As it is when one comes from elsewhere to what is there already.
+    revealNeed({ id, approvalId: 'a' })
+    requestComposerFocus()
+    await new Promise((done) => setTimeout(done, 100))
     expect(document.activeElement?.textContent).toBe('Deny')
   })
 

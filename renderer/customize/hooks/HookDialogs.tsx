@@ -2,6 +2,7 @@
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -41,14 +42,13 @@ function useSaving({ api, file, onClose, onSaved }: HookDialogProps) {
   }
 
   const problem = hasFailed && <Notice tone="error">{translate('hooks.save_failed')}</Notice>
-  const onOpenChange = (open: boolean) => open || isSaving || onClose()
-  return { isSaving, save, problem, onOpenChange }
+  return { isSaving, save, problem }
 }
 
 const empty: HookForm = { name: '', event: USUAL_EVENT, matcher: '', command: '' }
 
 export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookEntry | null }): ReactNode {
-  const { isSaving, save, problem, onOpenChange } = useSaving(props)
+  const { isSaving, save, problem } = useSaving(props)
   const [form, setForm] = useState<HookForm>(entry ?? empty)
   const id = useId()
   const command = useRef<HTMLInputElement>(null)
@@ -67,7 +67,7 @@ export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookE
   return (
     <ModalDialog
       open
-      onOpenChange={onOpenChange}
+      onOpenChange={(open) => open || isSaving || props.onClose()}
       initialFocus={command}
       title={translate(entry ? 'hooks.edit' : 'hooks.add')}
       closeLabel={translate('action.close')}
@@ -114,29 +114,18 @@ export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookE
 }
 
 export function DeleteHookDialog({ entry, ...props }: HookDialogProps & { entry: HookEntry }): ReactNode {
-  const { isSaving, save, problem, onOpenChange } = useSaving(props)
-  const cancel = useRef<HTMLButtonElement>(null)
+  const { isSaving, save, problem } = useSaving(props)
   return (
-    <ModalDialog
-      open
-      onOpenChange={onOpenChange}
-      initialFocus={cancel}
+    <RemovalDialog
       title={translate('hooks.delete_title')}
-      description={translate('hooks.delete_line')}
-      closeLabel={translate('action.close')}
-      actions={
-        <>
-          <Button ref={cancel} disabled={isSaving} onClick={props.onClose}>
-            {translate('action.cancel')}
-          </Button>
-          <Button variant="danger" loading={isSaving} onClick={() => void save({ at: entry.at })}>
-            {translate('hooks.delete')}
-          </Button>
-        </>
-      }
+      line={translate('hooks.delete_line')}
+      label={translate('hooks.delete')}
+      busy={isSaving}
+      onClose={props.onClose}
+      onRemove={() => void save({ at: entry.at })}
     >
       <p className={styles.code}>{translate('common.pair', { a: entry.name || entry.event, b: entry.command })}</p>
       {problem}
-    </ModalDialog>
+    </RemovalDialog>
   )
 }

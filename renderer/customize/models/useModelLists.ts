@@ -1,5 +1,5 @@
 /** The models of the providers that somebody has opened. Each list is read once, and again when the person wants it. */
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { EngineModel } from '#core/engine/models.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
@@ -16,13 +16,6 @@ export function useModelLists(api: HostApi, onRefreshed: () => void) {
   const toasts = useToastManager()
   const [lists, setLists] = useState<Lists>(new Map())
   const [refreshing, setRefreshing] = useState<ReadonlySet<string>>(new Set())
-  const isOver = useRef(false)
-  useEffect(() => {
-    isOver.current = false
-    return () => {
-      isOver.current = true
-    }
-  }, [])
 
   const put = (key: string, models: readonly EngineModel[] | null) => setLists((all) => new Map(all).set(key, models))
 
@@ -34,14 +27,13 @@ export function useModelLists(api: HostApi, onRefreshed: () => void) {
     put(key, null)
     const list = await ask(provider, false)
     // Unless a newer one has come meanwhile.
-    if (!isOver.current) setLists((all) => (all.get(key) === null ? new Map(all).set(key, list?.models ?? []) : all))
+    setLists((all) => (all.get(key) === null ? new Map(all).set(key, list?.models ?? []) : all))
   }
 
   async function refresh(provider: EngineProvider) {
     const key = keyOf(provider)
     setRefreshing((all) => new Set(all).add(key))
     const list = await ask(provider, true)
-    if (isOver.current) return
     setRefreshing((all) => new Set([...all].filter((one) => one !== key)))
     if (list) put(key, list.models)
     const name = { provider: providerDisplayName(provider) }

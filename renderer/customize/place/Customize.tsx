@@ -24,6 +24,7 @@ import { CustomizePageHeader } from './CustomizePageHeader.tsx'
 import { DetailHostContext } from './DetailSheet.tsx'
 import { customizePageHere, groupsHere, type PageGroup } from './groups.ts'
 import styles from './place.module.css'
+import { NeedsYouButton } from './NeedsYouButton.tsx'
 import { customizePages } from './pages.ts'
 import { TitleFocusContext, useTitleFocus } from './titleFocus.ts'
 
@@ -98,6 +99,7 @@ function NarrowBar({ groups, current }: { groups: readonly PageGroup[]; current:
           onValueChange={open}
         />
       )}
+      <NeedsYouButton />
     </header>
   )
 }

@@ -9,6 +9,7 @@ import { SidebarFooter } from '#renderer/sidebar/frame/SidebarFooter.tsx'
 import { SidebarNavButton } from '#renderer/sidebar/frame/SidebarNavButton.tsx'
 import { sessionRowStyles } from '#renderer/sidebar/styles.ts'
 import { customizePageHere, groupsHere } from './groups.ts'
+import { NeedsYouButton } from './NeedsYouButton.tsx'
 import styles from './rail.module.css'
 
 export function CustomizeRail(): ReactNode {
@@ -56,6 +57,7 @@ export function CustomizeRail(): ReactNode {
         )
       })}
       <div className={styles.foot}>
+        <NeedsYouButton className={styles.waiting!} onNavigate={onNavigate} />
         <SidebarFooter person={person} onNavigate={onNavigate} />
       </div>
     </nav>

@@ -1,14 +1,17 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { fill, hasCustomizePage } from '#renderer/foundation/slots.ts'
+import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { goToTargets } from '#renderer/shell/keyboard/goTo.ts'
 import { CustomizeSlot } from '#renderer/shell/slots.ts'
 import { closeCustomize, openCustomize, useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
+import { pendingReveal } from '#renderer/shell/stores/reveal.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { Customize } from './Customize.tsx'
 import { CustomizeRail } from './CustomizeRail.tsx'
 import { DetailSheet } from './DetailSheet.tsx'
 import { customizePageHere, groupsHere } from './groups.ts'
+import '#renderer/shell/register.ts'
 
 let missing: string[] = []
 
@@ -52,6 +55,21 @@ test('the address and the focus follow the page, and the rail keeps the one that
   await expect.element(page.getByRole('heading', { name: 'Hooks', level: 1 })).toBeVisible()
   await plugins.click()
   expect(location.hash).toBe('#/customize/hooks')
+})
+
+test('a session that waits for the person shows here too, and one press leads there', async () => {
+  const world = createWorld()
+  world.thread('a', { title: 'Fix the login' })
+  showInWindow(<Window />, { world })
+  await world.settle()
+  openCustomize('models')
+  const waiting = page.getByRole('navigation').getByRole('button', { name: '1 needs you' })
+  expect(waiting.elements()).toEqual([])
+  world.tell('a', 'turn.started', {})
+  world.tell('a', 'approval.required', { approval_id: 'x', tool_name: 'exec_shell', input: { command: 'ls' } })
+  await waiting.click()
+  await expect.element(page.getByRole('main')).not.toBeInTheDocument()
+  expect(pendingReveal('a')?.approvalId).toBe('x')
 })
 
 test('Escape empties the search first, and closes the place then', async () => {

@@ -39,6 +39,8 @@ function open(...installed: Fake[]) {
     /** What happens before the next yes is heard. */
     meanwhile: async () => {},
     deeds: [] as string[],
+    /** From where updates come, until the person allows that. */
+    blockedHost: null as string | null,
   }
   world.answer = (line, { body }) => {
     const [method = '', path = ''] = line.split(' ')
@@ -53,6 +55,10 @@ function open(...installed: Fake[]) {
       engine.plugins.push(fake('tables'))
       return ok({ name: 'tables', outcome: 'installed' })
     }
+    if (path === '/v1/network/allow') {
+      engine.blockedHost = null
+      return ok()
+    }
     if (path.includes('/catalog/')) {
       engine.deeds.push(JSON.stringify(body))
       return ok()
@@ -64,6 +70,13 @@ function open(...installed: Fake[]) {
     if (method === 'GET') return ok(told(plugin))
     engine.deeds.push(deed ?? 'delete')
     if (!deed) engine.plugins = engine.plugins.filter((one) => one !== plugin)
+    if (deed === 'update' && engine.blockedHost) {
+      return refusal(
+        403,
+        'network_approval_required',
+        `network access to '${engine.blockedHost}' requires explicit approval`,
+      )
+    }
     if (deed === 'disable') plugin.enabled = false
     if (deed === 'enable') plugin.enabled = true
     if (deed !== 'trust') return ok()
@@ -102,6 +115,23 @@ test('the menu of a row offers the way back too', async () => {
   await expect.element(power('Notes')).not.toBeChecked()
   await button('Undo').click()
   await expect.element(power('Notes')).toBeChecked()
+})
+
+test('an update from the menu asks about a host like the one from the sheet', async () => {
+  const engine = open(fake('notes', { enabled: true, trusted: true }))
+  engine.blockedHost = 'notes.example'
+  await button('More for Notes').click()
+  await page.getByRole('menuitem', { name: 'Update' }).click()
+  await button('Allow notes.example').click()
+  await expect.element(page.getByText('Notes is up to date').first()).toBeVisible()
+  expect(engine.deeds).toEqual(['update', 'update'])
+})
+
+test('a double click on what leads to the catalogs doesn’t press what comes in its place', async () => {
+  open(fake('notes'))
+  await button('Add plugin').first().dblClick()
+  await expect.element(page.getByRole('searchbox', { name: 'Find a plugin' })).toBeVisible()
+  expect(dialog.elements()).toEqual([])
 })
 
 test('what was just installed is in the list, whatever one last looked for there', async () => {

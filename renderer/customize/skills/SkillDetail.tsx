@@ -10,8 +10,10 @@ import { type Approval, NetworkApproval } from '#renderer/customize/browse/Netwo
 import { DetailHead } from '#renderer/customize/place/DetailHead.tsx'
 import { DetailSheet } from '#renderer/customize/place/DetailSheet.tsx'
 import { PowerSwitch } from '#renderer/customize/shared/PowerSwitch.tsx'
+import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
 import { parentFolder, showFolder } from '#renderer/customize/shared/showFolder.ts'
 import { isCustomizePageAvailable } from '#renderer/foundation/page/host.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import {
   clearSkillIntent,
   selectPlugin,
@@ -21,7 +23,6 @@ import {
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -55,7 +56,6 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
   const showsAudit = !!audit && (asked.audit ?? mustRead)
   const showsFile = asked.file ?? mustRead
   const [isRemoving, setRemoving] = useState(false)
-  const cancel = useRef<HTMLButtonElement>(null)
   useIntent((intent) => {
     if (intent === 'uninstall') setRemoving(true)
     else setAsked((before) => ({ ...before, [intent]: true }))
@@ -168,23 +168,12 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
         </Button>
       </p>
       {isRemoving && can('remove') && (
-        <ModalDialog
-          open
-          onOpenChange={(open) => open || isBusy || setRemoving(false)}
-          initialFocus={cancel}
+        <RemovalDialog
           title={translate('skills.uninstall_title', { name: label })}
-          description={translate('skills.uninstall_line')}
-          closeLabel={translate('action.close')}
-          actions={
-            <>
-              <Button ref={cancel} disabled={isBusy} onClick={() => setRemoving(false)}>
-                {translate('action.cancel')}
-              </Button>
-              <Button variant="danger" loading={isBusy} onClick={() => void remove()}>
-                {translate('skills.uninstall_button')}
-              </Button>
-            </>
-          }
+          line={translate('skills.uninstall_line')}
+          busy={isBusy}
+          onClose={() => setRemoving(false)}
+          onRemove={() => void remove()}
         />
       )}
       {approval}
@@ -211,26 +200,20 @@ function useDeeds(api: HostApi, onChanged: () => void, name: string) {
   const toasts = useToastManager()
   const [isBusy, setBusy] = useState(false)
   const [stopped, setStopped] = useState<Approval | null>(null)
-  const isGone = useRef(false)
-  useEffect(() => {
-    isGone.current = false
-    return () => {
-      isGone.current = true
-    }
-  }, [])
+  const isHere = useIsHere()
 
+  /** Answers whether it was done, and the person still looks at it. */
   async function run(deed: () => Promise<SkillResult>, success: TextKey): Promise<boolean> {
     setBusy(true)
     const { ok, problem, approvalHost } = await deed()
-    if (isGone.current) return false
     setBusy(false)
-    if (approvalHost) {
+    if (approvalHost && isHere()) {
       setStopped({ host: approvalHost, retry: () => void run(deed, success) })
       return false
     }
     toasts.add({ title: ok ? translateLive(success, { name }) : (problem ?? translateLive('skills.not_done')) })
     onChanged()
-    return ok
+    return ok && isHere()
   }
 
   const approval = (

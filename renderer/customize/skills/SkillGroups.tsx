@@ -14,7 +14,7 @@ interface SkillGroupsProps {
   selected: string | null
   needsReview(row: Skill): boolean
   onSelect(row: Skill): void
-  onSwitch(row: Skill, enabled: boolean): void
+  onSwitch(row: Skill, enabled: boolean): Promise<boolean>
   onReset(): void
 }
 

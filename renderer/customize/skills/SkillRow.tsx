@@ -19,13 +19,13 @@ interface SkillRowProps {
   /** The person has to read it before agents can use it. */
   review: boolean
   onSelect(): void
-  onSwitch(enabled: boolean): void
+  onSwitch(enabled: boolean): Promise<boolean>
 }
 
 export function SkillRow({ row, selected, review, onSelect, onSwitch }: SkillRowProps): ReactNode {
   const { name, label, enabled, plugin, description } = row
   const more = translate('customize.more', { name: label })
-  const target = { kind: 'skill', name, label, enabled } as const
+  const target = { kind: 'skill', name, label, enabled, turn: onSwitch } as const
   return (
     <ActionContextMenu target={target} name={more}>
       <ThingRow
@@ -44,7 +44,7 @@ export function SkillRow({ row, selected, review, onSelect, onSwitch }: SkillRow
             {translate('skills.review')}
           </Button>
         ) : (
-          <PowerSwitch name={label} on={enabled} onChange={onSwitch} />
+          <PowerSwitch name={label} on={enabled} onChange={(on) => void onSwitch(on)} />
         )}
         <Menu align="end" trigger={<IconButton label={more} icon={<MoreIcon />} data-size="compact" />}>
           <ActionMenu target={target} name={more} />

@@ -51,15 +51,16 @@ export function SkillsPage(): ReactNode {
     notifySkillsChanged()
   }
 
-  async function turn({ name, label }: Skill, enabled: boolean) {
+  /** Answers whether it was done. */
+  async function turn(skill: Skill, enabled: boolean): Promise<boolean> {
+    const { name, label } = skill
     const { ok, problem } = await setSkillEnabled(api, name, enabled)
     notifySkillsChanged()
     if (!ok) toasts.add({ title: problem ?? translateLive('skills.not_done') })
     else if (!enabled) {
-      showUndoToast(toasts, translateLive('toast.off', { thing: label }), () => {
-        void setSkillEnabled(api, name, true).then(notifySkillsChanged)
-      })
+      showUndoToast(toasts, translateLive('toast.off', { thing: label }), () => void turn(skill, true))
     }
+    return ok
   }
 
   const createWithAgent = () => writeWithAgent(startNew, 'skill-creator')
@@ -90,7 +91,7 @@ export function SkillsPage(): ReactNode {
             selected={selected}
             needsReview={(row) => needsReview(auditOf(row))}
             onSelect={({ name }) => selectSkill(name)}
-            onSwitch={(row, enabled) => void turn(row, enabled)}
+            onSwitch={turn}
             onReset={() => setSearch('')}
           />
         </>

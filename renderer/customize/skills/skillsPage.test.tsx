@@ -90,6 +90,16 @@ test('a skill of the folder is read as it is written before agents may use it, a
   await expect.element(turn('Upload').last()).toHaveFocus()
 })
 
+test('a skill whose review can’t be read at once isn’t taken for one that needs none', async () => {
+  const { world } = open()
+  const { answer } = world
+  world.answer = (line, request) => (line.endsWith('/audit') ? refusal(500) : answer(line, request))
+  await expect.element(turn('Upload')).toBeVisible()
+  await expect.poll(() => world.fake.asked('/audit').length).toBeGreaterThan(0)
+  world.answer = answer
+  await expect.element(page.getByText('Needs you · 1 skill to review')).toBeVisible()
+})
+
 test('what was turned off comes back by the key for it', async () => {
   const { engine } = open()
   await turn('Plain').click()

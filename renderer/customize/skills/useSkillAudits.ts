@@ -1,11 +1,14 @@
 /** What lies behind skills, read a few at a time and kept until something may have changed. */
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { systemClock } from '#core/clock.ts'
 import type { SkillAudit } from '#core/engine/skills.ts'
 import type { Skill } from '#renderer/apps/skills/groups.ts'
 import { readSkillAudit } from '#renderer/apps/skills/requests.ts'
 
 const AT_ONCE = 4
+/** What couldn't be read is asked for again. */
+const AGAIN_MS = 3000
 
 /** A skill that changes on the disk goes off by itself. */
 const keyOf = ({ name, enabled, path }: Skill) => JSON.stringify([name, enabled, path])
@@ -19,24 +22,31 @@ export const needsReview = (audit: SkillAudit | null | undefined): boolean =>
 export function useSkillAudits(api: HostApi, skills: readonly Skill[]) {
   const [audits, setAudits] = useState<Audits>(new Map())
   const wanted = useMemo(() => skills.filter((skill) => !audits.has(keyOf(skill))), [skills, audits])
+  const [attempt, setAttempt] = useState(0)
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is the same question
   useEffect(() => {
     if (wanted.length === 0) return
     let isOver = false
+    let stopWaiting = () => {}
     const rest = [...wanted]
     const read: [string, SkillAudit | null][] = []
     async function work() {
       for (let skill = rest.shift(); skill && !isOver; skill = rest.shift()) {
-        read.push([keyOf(skill), await readSkillAudit(api, skill.name)])
+        const audit = await readSkillAudit(api, skill.name)
+        if (audit !== undefined) read.push([keyOf(skill), audit])
       }
     }
     void Promise.all(Array.from({ length: AT_ONCE }, work)).then(() => {
-      if (!isOver) setAudits((before) => new Map([...before, ...read]))
+      if (isOver) return
+      if (read.length > 0) setAudits((before) => new Map([...before, ...read]))
+      else stopWaiting = systemClock.after(AGAIN_MS, () => setAttempt((before) => before + 1))
     })
     return () => {
       isOver = true
+      stopWaiting()
     }
-  }, [api, wanted])
+  }, [api, wanted, attempt])
 
   return {
     /** Undefined until it is known. */

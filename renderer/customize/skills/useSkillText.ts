@@ -12,13 +12,12 @@ interface Read {
 }
 
 /**
- * The instructions of a skill. They are read after the audit: whoever trusts its digest has then seen either these very words
- * or others, which the Engine refuses.
+ * The instructions of a skill. They are read anew after the audit: whoever trusts its digest has then seen either these very
+ * words or others, which the Engine refuses.
  */
 export function useSkillText(api: HostApi, { name }: Skill, audit: SkillAudit | null | undefined) {
   const [read, setRead] = useState<Read | null>(null)
   useEffect(() => {
-    if (audit === undefined) return
     let isOver = false
     void readSkillBody(api, name).then((answer) => {
       if (!isOver) setRead({ ...answer, of: audit })

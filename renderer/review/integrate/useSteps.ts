@@ -1,5 +1,6 @@
 /** What the person does to finish the work. One step at a time; how it ended stays until the next one. */
-import { useContext, useEffect, useRef, useState } from 'react'
+import { useContext, useRef, useState } from 'react'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { AppContext, useHost } from '#renderer/foundation/state/contexts.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { leaveWorktree } from '#renderer/foundation/threadActions/worktrees.ts'
@@ -112,15 +113,4 @@ export function useSteps(
       setOutcome(done(translate('integrate.conflict_sent', { name, branch: conflict.branch })))
     },
   }
-}
-
-function useIsHere(): () => boolean {
-  const isHere = useRef(true)
-  useEffect(() => {
-    isHere.current = true
-    return () => {
-      isHere.current = false
-    }
-  }, [])
-  return () => isHere.current
 }

@@ -45,7 +45,7 @@ function Density({ saved }: { saved: AppearancePrefs['sessionDensity'] }) {
             <Button onClick={() => writeAppearance({ sessionDensity: density })}>{translate('editor.save')}</Button>
           )}
           <SegmentedControl
-            aria-labelledby="row-session_density"
+            aria-label={translate('settings.row.session_density')}
             value={density}
             onValueChange={(chosen) => setDensity(chosen)}
             options={SESSION_DENSITIES.map((value) => ({ value, label: translate(`settings.density.${value}`) }))}

@@ -32,7 +32,7 @@ export function TranscriptDetailRow(): ReactNode {
             </Button>
           )}
           <SegmentedControl
-            aria-labelledby="row-transcript_detail"
+            aria-label={translate('settings.row.transcript_detail')}
             value={shown}
             disabled={!row.editable}
             onValueChange={choose}

@@ -3,7 +3,6 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { EngineConfig, SettingsSchemaRow } from '#core/engine/settings.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { HOST_CAN, type HostFlag, type InterfaceLayout } from '#renderer/foundation/page/host.ts'
-import type { SettingsPage, SettingsRow } from './settingsPage.ts'
 
 export interface SettingsCapabilities {
   can: Readonly<Record<HostFlag, boolean>>
@@ -45,16 +44,6 @@ export function meetsNeed(need: Need, facts: SettingsCapabilities): boolean {
       return facts.can[need as HostFlag]
   }
 }
-
-export function isRowVisible(row: SettingsRow, page: SettingsPage, facts: SettingsCapabilities): boolean {
-  const { setting, when } = row
-  if (setting && facts.schema && !facts.schema.some(({ key }) => key === setting)) return false
-  if (when && !when(facts)) return false
-  return [...page.needs, ...(row.needs ?? [])].every((need) => meetsNeed(need, facts))
-}
-
-export const isPageVisible = (page: SettingsPage, facts: SettingsCapabilities): boolean =>
-  page.rows.some((row) => isRowVisible(row, page, facts))
 
 interface Known {
   api: HostApi

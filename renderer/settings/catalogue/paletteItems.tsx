@@ -4,8 +4,9 @@ import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { english } from '#renderer/locales/en/index.ts'
 import type { ThingItem } from '#renderer/shell/palette/items.ts'
-import { isPageVisible, settingsCapabilities } from './needs.ts'
+import { settingsCapabilities } from './needs.ts'
 import { SettingsCatalog } from './pages.ts'
+import { isPageVisible } from './settingsPage.ts'
 
 export function settingsPaletteItems({ api, state: host }: HostView): ThingItem[] {
   const facts = settingsCapabilities({ api, host, layout: readInterfaceLayout(), schema: null, config: null })

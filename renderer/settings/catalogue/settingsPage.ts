@@ -8,7 +8,7 @@ import type { SETTINGS_PAGES } from '#renderer/foundation/routes/settingsPages.t
 import type { Icon } from '#renderer/kit/icons/icons.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import type { SettingsCatalogPage, SettingsCatalogRow } from '#renderer/shell/pieces/settings/search.ts'
-import type { Need, SettingsCapabilities } from './needs.ts'
+import { meetsNeed, type Need, type SettingsCapabilities } from './needs.ts'
 import { SettingsPageSkeleton } from './SettingsPageSkeleton.tsx'
 
 interface RowFacts {
@@ -65,3 +65,13 @@ export function settingsPage(id: SettingsPage['id'], { rows, load, ...facts }: P
   const Component = load ? lazyPart(load, SettingsPageSkeleton) : null
   return { id, needs: [], ownHeader: false, ...facts, rows: list, Component }
 }
+
+export function isRowVisible(row: SettingsRow, page: SettingsPage, facts: SettingsCapabilities): boolean {
+  const { setting, when } = row
+  if (setting && facts.schema && !facts.schema.some(({ key }) => key === setting)) return false
+  if (when && !when(facts)) return false
+  return [...page.needs, ...(row.needs ?? [])].every((need) => meetsNeed(need, facts))
+}
+
+export const isPageVisible = (page: SettingsPage, facts: SettingsCapabilities): boolean =>
+  page.rows.some((row) => isRowVisible(row, page, facts))

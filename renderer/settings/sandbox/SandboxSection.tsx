@@ -108,7 +108,7 @@ export function SandboxSection({ platform = platformOf(navigator.platform) }: { 
         unavailable={!canCutOff || !isEnforced}
         control={
           <Switch
-            aria-labelledby="row-sandbox_network_isolation"
+            aria-label={translate('settings.sandbox.network.label')}
             checked={canCutOff && isEnforced && overlay.restrict_network === true}
             disabled={!canCutOff || isLocked}
             onCheckedChange={(isCut) => void file.save({ ...overlay, restrict_network: isCut })}

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostState } from '#core/records/hostState.ts'
 import { announceConfigChanged } from '#renderer/foundation/engine/configChanged.ts'
@@ -11,6 +11,7 @@ import { SettingsCatalog } from '#renderer/settings/catalogue/pages.ts'
 import { openSettingsWindow, shownRows } from '#renderer/settings/testing/settings.tsx'
 import { ConnectHost } from '#renderer/shell/slots.ts'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { english } from '#renderer/locales/en/index.ts'
 
 const schema = [{ key: 'show_tool_details', default: 'false' }]
@@ -123,23 +124,24 @@ describe('an address', () => {
     openSettingsWindow({ at: '/appearance', schema })
     await expect.element(page.getByRole('button', { name: 'Advanced settings' })).toBeInTheDocument()
     const come = () => writeHash('#/settings/appearance?row=reduce_motion')
-    const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
+    holdTimers()
     come()
     await expect.poll(() => rowOf('reduce_motion')?.dataset.highlighted).toBe('true')
-    await wait(1300)
     const [row, main] = [rowOf('reduce_motion')!, document.querySelector('[data-settings-page]')!]
     const middle = (element: Element) => {
       const { top, height } = element.getBoundingClientRect()
       return top + height / 2
     }
-    const isAtEnd = main.scrollTop + main.clientHeight >= main.scrollHeight - 1
-    expect(isAtEnd || Math.abs(middle(row) - middle(main)) < 2).toBe(true)
+    await expect.poll(() => row.closest('[style*="panel-height: auto"]')).not.toBeNull()
+    const isAtEnd = () => main.scrollTop + main.clientHeight >= main.scrollHeight - 1
+    await expect.poll(() => isAtEnd() || Math.abs(middle(row) - middle(main)) < 2).toBe(true)
 
+    vi.advanceTimersByTime(1300)
     writeHash('#/settings/appearance?row=session_width')
     await expect.poll(() => rowOf('session_width')?.dataset.highlighted).toBe('true')
     come()
     await expect.poll(() => row.dataset.highlighted).toBe('true')
-    await wait(1300)
+    vi.advanceTimersByTime(1300)
     expect(row.dataset.highlighted).toBe('true')
   })
 

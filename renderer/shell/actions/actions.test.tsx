@@ -82,11 +82,17 @@ test('what can run, at rest and while a turn runs', async () => {
 test('whoever asks for a pane or an answer from Customize is back at the conversation', async () => {
   fill(CustomizeSlot, () => null)
   const bench = await showOpen()
-  for (const lead of [() => bench.context().openPane('files'), () => bench.run('app.answer', app)]) {
+  const ways = [
+    () => bench.context().openPane('files'),
+    () => bench.run('app.panel', app),
+    () => bench.run('app.answer', app),
+  ]
+  for (const lead of ways) {
     openCustomize('models')
     await expect.poll(() => bench.context().centerCovered).toBe(true)
     void lead()
     await expect.poll(() => bench.context().centerCovered).toBe(false)
+    expect(bench.context().layout.rightOpen).toBe(true)
   }
 })
 

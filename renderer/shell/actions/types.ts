@@ -25,6 +25,14 @@ import type { ActionId } from './order.ts'
 
 export type MessageRole = 'mine' | 'reply' | 'other' | 'agent'
 
+/** Something that the agent may use or not. Whoever lists it turns it on and off, and answers whether that was done. */
+interface Switchable {
+  name: string
+  label: string
+  enabled: boolean
+  turn(on: boolean): Promise<boolean>
+}
+
 /** What each kind of target tells the actions that apply to it. */
 interface Targets {
   app: unknown
@@ -42,18 +50,16 @@ interface Targets {
   file: { path: string; scope: string; show: (() => void) | null }
   /** `text` is that line. `local`: the file is on this computer. */
   code: { path: string; line: number | null; text: string; selection: string; patch: string | null; local: boolean }
-  plugin: { name: string; label: string; enabled: boolean; trusted: boolean }
-  connector: {
-    name: string
-    label: string
-    enabled: boolean
+  plugin: Switchable & { trusted: boolean }
+  connector: Switchable & {
     writable: boolean
     /** The plugin that brought it. */
     plugin: string | null
     checking: boolean
     needsSignIn: boolean
+    reconnect(): Promise<{ ok: boolean; problem: string | null }>
   }
-  skill: { name: string; label: string; enabled: boolean }
+  skill: Switchable
   /** `taskId`: the task that runs for it now. */
   routine: {
     id: string

@@ -1,6 +1,7 @@
-import { useContext, useEffect, useMemo, useRef } from 'react'
+import { useContext, useMemo } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { AppContext, HostContext } from '#renderer/foundation/state/contexts.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 
@@ -16,20 +17,14 @@ export interface WorkspaceNeeds {
 export function useWorkspaceNeeds(): WorkspaceNeeds {
   const host = useContext(HostContext)!
   const app = useContext(AppContext)!
-  const alive = useRef(true)
-  useEffect(() => {
-    alive.current = true
-    return () => {
-      alive.current = false
-    }
-  }, [])
+  const isAlive = useIsHere()
   return useMemo(
     () => ({
       api: host.getState().api,
       app: () => app.getState(),
       state: () => host.getState().state,
-      isAlive: () => alive.current,
+      isAlive,
     }),
-    [host, app],
+    [host, app, isAlive],
   )
 }

@@ -1,5 +1,5 @@
 /** What the open picker does. Everything in it begins anew each time it opens. */
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { createStore } from 'zustand/vanilla'
 import type { AgentChoice } from '#core/engine/externalAgents.ts'
 import {
@@ -11,6 +11,7 @@ import {
 import type { PickerScope } from '#renderer/composer/models/list/sections.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
 import { isModelUsable } from '#renderer/foundation/models/usable.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ModelPickerProps } from './types.ts'
@@ -43,7 +44,7 @@ export function usePicker(props: ModelPickerProps) {
   const [highlight] = useState(() => createStore<{ key?: string | null }>(() => ({})))
   const field = useRef<HTMLInputElement>(null)
   const isBusy = useRef(false)
-  const isShown = useIsShown()
+  const isHere = useIsHere()
   const view = useView(props, wishes)
 
   const wish = (change: Partial<PickerWishes>) => setWishes((before) => ({ ...before, ...change }))
@@ -74,7 +75,7 @@ export function usePicker(props: ModelPickerProps) {
       // One that the model doesn't know would be taken for none, or refused.
       const effort = ['auto', ...model.levels].find((level) => level === props.currentEffort) ?? null
       const result = await onApply(model, effort)
-      if (!isShown.current) return
+      if (!isHere()) return
       if (result === true) onOpenChange(false)
       else fail(result || undefined)
     })
@@ -154,17 +155,6 @@ export function usePicker(props: ModelPickerProps) {
 }
 
 const isChoosable = (row: ModelPickerRow) => row.kind !== 'model' || isModelUsable(row.model)
-
-function useIsShown() {
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
-  return isShown
-}
 
 const noAgents: readonly PickerAgent[] = []
 const noModels: ReadonlyMap<string, readonly AgentChoice[]> = new Map()

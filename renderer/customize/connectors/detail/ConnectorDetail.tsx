@@ -15,6 +15,7 @@ import { SignInNote } from '#renderer/customize/connectors/add/SignInNote.tsx'
 import type { ConnectorSignIn } from '#renderer/customize/connectors/add/useConnectorSignIn.ts'
 import { ConnectorEditDialog } from '#renderer/customize/connectors/settings/ConnectorEditDialog.tsx'
 import { ConnectorTokenBlock } from '#renderer/customize/connectors/settings/ConnectorTokenBlock.tsx'
+import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -24,7 +25,6 @@ import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import type { ConnectorDeeds } from './deeds.ts'
 import styles from './detail.module.css'
-import { RemoveConnectorDialog } from './RemoveConnectorDialog.tsx'
 import { SetupBlock } from './SetupBlock.tsx'
 import { ToolList } from './ToolList.tsx'
 
@@ -109,9 +109,10 @@ export function ConnectorDetail(props: ConnectorDetailProps): ReactNode {
           {translate('connectors.remove')}
         </Button>
       )}
-      <RemoveConnectorDialog
+      <RemovalDialog
         open={dialog === 'remove'}
-        name={connectorDisplayName(server)}
+        title={translate('connectors.remove_title', { name: connectorDisplayName(server) })}
+        line={translate('connectors.remove_line')}
         onClose={() => setDialog(null)}
         onRemove={() => void remove()}
       />

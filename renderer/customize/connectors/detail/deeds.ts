@@ -2,6 +2,7 @@
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { systemClock } from '#core/clock.ts'
 import type { McpServer } from '#core/engine/connectors.ts'
+import { connectorProblemText } from '#renderer/apps/connectors/problems.ts'
 import { reconnectWithDeadline } from '#renderer/apps/connectors/reconnect.ts'
 import {
   listMcpServers,
@@ -54,14 +55,17 @@ export function createConnectorDeeds({ api, toasts, refresh, setLive }: Connecto
     return false
   }
 
-  async function setEnabled(server: McpServer, enabled: boolean): Promise<void> {
+  /** Answers whether it was done. */
+  async function setEnabled(server: McpServer, enabled: boolean): Promise<boolean> {
     const { name } = server
     const answer = await change(name, (_, revision) => setMcpServerEnabled(api, name, enabled, revision))
-    if (isSaved(answer) && !enabled) {
+    const hasTurned = isSaved(answer)
+    if (hasTurned && !enabled) {
       const title = translateLive('toast.off', { thing: connectorDisplayName(server) })
       showUndoToast(toasts, title, () => void setEnabled(server, true))
     }
     refresh(enabled ? name : false)
+    return hasTurned
   }
 
   async function setToolLevel(name: string, tool: string, level: McpToolPolicy, undoable = true): Promise<void> {
@@ -82,7 +86,6 @@ export function createConnectorDeeds({ api, toasts, refresh, setLive }: Connecto
     refresh(name)
   }
 
-  /** Answers why it doesn't connect. */
   async function reconnect(server: McpServer, live: ConnectorLive | undefined) {
     const { name } = server
     setLive(name, { connection: live?.connection ?? null, seenAt: live?.seenAt ?? null, checking: true })
@@ -90,7 +93,7 @@ export function createConnectorDeeds({ api, toasts, refresh, setLive }: Connecto
     const now: ConnectorLive = { connection, seenAt: connection?.error ? systemClock.now() : null, checking: false }
     setLive(name, now)
     refresh(false)
-    return { live: now, problem: ok ? null : problem }
+    return { ok, live: now, problem: ok || !problem ? null : connectorProblemText(problem, server) }
   }
 
   /** `values` were sent, and appear in no text. */

@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { SetupSourceView } from '#core/records/connectors.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
@@ -36,7 +37,7 @@ export function ExternalSetupsPanel({ api, onChanged, onOpen, ref }: ExternalSet
     return importer.leave
   }, [importer])
 
-  const { scanned, busy, steps, status, problem } = state
+  const { scanned, blocked, busy, steps, status, problem } = state
   const sources = sourcesOf(state)
   const isBusy = busy !== null || isAdding(state)
   const hasReady = readyRows(sources, steps).length > 0 || busy === 'all'
@@ -76,7 +77,8 @@ export function ExternalSetupsPanel({ api, onChanged, onOpen, ref }: ExternalSet
         </Button>
       </header>
       {scanned === null && <StatusLine state="running" word={translate('connectors.loading')} />}
-      {scanned && sources.length === 0 && <p>{translate('connectors.import.none')}</p>}
+      {blocked && <Notice tone="warning">{translate('connectors.import.blocked')}</Notice>}
+      {scanned && !blocked && sources.length === 0 && <p>{translate('connectors.import.none')}</p>}
       <Summary sources={sources} />
       {sources.map((source) => (
         <Source key={source.id} {...{ source, sources, importer, isBusy, onOpen }} />

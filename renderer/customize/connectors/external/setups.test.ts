@@ -56,6 +56,16 @@ test('all that are ready come over one by one, each server once', async () => {
   expect(now().problem).toContain('already one')
 })
 
+test('a look that fails is no proof that there is nothing', async () => {
+  let answer: ExternalSetupsAnswer = { ok: false, problem: 'engine' }
+  const { importer, now } = open(() => answer)
+  await importer.scan()
+  expect(now()).toMatchObject({ blocked: true, busy: null })
+  answer = scanned
+  await importer.scan()
+  expect([now().blocked, sourcesOf(now()).length]).toEqual([false, 2])
+})
+
 test('a file that changed is looked at again, and one that was found isn’t shown twice', async () => {
   const { importer, said, now } = open(({ command }) => {
     if (command === 'add') return { ok: false, problem: 'changed' }

@@ -22,6 +22,8 @@ import {
 export interface SetupsImport {
   /** Null until the first look has ended. */
   scanned: readonly SetupSourceView[] | null
+  /** The last look has failed: nobody knows whether there is anything. */
+  blocked: boolean
   chosen: readonly SetupSourceView[]
   steps: ReadonlyMap<string, ExternalImportStep>
   busy: 'scan' | 'choose' | 'all' | null
@@ -35,7 +37,7 @@ export const isAdding = ({ steps }: SetupsImport): boolean => [...steps.values()
 
 export function createSetupsImport(api: HostApi, onChanged: () => void) {
   const store = createStore<SetupsImport>(() => ({
-    ...{ scanned: null, chosen: [], steps: new Map(), busy: null, status: null, problem: null },
+    ...{ scanned: null, blocked: false, chosen: [], steps: new Map(), busy: null, status: null, problem: null },
   }))
   const { getState: now, setState: set } = store
   const begin = latest()
@@ -53,7 +55,8 @@ export function createSetupsImport(api: HostApi, onChanged: () => void) {
     if (!now().busy) set({ busy: 'scan' })
     const answer = await ask({ command: 'scan' })
     if (!isLatest()) return
-    set({ scanned: answer?.ok && 'sources' in answer ? answer.sources : [] })
+    if (answer?.ok && 'sources' in answer) set({ scanned: answer.sources, blocked: false })
+    else set({ scanned: now().scanned ?? [], blocked: true })
     if (now().busy === 'scan') set({ busy: null })
   }
 

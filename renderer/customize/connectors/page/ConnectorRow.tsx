@@ -33,12 +33,13 @@ interface ConnectorRowProps {
   matchedTool: string | null
   open: boolean
   onToggleOpen(): void
-  onSwitch(enabled: boolean): void
+  onSwitch(enabled: boolean): Promise<boolean>
+  onReconnect: ActionTarget<'connector'>['reconnect']
   /** What is opened below it. */
   children?: ReactNode
 }
 
-const targetOf = (server: McpServer, live: ConnectorLive | undefined): ActionTarget<'connector'> => ({
+const targetOf = ({ server, live, onSwitch, onReconnect }: ConnectorRowProps): ActionTarget<'connector'> => ({
   kind: 'connector',
   name: server.name,
   label: connectorDisplayName(server),
@@ -47,6 +48,8 @@ const targetOf = (server: McpServer, live: ConnectorLive | undefined): ActionTar
   plugin: parsePluginServerName(server)?.plugin ?? null,
   checking: live?.checking ?? false,
   needsSignIn: server.auth_required || live?.connection?.auth_required === true,
+  turn: onSwitch,
+  reconnect: onReconnect,
 })
 
 export function ConnectorRow(props: ConnectorRowProps): ReactNode {
@@ -55,7 +58,7 @@ export function ConnectorRow(props: ConnectorRowProps): ReactNode {
   const name = connectorDisplayName(server)
   const plugin = parsePluginServerName(server)
   const entry = catalogEntryOf(server)
-  const target = targetOf(server, live)
+  const target = targetOf(props)
   const facts = [
     server.enabled && !!count && translatePlural('connectors.tool_count', count),
     plugin && translate('plugins.from', { name: humanizeIdentifier(plugin.plugin) }),
@@ -100,7 +103,9 @@ export function ConnectorRow(props: ConnectorRowProps): ReactNode {
           </button>
         </ActionContextMenu>
         <span className={styles.power}>
-          {target.writable && <Switch aria-label={name} checked={server.enabled} onCheckedChange={onSwitch} />}
+          {target.writable && (
+            <Switch aria-label={name} checked={server.enabled} onCheckedChange={(on) => void onSwitch(on)} />
+          )}
         </span>
         <Menu align="end" trigger={<IconButton label={translate('customize.more', { name })} icon={<MoreIcon />} />}>
           <ActionMenu target={target} name={name} />

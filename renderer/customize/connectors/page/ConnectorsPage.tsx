@@ -169,7 +169,8 @@ function YourConnectors({ connectors, value, flows, query, onClear }: YourConnec
               matchedTool={tool}
               open={focus === name}
               onToggleOpen={() => focusConnector(focus === name ? null : name)}
-              onSwitch={(enabled) => void deeds.setEnabled(server, enabled)}
+              onSwitch={(enabled) => deeds.setEnabled(server, enabled)}
+              onReconnect={() => deeds.reconnect(server, live)}
             >
               <ConnectorDetail
                 {...{ api, server, live, flows, deeds }}

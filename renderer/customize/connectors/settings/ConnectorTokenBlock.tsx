@@ -1,6 +1,7 @@
-import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { ConnectorTokenAnswer } from '#core/records/connectors.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -37,19 +38,14 @@ function TokenBlock({ api, name, configured, onChanged }: ConnectorTokenBlockPro
   const [kept, setKept] = useState({ saved: false, locked: false })
   const [isBusy, setBusy] = useState(false)
   const [isRestarting, setRestarting] = useState(false)
-  const isShown = useRef(false)
-  const alive = () => isShown.current
+  const isHere = useIsHere()
   const say = (key: TextKey) => void toasts.add({ title: translateLive(key) })
 
   useEffect(() => {
-    isShown.current = true
     api.connectorToken({ command: 'has', server: name }).then(
-      ({ ok, saved, locked }) => ok && isShown.current && setKept({ saved, locked }),
+      ({ ok, saved, locked }) => ok && setKept({ saved, locked }),
       () => {},
     )
-    return () => {
-      isShown.current = false
-    }
   }, [api, name])
 
   async function save(event: FormEvent) {
@@ -58,8 +54,10 @@ function TokenBlock({ api, name, configured, onChanged }: ConnectorTokenBlockPro
     if (!token || isBusy || isRestarting) return
     setTyped('')
     setBusy(true)
-    const stored = await storeConnectorToken(api, name, token, onChanged, { alive, onRestarting: setRestarting })
-    if (!alive()) return
+    const stored = await storeConnectorToken(api, name, token, onChanged, {
+      alive: isHere,
+      onRestarting: setRestarting,
+    })
     setBusy(false)
     if (!stored) return say('connectors.token.failed')
     setKept({ saved: true, locked: false })
@@ -74,15 +72,14 @@ function TokenBlock({ api, name, configured, onChanged }: ConnectorTokenBlockPro
     const done = answer?.ok ? answer : null
     if (command === 'clear' && done) forgetWaitingToken(name)
     if (command === 'unlock' && done?.applied === 'later') noteWaitingToken(api, name)
-    if (!alive()) return
     setBusy(false)
     say(outcome(done))
     if (!done) return
     setKept({ saved: command === 'unlock' && done.saved, locked: false })
     if (done.applied !== 'now') return
     setRestarting(true)
-    await awaitConnectorRestart(api, name, onChanged, alive)
-    if (alive()) setRestarting(false)
+    await awaitConnectorRestart(api, name, onChanged, isHere)
+    setRestarting(false)
   }
 
   const remove = () => run('clear', (done) => (done ? 'connectors.token.removed' : 'connectors.token.failed'))

@@ -85,7 +85,7 @@ export async function storeConnectorToken(
 ): Promise<'now' | 'later' | null> {
   const answer = await api.connectorToken({ command: 'set', server: name, token }).catch(() => null)
   if (answer?.ok && answer.applied === 'later') noteWaitingToken(api, name)
-  if (!alive() || !answer?.ok) return null
+  if (!answer?.ok) return null
   if (answer.applied === 'later') return 'later'
   if (answer.applied === 'now') {
     onRestarting(true)

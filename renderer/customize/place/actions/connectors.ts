@@ -4,6 +4,7 @@ import { focusConnector } from '#renderer/foundation/state/shared/customize.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { showPlugin } from './plugins.ts'
+import { turnOn } from './turnOn.ts'
 
 const onConnector = { on: ['connector'], group: 72, palette: false } as const
 
@@ -12,8 +13,6 @@ function show(name: string, intent: 'edit' | 'remove' | null = null) {
   openCustomize('connectors')
 }
 
-const deeds = () => import('./connectorDeeds.ts')
-
 export const connectorActions: readonly Action<'connector'>[] = [
   {
     ...onConnector,
@@ -21,7 +20,10 @@ export const connectorActions: readonly Action<'connector'>[] = [
     label: 'connectors.reconnect',
     letter: 'R',
     when: (_, { enabled, needsSignIn, checking }) => enabled && !needsSignIn && !checking,
-    run: async (context, target) => (await deeds()).reconnect(context, target),
+    async run({ s }, { label, reconnect }) {
+      const { ok, problem } = await reconnect()
+      s.toast(ok ? s.says('connectors.reconnected', { name: label }) : (problem ?? s.says('actions.not_done')))
+    },
   },
   {
     ...onConnector,
@@ -29,7 +31,7 @@ export const connectorActions: readonly Action<'connector'>[] = [
     label: 'connectors.turn_off',
     letter: 'O',
     when: (_, { writable, enabled }) => writable && enabled,
-    run: async (context, target) => (await deeds()).turn(context, target, false),
+    run: (_, { turn }) => turn(false),
   },
   {
     ...onConnector,
@@ -37,7 +39,7 @@ export const connectorActions: readonly Action<'connector'>[] = [
     label: 'connectors.turn_on',
     letter: 'O',
     when: (_, { writable, enabled }) => writable && !enabled,
-    run: async (context, target) => (await deeds()).turn(context, target, true),
+    run: (context, target) => turnOn(context, target, 'connectors.now_on'),
   },
   {
     ...onConnector,

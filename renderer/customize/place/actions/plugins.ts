@@ -3,16 +3,15 @@ import { chordBinding } from '#core/keys/chords.ts'
 import { selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
+import { turnOn } from './turnOn.ts'
 
 const onPlugin = { on: ['plugin'], group: 71, palette: false } as const
 
-/** On its page, where that is asked for. */
-export function showPlugin(name: string, intent: 'review' | 'remove' | null = null): void {
+/** On its page, which then does or asks what is wanted. */
+export function showPlugin(name: string, intent: 'review' | 'remove' | 'update' | 'revoke' | null = null): void {
   selectPlugin(name, intent)
   openCustomize('plugins')
 }
-
-const deeds = () => import('./pluginDeeds.ts')
 
 export const pluginActions: readonly Action<'plugin'>[] = [
   {
@@ -21,7 +20,7 @@ export const pluginActions: readonly Action<'plugin'>[] = [
     label: 'connectors.turn_off',
     letter: 'O',
     when: (_, { enabled }) => enabled,
-    run: async (context, target) => (await deeds()).turnOff(context, target),
+    run: (_, { turn }) => turn(false),
   },
   {
     ...onPlugin,
@@ -29,14 +28,14 @@ export const pluginActions: readonly Action<'plugin'>[] = [
     label: 'connectors.turn_on',
     letter: 'O',
     when: (_, { enabled }) => !enabled,
-    run: async (context, target) => (await deeds()).turnOn(context, target),
+    run: (context, target) => turnOn(context, target, 'plugins.now_on'),
   },
   {
     ...onPlugin,
     id: 'plugin.update',
     label: 'plugins.update',
     letter: 'U',
-    run: async (context, target) => (await deeds()).update(context, target),
+    run: (_, { name }) => showPlugin(name, 'update'),
   },
   {
     ...onPlugin,
@@ -52,7 +51,7 @@ export const pluginActions: readonly Action<'plugin'>[] = [
     letter: 'T',
     group: 79,
     when: (_, { trusted }) => trusted,
-    run: async (context, target) => (await deeds()).stopTrusting(context, target),
+    run: (_, { name }) => showPlugin(name, 'revoke'),
   },
   {
     ...onPlugin,

@@ -3,6 +3,7 @@ import { chordBinding } from '#core/keys/chords.ts'
 import { selectSkill } from '#renderer/foundation/state/shared/customize.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
+import { turnOn } from './turnOn.ts'
 
 const onSkill = { on: ['skill'], group: 73, palette: false } as const
 
@@ -11,8 +12,6 @@ function show(name: string, intent: 'audit' | 'file' | 'uninstall') {
   openCustomize('skills')
 }
 
-const deeds = () => import('./skillDeeds.ts')
-
 export const skillActions: readonly Action<'skill'>[] = [
   {
     ...onSkill,
@@ -20,7 +19,7 @@ export const skillActions: readonly Action<'skill'>[] = [
     label: 'connectors.turn_off',
     letter: 'O',
     when: (_, { enabled }) => enabled,
-    run: async (context, target) => (await deeds()).turn(context, target, false),
+    run: (_, { turn }) => turn(false),
   },
   {
     ...onSkill,
@@ -28,14 +27,21 @@ export const skillActions: readonly Action<'skill'>[] = [
     label: 'connectors.turn_on',
     letter: 'O',
     when: (_, { enabled }) => !enabled,
-    run: async (context, target) => (await deeds()).turn(context, target, true),
+    run: (context, target) => turnOn(context, target, 'skills.now_on'),
   },
   {
     ...onSkill,
     id: 'skill.trust',
     label: 'skills.trust',
     letter: 'T',
-    run: async (context, target) => (await deeds()).trust(context, target),
+    async run({ api, s }, { name }) {
+      const { readSkillAudit } = await import('#renderer/apps/skills/requests.ts')
+      const audit = await readSkillAudit(api, name)
+      if (audit === undefined) s.toast(s.says('actions.not_done'))
+      // Nobody trusts what they haven't read: this only leads to where they can.
+      else if (audit?.available_actions.includes('trust')) show(name, 'audit')
+      else s.toast(s.says('skills.trust_not_needed'))
+    },
   },
   {
     ...onSkill,

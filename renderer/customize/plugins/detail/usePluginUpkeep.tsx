@@ -1,5 +1,5 @@
 /** Bringing a plugin up to date, and no longer trusting it. */
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
@@ -8,6 +8,8 @@ import { updatePlugin } from '#renderer/apps/plugins/flows.ts'
 import { revokePluginTrust } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { type Approval, NetworkApproval } from '#renderer/customize/browse/NetworkApproval.tsx'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
+import { clearPluginIntent, usePluginSelection } from '#renderer/foundation/state/shared/customize.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
@@ -26,26 +28,21 @@ export function usePluginUpkeep({ api, plugin, onReview, onDone }: UpkeepNeeds) 
   const [stopped, setStopped] = useState<Approval | null>(null)
   const { name } = plugin
   const label = { name: pluginDisplayName(plugin) }
-  const isLeft = useRef(false)
-  useEffect(() => {
-    isLeft.current = false
-    return () => {
-      isLeft.current = true
-    }
-  }, [])
+  const isHere = useIsHere()
 
   async function update(): Promise<void> {
     setBusy('update')
     const result = await updatePlugin(api, name)
     setBusy(null)
-    // Whoever has gone on to something else hears how it ended, and is asked nothing.
-    if (isLeft.current && result.kind === 'review') return
     switch (result.kind) {
       case 'review':
-        if (!result.detail || !pluginUnsupported(result.detail)) onReview()
+        // Whoever has gone on to something else hears of it, and is asked nothing.
+        if (!isHere()) {
+          toasts.add({ title: translateLive('common.pair', { a: label.name, b: translate('plugins.review_again') }) })
+        } else if (!result.detail || !pluginUnsupported(result.detail)) onReview()
         break
       case 'error':
-        if (result.approvalHost && !isLeft.current)
+        if (result.approvalHost && isHere())
           return setStopped({ host: result.approvalHost, retry: () => void update() })
         reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
         break
@@ -64,6 +61,18 @@ export function usePluginUpkeep({ api, plugin, onReview, onDone }: UpkeepNeeds) 
     notifyConnectorsChanged()
     onDone()
   }
+
+  // What the person has chosen from a menu. It is meant once.
+  const { intent } = usePluginSelection()
+  const obey = useEffectEvent(() => {
+    if (intent === 'update') void update()
+    if (intent === 'revoke') void stopTrusting()
+  })
+  useEffect(() => {
+    if (intent !== 'update' && intent !== 'revoke') return
+    obey()
+    clearPluginIntent()
+  }, [intent])
 
   const approval: ReactNode = (
     <NetworkApproval

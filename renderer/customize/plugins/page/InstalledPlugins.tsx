@@ -47,7 +47,7 @@ export interface InstalledPluginsProps {
   onFilter(filter: IndexFilter): void
   onRefresh(): void
   onReadIndex(): void
-  onSwitch(plugin: PluginRecord, enabled: boolean): void
+  onSwitch(plugin: PluginRecord, enabled: boolean): Promise<boolean>
   onFromSource(): void
   onOpenFeature(entry: PluginCatalogEntry): void
   onSwitchFeature: FeatureSwitch

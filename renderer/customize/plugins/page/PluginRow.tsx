@@ -16,7 +16,7 @@ interface PluginRowProps {
   plugin: PluginRecord
   selected: boolean
   onSelect(): void
-  onSwitch(enabled: boolean): void
+  onSwitch(enabled: boolean): Promise<boolean>
 }
 
 export function PluginRow({ plugin, selected, onSelect, onSwitch }: PluginRowProps): ReactNode {
@@ -24,7 +24,7 @@ export function PluginRow({ plugin, selected, onSelect, onSwitch }: PluginRowPro
   const label = pluginDisplayName(plugin)
   const more = translate('customize.more', { name: label })
   const trusted = trust_status === 'trusted'
-  const target = { kind: 'plugin', name, label, enabled, trusted } as const
+  const target = { kind: 'plugin', name, label, enabled, trusted, turn: onSwitch } as const
   return (
     <ActionContextMenu target={target} name={more}>
       <ThingRow
@@ -36,7 +36,7 @@ export function PluginRow({ plugin, selected, onSelect, onSwitch }: PluginRowPro
         onOpen={onSelect}
         data-plugin={name}
       >
-        <PowerSwitch name={label} on={enabled} onChange={onSwitch} />
+        <PowerSwitch name={label} on={enabled} onChange={(on) => void onSwitch(on)} />
         <Menu align="end" trigger={<IconButton label={more} icon={<MoreIcon />} data-size="compact" />}>
           <ActionMenu target={target} name={more} />
         </Menu>

@@ -27,6 +27,7 @@ import {
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { useMeantPresses } from '#renderer/kit/button/useMeantPresses.ts'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
@@ -54,6 +55,7 @@ export function PluginsPage(): ReactNode {
   const [filter, setFilter] = useState<IndexFilter>('all')
   const [adding, setAdding] = useState<AddWay | null>(null)
   const [asked, setAsked] = useState<Asked | null>(null)
+  const presses = useMeantPresses()
   const features = useFeatureViews(intent ?? selected ?? browse)
 
   const deeds = useMemo(() => {
@@ -68,9 +70,11 @@ export function PluginsPage(): ReactNode {
 
   // What the person has chosen from a menu elsewhere. It is meant once.
   useEffect(() => {
-    if (!intent || !selected) return
+    if (!selected) return
     if (intent === 'review') setAsked({ kind: 'review', name: selected, justInstalled: false })
-    if (intent === 'remove') setAsked({ kind: 'remove', name: selected })
+    else if (intent === 'remove') setAsked({ kind: 'remove', name: selected })
+    // Its sheet does the rest.
+    else return
     clearPluginIntent()
   }, [intent, selected])
 
@@ -116,7 +120,7 @@ export function PluginsPage(): ReactNode {
   // Where its sheet lies over the window, a question that came first would lie below that.
   const isSheetComing = !browse && !plugin && !blocked && asked?.name === selected
   return (
-    <div className={styles.page} data-plugins-page="">
+    <div className={styles.page} data-plugins-page="" {...presses}>
       <PluginsHeader
         // Another page for whoever has pressed what is gone now: they begin at its title.
         key={browse ? 'browse' : 'installed'}
@@ -155,7 +159,7 @@ export function PluginsPage(): ReactNode {
           onFilter={setFilter}
           onRefresh={() => void refresh()}
           onReadIndex={() => void load()}
-          onSwitch={(one, enabled) => void deeds.turn(one, enabled)}
+          onSwitch={deeds.turn}
           onFromSource={() => setAdding('source')}
           onOpenFeature={(feature) => {
             const isOwn = hasSettings(feature) && catalog?.source === 'catalog'

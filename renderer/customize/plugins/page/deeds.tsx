@@ -47,22 +47,24 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
 
   const sayProblem = (problem: string | null) => toasts.add({ title: problem ?? translateLive('plugins.not_done') })
 
-  async function turn(plugin: PluginRecord, on: boolean): Promise<void> {
+  /** Answers whether it was done. */
+  async function turn(plugin: PluginRecord, on: boolean): Promise<boolean> {
     const { name } = plugin
     if (on && (plugin.trust_status !== 'trusted' || pluginUnsupported(plugin))) {
       selectPlugin(name)
       if (!pluginUnsupported(plugin)) review(name, false)
-      return
+      return false
     }
     const { ok, problem } = await (on ? trustAndEnablePlugin(api, name) : setPluginEnabled(api, name, false))
     if (!ok) sayProblem(problem)
     else if (!on) {
       unsay(name)
       const title = translateLive('toast.off', { thing: pluginDisplayName(plugin) })
-      showUndoToast(toasts, title, () => void trustAndEnablePlugin(api, name))
+      showUndoToast(toasts, title, () => void turn(plugin, true))
     }
     notifyPluginsChanged()
     notifyConnectorsChanged()
+    return ok
   }
 
   async function remove(name: string): Promise<void> {

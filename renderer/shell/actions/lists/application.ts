@@ -6,6 +6,7 @@ import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { say } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import { AccountPage, ConnectHost, RightPanelSlot, SettingsSlot } from '#renderer/shell/slots.ts'
+import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 
 const control = { on: ['app'], group: 1 } as const
@@ -89,7 +90,11 @@ const panels: Action<'app'>[] = [
     label: 'actions.toggle_panel',
     keys: chordBinding('Alt+Mod+B'),
     opens: RightPanelSlot,
-    run: ({ layout }) => layout.setRight(!layout.rightOpen),
+    run({ layout, centerCovered }) {
+      // What covers the conversation hides the panel too: nobody would see it come or go.
+      if (centerCovered) closeOverlays()
+      layout.setRight(centerCovered || !layout.rightOpen)
+    },
   },
   {
     ...panel,

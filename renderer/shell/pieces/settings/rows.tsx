@@ -1,5 +1,5 @@
 /** One setting: what it is, and the control that changes it. */
-import { type MouseEvent, type ReactNode, useSyncExternalStore } from 'react'
+import { type MouseEvent, type ReactNode, useId, useSyncExternalStore } from 'react'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { HOST_KIND } from '#renderer/foundation/page/host.ts'
 import { readHash, subscribeHash } from '#renderer/foundation/routes/hash.ts'
@@ -19,6 +19,8 @@ export const pageOfSetting = slot((_row: string): SettingsPageId | null => null)
 export interface SettingRowProps {
   id: string
   label?: ReactNode
+  /** The id of its label, for a control that is named by it. */
+  labelId?: string
   line?: ReactNode
   control?: ReactNode
   /** Whose value it is, and when it applies. */
@@ -36,6 +38,8 @@ export interface SettingRowProps {
 export function SettingRow(props: SettingRowProps): ReactNode {
   const { id, label, line, control, origin, extra, below, mark, unavailable, locked } = props
   useLocale()
+  const ownId = useId()
+  const { labelId = ownId } = props
   return (
     <div
       className={styles.row}
@@ -46,7 +50,9 @@ export function SettingRow(props: SettingRowProps): ReactNode {
       {mark}
       <div className={styles.words}>
         <div className={styles.label}>
-          <span id={`row-${id}`}>{label}</span>
+          <span id={labelId} data-setting-label="">
+            {label}
+          </span>
           {origin && <span className={`${styles.origin} cut`}>{origin}</span>}
           {HOST_KIND === 'web' && <SettingCopyLink {...{ id, label }} />}
         </div>
@@ -61,7 +67,7 @@ export function SettingRow(props: SettingRowProps): ReactNode {
               <LockIcon size={14} />
             </span>
           )}
-          {control && (locked ? <Locked label={`row-${id}`}>{control}</Locked> : <div>{control}</div>)}
+          {control && (locked ? <Locked label={labelId}>{control}</Locked> : <div>{control}</div>)}
         </div>
       )}
       {below && <div className={styles.below}>{below}</div>}
@@ -85,10 +91,9 @@ interface SelectSettingRowProps<Value extends string> extends Omit<SettingRowPro
 
 export function SelectSettingRow<Value extends string>(props: SelectSettingRowProps<Value>): ReactNode {
   const { value, options, onValueChange, disabled, ...row } = props
-  const control = (
-    <SegmentedControl {...{ value, options, onValueChange, disabled }} aria-labelledby={`row-${row.id}`} />
-  )
-  return <SettingRow {...row} control={control} />
+  const labelId = useId()
+  const control = <SegmentedControl {...{ value, options, onValueChange, disabled }} aria-labelledby={labelId} />
+  return <SettingRow {...row} {...{ labelId, control }} />
 }
 
 /** Where pages have addresses that one can pass on, each row has one. */
