@@ -15,6 +15,7 @@ import styles from './composer.module.css'
 import { startAutomation, writeDraft } from './edits.ts'
 import { type FieldKey, takeFieldKey } from './fieldKeys.ts'
 import { readRecentPrompts } from './recentPrompts.ts'
+import { sendDraft } from './send.ts'
 import { useFieldText } from './useFieldText.ts'
 
 interface FieldProps {
@@ -44,6 +45,7 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
   const mentions = useMentions(menuNeeds)
   const slash = useSlashCommands({
     ...{ ...menuNeeds, cloud, disabled: menuNeeds.disabled || sending },
+    onSend: () => void sendDraft(box),
     onAutomation: (wish) => startAutomation(box, wish),
   })
   useImperativeHandle(box.menus, () => ({ claim: slash.claim, syncCaret: mentions.syncCaret }))

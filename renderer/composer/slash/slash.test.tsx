@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { all, one, showComposer } from '#renderer/composer/box/testing/composer.tsx'
+import type { RequestResult } from '#core/records/requests.ts'
+import { all, later, one, showComposer } from '#renderer/composer/box/testing/composer.tsx'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
@@ -25,7 +26,13 @@ const listed = () => all('[data-slash-menu] [role=option]').map(({ dataset }) =>
 const toasted = (text: string) => expect.element(page.getByText(text).first()).toBeInTheDocument()
 
 /** With the list loaded and a slash typed. */
-async function showMenu({ inConversation = false, answer = ok({ commands }) } = {}) {
+async function showMenu({
+  inConversation = false,
+  answer = ok({ commands }),
+}: {
+  inConversation?: boolean
+  answer?: RequestResult | Promise<RequestResult>
+} = {}) {
   const world = createWorld()
   const id = crypto.randomUUID()
   world.thread(id, { workspace: '/work' })
@@ -82,6 +89,16 @@ it('runs the command of an extension in the folder of the conversation', async (
   )!
   const expected = { name: 'deploy', args: 'to prod', registration_id: 'r1', expected_workspace: '/work' }
   expect([body, field().value]).toEqual([{ ...expected, operation_key: operationKey }, ''])
+})
+
+it('waits with a command that is finished before the list of them has come', async () => {
+  const list = later<RequestResult>()
+  const { type, world, send, field } = await showMenu({ answer: list.promise })
+  await type('explain the loop{Enter}')
+  await world.settle()
+  expect([field().value, send.mock.calls.length]).toEqual(['/explain the loop', 0])
+  list.give(ok({ commands }))
+  await expect.poll(() => send.mock.calls.map(([text]) => text)).toEqual(['/explain the loop'])
 })
 
 it('runs an action with what follows its name, also without a list from the Engine', async () => {

@@ -1,4 +1,4 @@
-/** Where commands come from beside the window's own actions. What was read is good for half a minute. */
+/** Where commands come from beside the window's own actions. What was read is good for half a minute, or until it changes. */
 import type { EngineCommand } from '#core/engine/commands.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { listPlugins, listSkills, type PluginRow, type SkillRow } from './slots.ts'
@@ -14,33 +14,43 @@ export const noSkillsOrPlugins: SkillsAndPlugins = { skills: [], plugins: [] }
 
 /** Shares one answer for each key. Null is a failure, and the next one asks again. */
 function createCache<Value>() {
-  const hosts = new WeakMap<EngineHost, Map<string, { until: number; answer: Promise<Value> }>>()
-  return (api: EngineHost, key: string, ask: () => Promise<Value>): Promise<Value> => {
-    const known = hosts.get(api) ?? new Map<string, { until: number; answer: Promise<Value> }>()
-    hosts.set(api, known)
-    for (const [old, { until }] of known) if (until <= Date.now()) known.delete(old)
-    const fresh = known.get(key)
-    if (fresh) return fresh.answer
-    const answer = ask().then((value) => {
-      if (value === null && known.get(key)?.answer === answer) known.delete(key)
-      return value
-    })
-    known.set(key, { until: Date.now() + FRESH_MS, answer })
-    return answer
+  type Known = Map<string, { until: number; answer: Promise<Value> }>
+  let hosts = new WeakMap<EngineHost, Known>()
+  return {
+    forget: () => void (hosts = new WeakMap()),
+    read(api: EngineHost, key: string, ask: () => Promise<Value>): Promise<Value> {
+      const known: Known = hosts.get(api) ?? new Map()
+      hosts.set(api, known)
+      for (const [old, { until }] of known) if (until <= Date.now()) known.delete(old)
+      const fresh = known.get(key)
+      if (fresh) return fresh.answer
+      const answer = ask().then((value) => {
+        if (value === null && known.get(key)?.answer === answer) known.delete(key)
+        return value
+      })
+      known.set(key, { until: Date.now() + FRESH_MS, answer })
+      return answer
+    },
   }
 }
 
 const commandLists = createCache<EngineCommand[] | null>()
 const toolLists = createCache<SkillsAndPlugins>()
 
+/** What skills and plugins bring is another now. */
+export function forgetSlashSources(): void {
+  commandLists.forget()
+  toolLists.forget()
+}
+
 /** Null when the Engine gives none. Another folder has another Engine, and commands of its own. */
 export const loadEngineCommands = (api: EngineHost, threadId: string | null, folder: string | null) =>
-  commandLists(api, JSON.stringify([folder, threadId]), async () => {
+  commandLists.read(api, JSON.stringify([folder, threadId]), async () => {
     return (await look(api, 'GET /v1/commands', { query: { thread_id: threadId } }))?.commands ?? null
   })
 
 export const loadSkillsAndPlugins = (api: EngineHost, folder: string | null): Promise<SkillsAndPlugins> =>
-  toolLists(api, folder ?? '', async () => {
+  toolLists.read(api, folder ?? '', async () => {
     const [skills, plugins] = await Promise.all([
       listSkills(api, folder).catch(() => null),
       listPlugins(api).catch(() => null),

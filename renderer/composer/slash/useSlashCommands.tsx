@@ -1,5 +1,5 @@
 /** A draft that begins with a slash is a command: the menu that lists them, and what Enter does with one. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { FieldKey } from '#renderer/composer/box/fieldKeys.ts'
 import styles from '#renderer/composer/box/menu.module.css'
 import { type FieldMenuNeeds, type MenuRow, useFieldMenu } from '#renderer/composer/box/useFieldMenu.tsx'
@@ -12,6 +12,8 @@ import { useSlashSources } from './useSlashSources.ts'
 
 interface SlashNeeds extends FieldMenuNeeds {
   cloud: boolean
+  /** The draft is a message after all. */
+  onSend(): void
   onAutomation(wish: string): void
 }
 
@@ -23,9 +25,10 @@ export interface SlashCommands {
   popup: ReactNode
 }
 
-export function useSlashCommands({ draft, setDraft, field, disabled, cloud, onAutomation }: SlashNeeds): SlashCommands {
+export function useSlashCommands(needs: SlashNeeds): SlashCommands {
+  const { draft, setDraft, field, disabled, cloud, onSend, onAutomation } = needs
   const context = useCommandContext()
-  const { commands, tools } = useSlashSources(parseSlash(draft.trimStart()) !== null, cloud)
+  const { isLoading, commands, tools } = useSlashSources(parseSlash(draft.trimStart()) !== null, cloud)
   const [dismissed, setDismissed] = useState<string | null>(null)
   if (dismissed !== null && dismissed !== draft) setDismissed(null)
 
@@ -49,11 +52,21 @@ export function useSlashCommands({ draft, setDraft, field, disabled, cloud, onAu
   const run = (row: SlashRow, args: string) => runSlashRow(context, row, args, composer)
   const sayUnknown = (name: string) => context.s.toast(translate('slash.unknown', { name }))
 
+  /** What was finished before its command could be known. Whoever writes on takes that back. */
+  const early = useRef<string | null>(null)
+  useEffect(() => {
+    if (early.current !== draft) early.current = null
+    if (early.current === null || isLoading) return
+    early.current = null
+    if (!typed || !takeEnter(typed)) onSend()
+  })
+
   /** A name that is typed in full goes before whatever the menu points at. */
   function takeEnter({ name, args }: TypedCommand): boolean {
     const named = findSlashRow(rows, name)
     const row = named ?? active
-    if (active?.skill) complete(active)
+    if (name && !named && isLoading) early.current = draft
+    else if (active?.skill) complete(active)
     else if (name && !named && ranked.length === 0) sayUnknown(name)
     else if (named && takesArguments(named, args)) {
       if (namesOf(named).includes(name.toLowerCase())) return false
@@ -77,6 +90,7 @@ export function useSlashCommands({ draft, setDraft, field, disabled, cloud, onAu
     const row = findSlashRow(allRows(), name)
     if (row && takesArguments(row, args)) return false
     if (row) run(row, args)
+    else if (isLoading) early.current = draft
     else sayUnknown(name)
     return true
   }

@@ -25,6 +25,8 @@ export function useSlashSources(isWanted: boolean, cloud: boolean) {
   }, [api, isWanted, canAsk, cloud, folder, threadId, place])
 
   return {
+    /** The Engine hasn't said yet which commands there are. */
+    isLoading: listed?.place !== place,
     commands: listed?.place === place ? listed.commands : null,
     tools: added?.place === place && !cloud ? added.tools : noSkillsOrPlugins,
   }

@@ -61,7 +61,7 @@ export function StashList({ stash, onStash, onRestored }: StashListProps): React
                 icon={<TrashIcon size={14} />}
                 onClick={({ currentTarget }: MouseEvent<HTMLElement>) => {
                   focusNextRow(currentTarget.closest('li')!)
-                  void remove(entry)
+                  remove(entry)
                 }}
               />
             </span>

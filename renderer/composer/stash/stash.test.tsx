@@ -54,6 +54,21 @@ it('brings a deleted draft back to its place', async () => {
   expect(one('[data-stash-undo]')).toBeNull()
 })
 
+it('gives the words back of a draft whose picture can’t be read now, and keeps both', async () => {
+  const { type, field, paste, draft, folder } = showDesk()
+  paste([await picture()])
+  await expect.poll(() => draft.getState().items.length).toBe(1)
+  await type(`precious${setAside}`)
+  await expect.poll(() => field().value).toBe('')
+  const text = vi.spyOn(Blob.prototype, 'text').mockRejectedValue(new DOMException('gone', 'NotReadableError'))
+  onTestFinished(() => text.mockRestore())
+  await open(1)
+  await button(translate('composer.stash_pop')).click({ force: true })
+  await expect.poll(() => field().value).toBe('precious')
+  await expect.element(page.getByText(translate('composer.images_unreadable', { name: 'shot.png' }))).toBeVisible()
+  expect(stashOf(null, folder).entries.getState()).toMatchObject([{ text: 'precious', attached: 1 }])
+})
+
 it('keeps the newest twenty, whole', async () => {
   const stash = stashOf('ann', crypto.randomUUID())
   const long = 'x'.repeat(70_000)

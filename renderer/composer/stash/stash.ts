@@ -8,7 +8,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { z } from '#core/schema.ts'
 import { type AttachmentItem, isImage } from '#renderer/foundation/attachments/items.ts'
 import { blobOf, restoredItem, SavedItem, savedItem } from '#renderer/foundation/kept/draftRecord.ts'
-import type { Draft } from '#renderer/foundation/kept/drafts.ts'
+import type { Draft } from '#renderer/foundation/kept/draft.ts'
 import {
   flushRecords,
   onRecordsChanged,
@@ -18,6 +18,7 @@ import {
   writeRecord,
 } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
+import { pendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { lenient, read } from '#core/records/open.ts'
 
 /** Of those with words, and of those without. */
@@ -37,13 +38,19 @@ export interface StashedDraft extends Draft {
   createdAt: number
 }
 
+/** As far as it can be read now. */
+export interface ReadDraft extends Draft {
+  /** The names of what can't. */
+  unread: readonly string[]
+}
+
 export interface Stash {
   /** The newest first. */
   entries: StoreApi<readonly StashEntry[]>
   /** Answers whether the disk has all of it. */
   add(draft: StashedDraft): Promise<boolean>
   /** Null when it is gone, or can't be read now. */
-  read(key: string): Promise<StashedDraft | null>
+  read(key: string): Promise<ReadDraft | null>
   remove(key: string): Promise<boolean>
 }
 
@@ -82,7 +89,7 @@ function createStash(scope: string): Stash {
   async function dropOldest() {
     await load()
     const isWordless = ({ text }: StashEntry) => !text.trim()
-    const all = entries.getState()
+    const all = entries.getState().filter(({ key }) => !pendingDeletes.getState().has(key))
     const [wordless, written] = [all.filter(isWordless), all.filter((entry) => !isWordless(entry))]
     const oldest = [wordless, written].flatMap((those) => those.slice(MOST).slice(-1))
     for (const { key } of oldest) await writeRecord(key, null)
@@ -101,8 +108,12 @@ function createStash(scope: string): Stash {
     async read(key) {
       const saved = read(Saved, await readRecord(key).catch(() => null))
       if (!saved) return null
-      const items = await Promise.all(saved.items.map(unpacked)).catch(() => null)
-      return items && { text: saved.text, createdAt: saved.createdAt, items }
+      const tried = await Promise.all(saved.items.map((item) => unpacked(item).catch(() => null)))
+      return {
+        text: saved.text,
+        items: tried.filter((item) => item !== null),
+        unread: saved.items.flatMap(({ name }, at) => (tried[at] ? [] : name)),
+      }
     },
 
     remove: (key) => writeRecord(key, null),

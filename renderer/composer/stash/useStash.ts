@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useStore } from 'zustand'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
-import { showUndoToast, UNDO_TOAST_MS } from '#renderer/kit/toast/undoToast.ts'
+import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
+import { scheduleDelete, usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { removeOnceKept, type StashEntry, stashOf } from './stash.ts'
 
 export const attachedText = ({ attached }: StashEntry): string =>
@@ -26,48 +27,42 @@ export function useStash(
   onRestore: (text: string, items: readonly AttachmentItem[]) => void,
 ) {
   const stash = stashOf(person, folder)
-  const entries = useStore(stash.entries)
-  /** What was deleted last, for as long as it can come back. */
-  const [removed, setRemoved] = useState<Removed | null>(null)
-  const forget = useRef<() => void>(undefined)
-  useEffect(() => () => forget.current?.(), [])
+  const all = useStore(stash.entries)
+  const deleted = usePendingDeletes()
+  const [last, setLast] = useState<Removed | null>(null)
+  const fail = (title: string) => void pageToasts.add({ title, data: { tone: 'error' } })
 
+  /** Answers whether all of it has come. */
   async function restore({ key }: StashEntry): Promise<boolean> {
     const draft = await stash.read(key)
-    if (draft) onRestore(draft.text, draft.items)
-    else pageToasts.add({ title: translate('actions.not_done'), data: { tone: 'error' } })
-    return draft !== null
+    if (!draft) {
+      fail(translate('actions.not_done'))
+      return false
+    }
+    const { text, items, unread } = draft
+    onRestore(text, items)
+    if (unread.length > 0) fail(translate('composer.images_unreadable', { name: unread.join(', ') }))
+    return unread.length === 0
   }
 
   return {
-    entries,
-    removed,
+    entries: all.filter(({ key }) => !deleted.has(key)),
+    /** What was deleted last, for as long as it can come back. */
+    removed: last && deleted.has(last.entry.key) ? last : null,
     insert: restore,
 
     async takeOut(entry: StashEntry) {
       if (await restore(entry)) await removeOnceKept(stash, entry.key)
     },
 
-    async remove(entry: StashEntry) {
-      const draft = await stash.read(entry.key)
-      if (!(await stash.remove(entry.key))) return
-      forget.current?.()
-      if (!draft) return
-
-      const end = () => {
-        clearTimeout(timer)
+    remove(entry: StashEntry) {
+      const takeBack = scheduleDelete(entry.key, async () => void (await stash.remove(entry.key)))
+      const toast = showUndoToast(pageToasts, translate('queue.removed', { text: firstLine(entry) }), takeBack)
+      const undo = () => {
         pageToasts.close(toast)
-        setRemoved((now) => (now?.entry === entry ? null : now))
+        takeBack()
       }
-      async function undo() {
-        end()
-        if (await stash.add(draft!)) return
-        pageToasts.add({ title: translate('composer.save_failed'), data: { tone: 'error' } })
-      }
-      const timer = setTimeout(end, UNDO_TOAST_MS)
-      const toast = showUndoToast(pageToasts, translate('queue.removed', { text: firstLine(entry) }), undo)
-      forget.current = () => clearTimeout(timer)
-      setRemoved({ entry, undo })
+      setLast({ entry, undo })
     },
   }
 }

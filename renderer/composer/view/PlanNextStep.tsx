@@ -1,5 +1,7 @@
 /** After a plan: build it, go on planning, or look at its tasks. */
 import { type ReactNode, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
 import { toast } from '#renderer/composer/sending/toast.ts'
 import { useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -12,14 +14,18 @@ import { type BuildPosture, buildFromPlan, NextStepBox, PlanBuildChoices } from 
 /** For the model, and so in no catalog. */
 const proceed = 'Proceed with the plan.'
 
+/** Turns after which the person has chosen already. Whoever comes back isn't asked again. */
+const settledTurns = createStore<ReadonlySet<string>>(() => new Set())
+const settle = (turn: string) => settledTurns.setState((all) => new Set([...all, turn]), true)
+
 export function PlanNextStep({ facts: { id, threadId }, outbox, composer }: ViewProps): ReactNode {
   const api = useHost(({ api }) => api)
   const openPane = useOpenPane()
   const step = useConversationFacts(({ state }) => ({ next: planNextStep(state) }), id)?.next
-  const [settledTurn, setSettledTurn] = useState<string | null>(null)
+  const settled = useStore(settledTurns)
   const [busy, setBusy] = useState(false)
   const box = useRef<HTMLDivElement>(null)
-  if (!step || step.turnId === settledTurn) return null
+  if (!step || settled.has(step.turnId)) return null
 
   const build = async (posture: BuildPosture) => {
     if (busy) return
@@ -27,13 +33,13 @@ export function PlanNextStep({ facts: { id, threadId }, outbox, composer }: View
     const view = box.current?.parentElement
     const send = () => outbox.deliver({ text: proceed, images: [], key: newOperationKey() })
     const result = await buildFromPlan(api, threadId, posture, send).catch(() => null)
+    if (result?.ok) settle(step.turnId)
     if (!view?.isConnected) return
     setBusy(false)
-    if (result?.ok) setSettledTurn(step.turnId)
-    else toast(result?.message ?? translate('actions.not_done'))
+    if (!result?.ok) toast(result?.message ?? translate('actions.not_done'))
   }
   const keepPlanning = () => {
-    setSettledTurn(step.turnId)
+    settle(step.turnId)
     composer.focus()
   }
   return (

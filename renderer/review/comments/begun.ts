@@ -5,9 +5,14 @@
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { z } from '#core/schema.ts'
+import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import type { Codec } from '#renderer/foundation/kept/binding.ts'
+import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
 import { mergeTexts } from '#renderer/foundation/kept/mergeTexts.ts'
 import { keep } from '#renderer/foundation/kept/records.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
+import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import type { LineComment } from './types.ts'
 
 const Comment = z.object({
@@ -58,6 +63,9 @@ function begunComments(scope: string): StoreApi<Begun> {
 
 const none = createStore<Begun>(() => ({ comments: [] }))
 
+export const useBegunComments = (scope: string): readonly LineComment[] =>
+  useStore(begunComments(scope), ({ comments }) => comments)
+
 export const useBegunComment = (scope: string | null, path: string): LineComment | null =>
   useStore(
     scope === null ? none : begunComments(scope),
@@ -68,3 +76,18 @@ export const keepBegunComment = (scope: string, path: string, comment: LineComme
   begunComments(scope).setState(({ comments }) => ({
     comments: [...comments.filter((other) => other.path !== path), ...(comment ? [comment] : [])],
   }))
+
+/** For who doesn't want it any more, or has only pressed the wrong key. */
+export function dropBegunComment(scope: string, path: string): void {
+  const of = () =>
+    begunComments(scope)
+      .getState()
+      .comments.find((comment) => comment.path === path)
+  const dropped = of()
+  keepBegunComment(scope, path, null)
+  if (!dropped?.text.trim()) return
+  showUndoToast(pageToasts, translate('queue.removed', { text: firstLineOf(dropped.text) }), () => {
+    const text = joinLines(dropped.text, of()?.text ?? '')
+    keepBegunComment(scope, path, { ...dropped, text })
+  })
+}

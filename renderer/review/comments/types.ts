@@ -16,4 +16,6 @@ export interface FileComments {
   /** The one that is being written. */
   begun: LineComment | null
   begin(comment: LineComment | null): void
+  /** As nobody wants it. It can be had back for a moment. */
+  drop(): void
 }

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
-import { keepBegunComment, useBegunComment } from './begun.ts'
+import { dropBegunComment, keepBegunComment, useBegunComment } from './begun.ts'
 import type { FileComments } from './types.ts'
 import { type PendingComment, pendingComments, queuePendingComment } from './pending.ts'
 
@@ -46,6 +46,9 @@ export function useFileComments(path: string, docs: DiffDocument | null): FileCo
       queue: scope === null ? null : (comment) => queuePendingComment(scope, comment),
       begin(comment) {
         if (scope !== null) keepBegunComment(scope, path, comment)
+      },
+      drop() {
+        if (scope !== null) dropBegunComment(scope, path)
       },
     }),
     [scope, path, marks, begun],

@@ -1,5 +1,5 @@
 /** What has changed in a file, to read and to comment on. */
-import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -17,48 +17,26 @@ import styles from './diff.module.css'
 import type { CommentMark } from './diffLines.ts'
 import type { DiffView } from './diffView.ts'
 import type { DiffRow } from './rows.ts'
-import { useDiffView } from './useDiffView.ts'
+import { type DiffViewOptions, useDiffView } from './useDiffView.ts'
 import { useRested } from './useRested.ts'
 
 const LineOriginCard = lazyPart(
   async () => (await import('#renderer/review/provenance/LineOriginCard.tsx')).LineOriginCard,
 )
 
-export interface DiffControls {
-  /** By the line in the document's new version, counted from 1. */
-  reveal(editorLine: number, takesFocus: boolean): void
-}
-
-/** At which change a file opens, and whether the keys go on in there. */
-export interface Opening {
-  edge: 'first' | 'last'
-  takesFocus: boolean
-  /** The number of the line to go to, whatever the edge. */
-  line?: number
-}
-
-export interface DiffEditorProps {
-  docs: DiffDocument
-  path: string
+export interface DiffEditorProps extends DiffViewOptions {
   /** The file is on this computer. */
   local: boolean
-  split: boolean
-  wraps: boolean
-  ignoresSpace: boolean
-  opening: Opening
   comments: FileComments
-  controls: Ref<DiffControls>
   /** The cursor stands in another change, counted from 1. */
   onHunk(hunk: number): void
-  /** It has gone to the line of its opening. */
-  onArrive(): void
 }
 
 export function DiffEditor(props: DiffEditorProps): ReactNode {
   useLocale()
   const { docs, path, local, comments } = props
   const frame = useRef<HTMLDivElement>(null)
-  const room = useRoom(props)
+  const room = useRoom(frame, showRemark)
   const view = useDiffView(frame, props, onCursor, place)
   /** The line under the pointer; the one with the cursor when it is elsewhere. */
   const [pointed, setPointed] = useState<DiffRow | null>(null)
@@ -96,7 +74,7 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   useComments(view, comments)
   const rested = useRested(local)
 
-  const { begun, begin, queue } = comments
+  const { begun, begin, drop, queue } = comments
   const [isNew, setNew] = useState(false)
   function write({ last, ...about }: NonNullable<typeof range>) {
     setNew(true)
@@ -105,11 +83,16 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   // What is being written stays when the file is another meanwhile.
   const endLine = begun?.endLine ?? null
   useEffect(() => {
-    view?.remark(endLine === null ? null : room.element, endLine === null ? null : view.rowOfNumber(endLine))
-    room.focusAgain()
+    view?.remark(endLine === null ? null : room, endLine === null ? null : view.rowOfNumber(endLine))
   }, [view, endLine, room])
-  function endWriting() {
-    begin(null)
+  function showRemark() {
+    const row = endLine === null ? null : view?.rowOfNumber(endLine)
+    if (row) view?.reveal(row, false)
+  }
+  function endWriting(end: () => void) {
+    // Who wants it back goes on writing.
+    setNew(true)
+    end()
     view?.main.focus()
   }
 
@@ -163,13 +146,13 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
               comment={begun}
               takesFocus={isNew}
               onText={(text) => begin({ ...begun, text })}
-              onClose={endWriting}
+              onClose={() => endWriting(drop)}
               onQueue={() => {
                 queue?.(begun)
-                endWriting()
+                endWriting(() => begin(null))
               }}
             />,
-            room.element,
+            room,
           )}
         {rested.row && view && view.numberOf(rested.row) !== null && (
           <div role="tooltip" className={`glass ${styles.wrote}`} style={rested.style}>
@@ -181,27 +164,44 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   )
 }
 
-/** Where a comment is written. Its element moves from one view to the next, and who writes in it doesn't notice. */
-function useRoom({ docs, split, ignoresSpace }: DiffEditorProps) {
-  const [room] = useState(() => {
+/**
+ * Where a comment is written. The editor draws only lines near the screen, and another document has another editor: the
+ * element is moved, and who writes in it doesn't notice. `onInput`: somebody writes on where they can't see it.
+ */
+function useRoom(frame: RefObject<HTMLElement | null>, onInput: () => void): HTMLElement {
+  const [element] = useState(() => {
     const element = document.createElement('div')
     element.className = styles.remark!
-    let focused: HTMLElement | null = null
-    return {
-      element,
-      leave() {
-        const active = document.activeElement
-        focused = active instanceof HTMLElement && element.contains(active) ? active : null
-      },
-      focusAgain() {
-        focused?.focus({ preventScroll: true })
-        focused = null
-      },
-    }
+    return element
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each of them comes another view
-  useLayoutEffect(() => room.leave, [room, docs, split, ignoresSpace])
-  return room
+  const tellInput = useEffectEvent(onInput)
+  useEffect(() => {
+    const listening = new AbortController()
+    const { signal } = listening
+    let place: ParentNode | null = null
+    element.addEventListener('focusin', () => void (place = element.parentNode), { signal })
+    element.addEventListener(
+      'focusout',
+      ({ target }) =>
+        queueMicrotask(() => {
+          const isMoved = element.parentNode !== place && document.activeElement === document.body
+          if (!isMoved || signal.aborted || !element.contains(target as Node)) return
+          if (!element.isConnected) frame.current?.append(element)
+          ;(target as HTMLElement).focus({ preventScroll: true })
+        }),
+      { signal },
+    )
+    element.addEventListener(
+      'input',
+      (event) => {
+        const isSeen = element.parentNode !== frame.current
+        if (!isSeen && !(event as InputEvent).isComposing) tellInput()
+      },
+      { signal },
+    )
+    return () => listening.abort()
+  }, [element, frame])
+  return element
 }
 
 function marksOf(view: DiffView, { marks }: FileComments): ReadonlyMap<DiffRow, CommentMark> {

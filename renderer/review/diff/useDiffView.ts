@@ -1,4 +1,5 @@
 import {
+  type Ref,
   type RefObject,
   useEffect,
   useEffectEvent,
@@ -8,13 +9,38 @@ import {
   useState,
 } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { DiffEditorProps } from './DiffEditor.tsx'
+import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
 import { createDiffView, type DiffView } from './diffView.ts'
+
+export interface DiffControls {
+  /** By the line in the document's new version, counted from 1. */
+  reveal(editorLine: number, takesFocus: boolean): void
+}
+
+/** At which change a file opens, and whether the keys go on in there. */
+export interface Opening {
+  edge: 'first' | 'last'
+  takesFocus: boolean
+  /** The number of the line to go to, whatever the edge. */
+  line?: number
+}
+
+export interface DiffViewOptions {
+  docs: DiffDocument
+  path: string
+  split: boolean
+  wraps: boolean
+  ignoresSpace: boolean
+  opening: Opening
+  controls: Ref<DiffControls>
+  /** It has gone to the line of its opening. */
+  onArrive(): void
+}
 
 /** Makes a view for each document and layout. It stays at the line that was read. */
 export function useDiffView(
   frame: RefObject<HTMLDivElement | null>,
-  { docs, path, split, wraps, ignoresSpace, opening, controls, onArrive }: DiffEditorProps,
+  { docs, path, split, wraps, ignoresSpace, opening, controls, onArrive }: DiffViewOptions,
   onCursor: (view: DiffView) => void,
   onMove: () => void,
 ): DiffView | null {

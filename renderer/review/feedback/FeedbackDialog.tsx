@@ -1,6 +1,7 @@
 /** Says one thing about one place, at once. */
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useHost, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
@@ -47,7 +48,7 @@ function Dialog({ request, feedback }: { request: ReviewFeedbackRequest; feedbac
   const { path, line } = request
   const name = useVuzezStatus(({ name }) => name)
   const toasts = useToastManager()
-  const [text, setText] = useState('')
+  const { text, write, finish } = useKeptText(JSON.stringify(['feedback', feedback.conversation, path, line]))
   const [sending, setSending] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -63,6 +64,7 @@ function Dialog({ request, feedback }: { request: ReviewFeedbackRequest; feedbac
     const result = await feedback.send(composeReviewFeedback(request, comment), tried.current.key)
     setSending(false)
     if (!result.ok) return setProblem(result.message)
+    finish(text)
     // By now another one may be open.
     if (isReviewFeedbackOpen(request)) closeReviewFeedback()
     toasts.add({ title: translate('review.feedback.sent', { name }), data: { tone: 'success' } })
@@ -106,7 +108,7 @@ function Dialog({ request, feedback }: { request: ReviewFeedbackRequest; feedbac
         value={text}
         error={problem}
         data-feedback-input=""
-        onValueChange={setText}
+        onValueChange={write}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return
           event.preventDefault()

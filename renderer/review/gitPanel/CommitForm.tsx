@@ -1,6 +1,5 @@
 /** What goes into the next commit, and what the last ones were. It looks like the composer next to it. */
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
-import { createStore } from 'zustand/vanilla'
 import type { GitStatus } from '#core/engine/git.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -8,8 +7,8 @@ import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
 import { useCommentScope, usePendingComments } from '#renderer/review/comments/useFileComments.ts'
-import { hookOf } from '#renderer/shell/stores/hook.ts'
 import { GitHistory } from './GitHistory.tsx'
+import { useCommitMessage } from './commitMessage.ts'
 import styles from './gitPanel.module.css'
 import { pushRemote } from './pushRemote.ts'
 import { type GitFileGroups, isMergeSolved } from './rows.ts'
@@ -17,10 +16,6 @@ import type { GitActions } from './useGitActions.ts'
 import { useGitWork } from './work.ts'
 
 const longest = 4000
-
-/** Messages that were begun, by checkout. Another pane is no reason to lose one. */
-const Messages = createStore(() => ({}) as Record<string, string>)
-const useMessages = hookOf(Messages)
 
 interface CommitFormProps {
   git: ReviewGit
@@ -44,20 +39,17 @@ export function CommitForm({
 }: CommitFormProps): ReactNode {
   const { files, staged, changed, others, otherStaged } = groups
   const busy = useGitWork(({ busy }) => busy)
-  const place = status.workspace ?? ''
-  const message = useMessages((all) => all[place] ?? '')
-  const setMessage = (text: string) => Messages.setState({ [place]: text })
+  const message = useCommitMessage(status)
   const [showsHistory, setHistory] = useState(false)
   const hasComments = usePendingComments(useCommentScope()).length > 0
   const noteId = useId()
 
   const endsMerge = isMergeSolved(status)
   const isClosed = (staged.length === 0 && !endsMerge) || otherStaged.length > 0
-  const canCommit = !isClosed && message.trim() !== '' && busy === null
+  const canCommit = !isClosed && message.text.trim() !== '' && busy === null
   async function commit() {
-    if (!canCommit || !(await actions.commit(message.trim()))) return
     // Hooks take their time: what was written meanwhile is for the next one.
-    Messages.setState((all) => (all[place] === message ? { [place]: '' } : all))
+    if (canCommit && (await actions.commit(message.text.trim()))) message.finish(message.text)
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
@@ -110,8 +102,8 @@ export function CommitForm({
             aria-describedby={note ? noteId : undefined}
             placeholder={translate('review.git.commit_message')}
             disabled={isClosed}
-            value={message}
-            onChange={({ target }) => setMessage(target.value)}
+            value={message.text}
+            onChange={({ target }) => message.write(target.value)}
             onKeyDown={onKeyDown}
           />
           {note && (

@@ -3,6 +3,8 @@ import { page, userEvent } from 'vitest/browser'
 import type { GitFileStatus, GitStatus } from '#core/engine/git.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -28,8 +30,8 @@ it.each<[string, GitFileStatus, boolean, string | null]>([
 })
 
 it('tells the files that the review shows from others', () => {
-  const rows = [row('a', 'M '), row('b', 'M '), row('c', ' M')]
-  const { staged, changed, others, otherStaged } = groupGitFiles(rows, ['a', 'c'])
+  const rows = [row('a', 'M '), row('b', 'M '), row('c', ' M'), row('d', 'UU', { status: 'conflicted' })]
+  const { staged, changed, others, otherStaged } = groupGitFiles(rows, ['a', 'c', 'd'])
   const names = [staged, changed, others, otherStaged].map((some) => some.map(({ path }) => path).join())
   expect(names).toEqual(['a', 'c', 'b', 'b'])
 })
@@ -57,18 +59,19 @@ async function show(files: GitFileStatus[], paths: readonly string[] | null = nu
   }
   const world = createWorld()
   const acts: string[] = []
+  const commits: object[] = []
   /** What git makes of the next wish. */
   let act = (_line: string, _body: unknown): RequestResult | Promise<RequestResult> => ok({ ok: true, current: status })
   world.answer = (line, { method, body }) => {
     if (!line.includes('/v1/git')) return undefined
-    if (method === 'GET') return ok(line.includes('graph') ? { commits: [] } : status)
+    if (method === 'GET') return ok(line.includes('graph') ? { commits } : status)
     acts.push(`${line.replace(/^.*\/v1\/git\//, '')} ${JSON.stringify(body)}`)
     return act(line, body)
   }
   showInWindow(<Parts paths={paths} />, { world })
   await world.settle()
   return {
-    ...{ acts, status, world },
+    ...{ acts, status, commits, world },
     answer: (next: typeof act) => {
       act = next
     },
@@ -97,6 +100,16 @@ test('a file is staged by its box and committed by the keys of its message', asy
     'stage {"paths":["a"],"expect":{"head":"1","files":{"a":"c- M"}}}',
     'commit {"message":"Why","expect":{"head":"1","index":"i"}}',
   ])
+})
+
+test('a message that is begun is kept on the disk until it is committed', async () => {
+  const { acts } = await show([row('a', 'M ')])
+  const record = () => readRecord(`draft:${draftScope(null, 'commit /work')}`)
+  await message.fill('Precious')
+  await expect.poll(record).toMatchObject({ text: 'Precious' })
+  await button('Commit').click()
+  await expect.poll(record).toBeUndefined()
+  expect(acts.length).toBe(1)
 })
 
 test('what is written while git commits is for the next commit', async () => {
@@ -153,17 +166,21 @@ describe('a commit that git doesn’t make', () => {
   })
 
   it('or not yet: nobody is sure until it shows', async () => {
-    const { answer, status } = await show([row('a', 'M ')])
+    const { answer, status, commits } = await show([row('a', 'M ')])
     const unsure = page.getByText('Couldn’t confirm the result.')
     answer(() => refusal(503))
-    await message.fill('Why')
+    await message.fill('Why\nnot\n\nBecause.')
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
     await button('Commit').click()
     await expect.poll(() => unsure.query()).not.toBeNull()
     Object.assign(status, { files: [], head_oid: '2' })
+    commits.push({ id: '2', short: '2', subject: 'Why not' })
     await vi.advanceTimersByTimeAsync(5000)
     vi.useRealTimers()
     await expect.poll(() => unsure.query()).toBeNull()
     await expect.element(page.getByText('No uncommitted changes')).toBeVisible()
+    status.files = [row('b', 'M ')]
+    await button('Refresh').click()
+    await expect.element(message).toHaveValue('')
   })
 })

@@ -1,16 +1,27 @@
 import { useEffect } from 'react'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { readGitGraph } from '#renderer/foundation/workspace/git.ts'
 import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import { isMessageOf, useCommitMessage } from './commitMessage.ts'
 import { changeGitWork, gitStateOf, useGitWork } from './work.ts'
 
 const lookAgainMs = 5000
 const longestMs = 600_000
 
 /** Git goes on when nobody waits for it any more. Looks until something has come of it: then that speaks for itself. */
-export function useDoubt({ status, refresh }: ReviewGit): void {
+export function useDoubt({ scope, status, refresh }: ReviewGit): void {
+  const api = useHost(({ api }) => api)
   const doubt = useGitWork(({ said }) => said?.doubt ?? null)
   const isOver = doubt !== null && status !== null && gitStateOf(status) !== doubt
+  const { text, finish } = useCommitMessage(status ?? {})
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each doubt
   useEffect(() => {
-    if (isOver) changeGitWork({ said: null })
+    if (!isOver || !scope) return
+    changeGitWork({ said: null })
+    void readGitGraph(api, scope).then((told) => {
+      const last = told.ok && told.value.commits.find(({ id }) => id === status.head_oid)
+      if (last && isMessageOf(last, text)) finish(text)
+    })
   }, [isOver])
   useEffect(() => {
     if (doubt === null) return

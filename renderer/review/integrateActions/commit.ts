@@ -17,7 +17,10 @@ export interface WantedCommit {
   onMade(): void
 }
 
-export type WantedPull = Omit<NewPullRequest, 'head'>
+export interface WantedPull extends Omit<NewPullRequest, 'head'> {
+  /** It is there: nobody needs the words that it was made of. */
+  onOpened(): void
+}
 
 async function make({ api, threadId, status }: Site, { message, all, onMade }: WantedCommit) {
   const told = await (all ? stageAllAndCommit : commitStaged)(api, threadId, message.trim(), status)
@@ -71,11 +74,12 @@ export async function commitAndOpenPull(
   return problem(translate('integrate.commit_pr_partial', { branch, error }), detail)
 }
 
-async function create(site: Site, { title, body, ...wanted }: WantedPull): Promise<IntegrateOutcome | null> {
+async function create(site: Site, { title, body, onOpened, ...wanted }: WantedPull): Promise<IntegrateOutcome | null> {
   const { branch } = site
   const words = { title: title.trim(), body: body.trim() || translate('integrate.pr_body', { branch }) }
   const told = await createPullRequest(site, { head: branch, ...words, ...wanted })
   if (!told || 'tone' in told) return told
+  onOpened()
   void tellOfPullRequest(site)
   return done(translate('integrate.pr_created'), saidBy(told.output)?.slice(-400) ?? null)
 }

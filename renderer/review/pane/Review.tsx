@@ -14,7 +14,7 @@ import { useHost, useReviewTarget, useWorkspaceStatus } from '#renderer/foundati
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import type { Opening } from '#renderer/review/diff/DiffEditor.tsx'
+import type { Opening } from '#renderer/review/diff/useDiffView.ts'
 import { FileView, type HunkControl, loadDiffEditor } from '#renderer/review/file/FileView.tsx'
 import { nextReviewStep, reviewStepKey } from '#renderer/review/file/steps.ts'
 import { IntegratePanel } from '#renderer/review/integrate/IntegratePanel.tsx'

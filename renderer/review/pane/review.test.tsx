@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { pendingComments, queuePendingComment } from '#renderer/review/comments/pending.ts'
 import { type FakeChange, worldOfChanges } from '#renderer/review/testing.ts'
 import { rememberReviewScope } from '#renderer/shell/stores/review.ts'
@@ -80,8 +81,11 @@ test('Tab leaves the lines for the button that comments on the one with the curs
   await until(lines).toContain('ONE')
   const editor = document.querySelector<HTMLElement>('.cm-content')!
   editor.focus()
+  // What is said to a screen reader is taken away after a moment.
+  const letGo = holdTimers()
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
-  await until(() => document.querySelector('.cm-announced')?.textContent).toBe('Line 2, added')
+  expect(document.querySelector('.cm-announced')?.textContent).toBe('Line 2, added')
+  letGo()
   await userEvent.keyboard('{Tab}')
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Comment on line 2')
   await userEvent.keyboard('{Enter}')
@@ -115,6 +119,32 @@ test('a comment that was begun waits where it was left, while the file changes a
   await userEvent.click(row('a.ts'))
   await until(() => field()?.value).toBe('Half a word')
   expect(document.activeElement).not.toBe(field())
+  field()!.focus()
+  await userEvent.keyboard('{Escape}')
+  await until(field).toBeNull()
+  await page.getByRole('button', { name: /^Undo/ }).click()
+  await until(() => field()?.value).toBe('Half a word')
+})
+
+test('whoever scrolls away from a comment writes on in it, and is taken back', async () => {
+  rememberReviewScope('away', 'working')
+  const long = Array.from({ length: 1000 }, (_, at) => `+line ${at}`).join('\n')
+  const { until, lines } = await show(
+    [{ path: 'a.ts', status: 'added', hunks: [`@@ -0,0 +1,1000 @@\n${long}`] }],
+    'away',
+  )
+  await until(lines).toContain('line 0')
+  document.querySelector<HTMLElement>('.cm-content')!.focus()
+  await userEvent.keyboard('{ArrowDown}{Tab}{Enter}')
+  await until(() => document.activeElement?.tagName).toBe('TEXTAREA')
+  await userEvent.keyboard('Half')
+  document.querySelector('.cm-scroller')!.scrollTop = 10_000
+  await until(lines).not.toContain('line 0')
+  await userEvent.keyboard(' a word')
+  await until(lines).toContain('line 0')
+  await userEvent.keyboard(' more')
+  const field = document.querySelector('textarea')!
+  expect([field.value, field.closest('.cm-content') !== null]).toEqual(['Half a word more', true])
 })
 
 test('a comment leads to its line, in a file that is only read then', async () => {

@@ -9,7 +9,7 @@ import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
 import { type PendingComment, queuePendingComment, removePendingComments } from '#renderer/review/comments/pending.ts'
 import type { ReviewBlock } from './blocks.ts'
-import { keepBegunWords, rewriteComment, useBegunWords } from './comments.ts'
+import { aboutSection, keepBegunWords, rewriteComment, useBegunWords, useWordsPastEnd } from './comments.ts'
 import { WordsForm } from './WordsForm.tsx'
 
 interface ReviewBlocksProps {
@@ -29,36 +29,36 @@ const ownPress = 'a, button, input, textarea, select, summary, label, [role="but
 const isPlainPress = ({ target }: MouseEvent) =>
   !(target as Element).closest(ownPress) && (getSelection()?.isCollapsed ?? true)
 
-export const ReviewBlocks = ({ blocks, comments, open, ...rest }: ReviewBlocksProps): ReactNode =>
-  blocks.map((block, at) => {
+export function ReviewBlocks({ blocks, comments, ...rest }: ReviewBlocksProps): ReactNode {
+  const pastEnd = useWordsPastEnd(rest.scope, blocks.length, rest.open)
+  return blocks.map((block, at) => {
     // What was said about the end of a text that has become shorter stands at its end.
     const own = comments.filter(({ startLine }) => Math.min(startLine, blocks.length) === at + 1)
+    const left = at + 1 === blocks.length ? pastEnd : []
     // biome-ignore lint/suspicious/noArrayIndexKey: a section is known by its place
-    return <Section key={at} {...rest} {...{ block, section: at + 1, own, isOpen: open === at + 1 }} />
+    return <Section key={at} {...rest} {...{ block, section: at + 1, own, left }} />
   })
+}
 
-interface SectionProps extends Omit<ReviewBlocksProps, 'blocks' | 'comments' | 'open'> {
+interface SectionProps extends Omit<ReviewBlocksProps, 'blocks' | 'comments'> {
   block: ReviewBlock
   section: number
   own: readonly PendingComment[]
-  isOpen: boolean
+  /** Sections that are gone, and of which somebody was writing. */
+  left: readonly number[]
 }
 
-function Section({ block: { text, excerpt }, section, own, isOpen, isMarkdown, title, scope, onOpen }: SectionProps) {
-  const about = `section ${section}`
-  const hasWords = Boolean(useBegunWords(scope, about))
-  const close = () => isOpen && onOpen(null)
-  const say = (text: string) => {
-    queuePendingComment(scope, { path: title, startLine: section, endLine: section, snippet: excerpt, text })
-    keepBegunWords(scope, about, null)
-    close()
-  }
+function Section({ block: { text, excerpt }, section, own, left, isMarkdown, ...rest }: SectionProps) {
+  const { scope, open, onOpen } = rest
+  const hasWords = Boolean(useBegunWords(scope, aboutSection(section)))
+  const written = open === section || hasWords ? [section, ...left] : left
+  const hasNotes = own.length > 0 || written.length > 0
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: its button does the same
     <section
       className={styles.block}
       data-review-block={section - 1}
-      data-commented={own.length > 0 || isOpen || hasWords ? '' : undefined}
+      data-commented={hasNotes ? '' : undefined}
       onClick={(event) => isPlainPress(event) && onOpen(section)}
     >
       <BlockText text={text} isMarkdown={isMarkdown} />
@@ -72,7 +72,7 @@ function Section({ block: { text, excerpt }, section, own, isOpen, isMarkdown, t
         icon={<AddCommentIcon size={16} />}
         onClick={() => onOpen(section)}
       />
-      {(own.length > 0 || isOpen || hasWords) && (
+      {hasNotes && (
         // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: no press in here is one on the text
         <div className={styles.notes} onClick={(event) => event.stopPropagation()}>
           {own.length > 0 && (
@@ -82,20 +82,38 @@ function Section({ block: { text, excerpt }, section, own, isOpen, isMarkdown, t
               ))}
             </ul>
           )}
-          {(isOpen || hasWords) && (
-            <WordsForm
-              {...{ scope, about }}
-              label={translate('artifacts.add_comment')}
-              placeholder={translate('artifacts.add_comment_placeholder')}
-              done={translate('editor.save')}
-              onTake={isOpen ? undefined : () => onOpen(section)}
-              onDone={say}
-              onClose={close}
-            />
-          )}
+          {written.map((about) => (
+            <NewComment key={about} {...rest} section={about} excerpt={about === section ? excerpt : ''} />
+          ))}
         </div>
       )}
     </section>
+  )
+}
+
+interface NewCommentProps extends Pick<SectionProps, 'section' | 'title' | 'scope' | 'open' | 'onOpen'> {
+  excerpt: string
+}
+
+function NewComment({ section, excerpt, title, scope, open, onOpen }: NewCommentProps) {
+  const isOpen = open === section
+  const about = aboutSection(section)
+  const close = () => isOpen && onOpen(null)
+  const say = (text: string) => {
+    queuePendingComment(scope, { path: title, startLine: section, endLine: section, snippet: excerpt, text })
+    keepBegunWords(scope, about, null)
+    close()
+  }
+  return (
+    <WordsForm
+      {...{ scope, about }}
+      label={translate('artifacts.add_comment')}
+      placeholder={translate('artifacts.add_comment_placeholder')}
+      done={translate('editor.save')}
+      onTake={isOpen ? undefined : () => onOpen(section)}
+      onDone={say}
+      onClose={close}
+    />
   )
 }
 

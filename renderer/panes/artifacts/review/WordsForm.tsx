@@ -3,6 +3,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
+import { dropBegunComment } from '#renderer/review/comments/begun.ts'
 import { keepBegunWords, useBegunWords } from './comments.ts'
 
 interface WordsFormProps {
@@ -23,7 +24,7 @@ interface WordsFormProps {
   onTake?: (() => void) | undefined
   onDone(text: string): void
   onChange?(text: string): void
-  /** Its words go with it. */
+  /** Its words go with it, and can be had back for a moment. */
   onClose(): void
   /** Stands in place of the buttons. */
   children?: ReactNode
@@ -41,7 +42,9 @@ export function WordsForm(props: WordsFormProps): ReactNode {
     if (isLeft) opener.current = null
     else if (!opener.current) {
       opener.current = document.activeElement
-      field.current?.focus()
+      const own = field.current!
+      own.focus()
+      own.setSelectionRange(own.value.length, own.value.length)
     }
     return () => {
       const isLost = document.activeElement === document.body
@@ -50,7 +53,7 @@ export function WordsForm(props: WordsFormProps): ReactNode {
   }, [isLeft])
   const finish = () => text.trim() && !busy && onDone(text.trim())
   function onClose() {
-    keepBegunWords(scope, about, null)
+    dropBegunComment(scope, about)
     props.onClose()
   }
 

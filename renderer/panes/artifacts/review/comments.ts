@@ -4,7 +4,7 @@ import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
-import { keepBegunComment, useBegunComment } from '#renderer/review/comments/begun.ts'
+import { keepBegunComment, useBegunComment, useBegunComments } from '#renderer/review/comments/begun.ts'
 import { type PendingComment, pendingComments } from '#renderer/review/comments/pending.ts'
 
 /** Beside the draft of the conversation. */
@@ -23,6 +23,15 @@ export const useBegunWords = (scope: string, about: string): string | null =>
 
 export const keepBegunWords = (scope: string, about: string, text: string | null): void =>
   keepBegunComment(scope, about, text === null ? null : { path: about, startLine: 1, endLine: 1, snippet: '', text })
+
+export const aboutSection = (section: number): string => `section ${section}`
+
+/** Sections about which words were begun, though the text doesn't go so far any more. One that is open may be empty. */
+export const useWordsPastEnd = (scope: string, end: number, open: number | null): number[] =>
+  useBegunComments(scope).flatMap(({ path, text }) => {
+    const section = Number(/^section (\d+)$/.exec(path)?.[1] ?? 0)
+    return section > end && (text || section === open) ? [section] : []
+  })
 
 /** Other words are another comment: the first ones may have left already. */
 export function rewriteComment(scope: string, id: string, text: string): void {

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -10,6 +11,7 @@ import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { reviewBlocks } from './blocks.ts'
 import { ChangeRequest } from './ChangeRequest.tsx'
 import { reviewFeedbackMessage } from './messages.ts'
+import { ReviewBlocks } from './ReviewBlocks.tsx'
 import { useSaying } from './useSaying.ts'
 
 it('cuts a text where its reader would', () => {
@@ -81,4 +83,18 @@ it('joins such words with no others', async () => {
   const { store, settle } = await ask('r3', 'Half a thought', false)
   await expect.poll(() => settle().then(() => page.getByRole('alert').query())).not.toBeNull()
   expect(store.getState().text).toBe('Half a thought')
+})
+
+function Paper({ text }: { text: string }) {
+  const [open, setOpen] = useState<number | null>(2)
+  const about = { isMarkdown: true, title: 'a.md', scope: 'paper', comments: [] }
+  return <ReviewBlocks {...about} blocks={reviewBlocks(text, 'markdown')} open={open} onOpen={setOpen} />
+}
+
+it('lets somebody write on about a section that the agent takes away', async () => {
+  const { show } = showInWindow(<Paper text={'One\n\nTwo'} />)
+  await userEvent.keyboard('Why')
+  show(<Paper text="One" />)
+  await userEvent.keyboard(' two?')
+  await expect.element(page.getByRole('textbox')).toHaveValue('Why two?')
 })

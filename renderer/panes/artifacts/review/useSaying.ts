@@ -1,13 +1,7 @@
 /** How words about an artifact reach the agent: as a message, or through the draft when none can be sent. */
 import { activeComposer } from '#renderer/foundation/kept/composer.ts'
-import {
-  composerStore,
-  draftScope,
-  flushDraft,
-  isEmptyDraft,
-  rewritten,
-  written,
-} from '#renderer/foundation/kept/drafts.ts'
+import { isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
+import { composerStore, draftScope, flushDraft, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'

@@ -7,6 +7,7 @@ import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
+import { useCommitMessage } from '#renderer/review/gitPanel/commitMessage.ts'
 import { commit, commitAndOpenPull, commitAndPush } from '#renderer/review/integrateActions/commit.ts'
 import styles from './dialogs.module.css'
 import { PullFields, usePullForm } from './PullFields.tsx'
@@ -23,26 +24,25 @@ const detailsOf = {
 
 interface CommitDialogProps extends StepProps {
   kind: keyof typeof detailsOf
-  /** It outlives the dialog: whoever looks at the changes once more goes on writing. */
-  message: string
-  onMessage(text: string): void
 }
 
 export function CommitDialog(props: CommitDialogProps): ReactNode {
-  const { kind, home, steps, seen, work, message, onMessage } = props
+  const { kind, home, steps, seen, work } = props
+  const message = useCommitMessage(seen.status)
   const [all, setAll] = useState(false)
   const form = usePullForm(props)
   const field = useRef<HTMLTextAreaElement>(null)
   const branch = work.branch ?? ''
   const { staged, unstaged } = work
   const opensPull = kind === 'commit_push_pr'
-  const canCommit = message.trim() !== '' && (staged.length > 0 || (all && unstaged.length > 0))
+  const canCommit = message.text.trim() !== '' && (staged.length > 0 || (all && unstaged.length > 0))
   const canOpen = form.isReady && !home.traffic.isBlocked && home.pull.canOpen
   const isReady = canCommit && (!opensPull || canOpen)
 
   function go() {
     if (!isReady || steps.isBusy) return
-    const wanted = { message, all, onMade: () => onMessage('') }
+    const { text, finish } = message
+    const wanted = { message: text, all, onMade: () => finish(text) }
     void steps.act(seen, (site) => {
       if (kind === 'commit') return commit(site, wanted)
       return opensPull ? commitAndOpenPull(site, wanted, form.wanted) : commitAndPush(site, wanted)
@@ -67,8 +67,8 @@ export function CommitDialog(props: CommitDialogProps): ReactNode {
         rows={3}
         maxLength={longest}
         autoComplete="off"
-        value={message}
-        onValueChange={onMessage}
+        value={message.text}
+        onValueChange={message.write}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
           event.preventDefault()

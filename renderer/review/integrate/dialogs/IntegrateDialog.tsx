@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { workOf } from '#renderer/review/integrate/facts.ts'
 import type { Home } from '#renderer/review/integrate/useHome.ts'
 import type { Steps } from '#renderer/review/integrate/useSteps.ts'
@@ -14,15 +14,13 @@ const dialogs = {
 
 /** The step that the person is asked about. */
 export function IntegrateDialog({ home, steps }: { home: Home; steps: Steps }): ReactNode {
-  const [message, setMessage] = useState('')
   const { open } = steps
   if (!open) return null
   const { kind, seen } = open
   if (kind === 'commit' || kind === 'commit_push' || kind === 'commit_push_pr') {
     // Its lists follow the folder, and what they show is what is committed.
     const now = home.data ?? seen
-    const common = { home, steps, seen: now, work: workOf(now) }
-    return <CommitDialog {...common} kind={kind} message={message} onMessage={setMessage} />
+    return <CommitDialog {...{ home, steps, kind }} seen={now} work={workOf(now)} />
   }
   const Dialog = dialogs[kind]
   return <Dialog {...{ home, steps, seen }} work={workOf(seen)} />

@@ -1,5 +1,6 @@
 /** What a pull request is made of. */
 import { type ReactNode, useState } from 'react'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
@@ -16,30 +17,35 @@ export type PullForm = ReturnType<typeof usePullForm>
 export function usePullForm({ home, seen, work }: StepProps) {
   const conversation = useConversationPart(({ state }) => state.title, home.threadId)
   const branch = work.branch ?? ''
-  const [title, setTitle] = useState(() => pullRequestTitleFromBranch(branch, conversation))
-  const [body, setBody] = useState(() => translate('integrate.pr_body', { branch }))
+  const place = `${seen.tree.path} ${branch}`
+  const title = useKeptText(`pull title ${place}`, pullRequestTitleFromBranch(branch, conversation))
+  const body = useKeptText(`pull body ${place}`, translate('integrate.pr_body', { branch }))
   const [draft, setDraft] = useState(false)
   const [chosen, setBase] = useState<string | null>(null)
   const bases = baseOptions(seen, work)
   const base = chosen ?? bases[0]
+  function onOpened() {
+    title.finish(title.text)
+    body.finish(body.text)
+  }
   return {
-    ...{ bases, setTitle, setBody, setDraft, setBase },
-    wanted: { title, body, draft, base },
-    isReady: title.trim() !== '',
+    ...{ bases, title, body, setDraft, setBase },
+    wanted: { title: title.text, body: body.text, draft, base, onOpened },
+    isReady: title.text.trim() !== '',
   }
 }
 
 export function PullFields({ form }: { form: PullForm }): ReactNode {
-  const { wanted, bases } = form
+  const { wanted, bases, title, body } = form
   return (
     <>
-      <TextField label={translate('integrate.pr_name')} value={wanted.title} onValueChange={form.setTitle} />
+      <TextField label={translate('integrate.pr_name')} value={title.text} onValueChange={title.write} />
       <TextArea
         label={translate('integrate.pr_body_label')}
         rows={4}
         maxLength={longestBody}
-        value={wanted.body}
-        onValueChange={form.setBody}
+        value={body.text}
+        onValueChange={body.write}
       />
       {wanted.base !== undefined && (
         <Choice label={translate('integrate.pr_base')} value={wanted.base} options={bases} onChange={form.setBase} />
