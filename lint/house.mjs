@@ -142,7 +142,13 @@ const config = {
       complexity: { useLiteralKeys: 'off', noImportantStyles: 'off' },
       correctness: { noUnusedImports: 'error', noUnusedVariables: 'error' },
       style: { noNonNullAssertion: 'off', useImportType: 'error', useTemplate: 'off' },
-      suspicious: { noConfusingVoidType: 'off', noControlCharactersInRegex: 'off', noAssignInExpressions: 'off' },
+      suspicious: {
+        noConfusingVoidType: 'off',
+        noControlCharactersInRegex: 'off',
+        noAssignInExpressions: 'off',
+        // Each file stands on others that don't know it, not even by a type.
+        noImportCycles: { level: 'error', options: { ignoreTypes: false } },
+      },
     },
   },
   overrides: [

@@ -7,14 +7,7 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, wr
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { makeHarmless, read } from './newRepository.ts'
-import { foldersAround, isInside, type Reach, real } from './sandbox.ts'
-
-export interface GitReach {
-  /** To be changed, though some lie outside of the folder. None of them can be moved. */
-  open: readonly string[]
-  /** To be read, in there. */
-  shut: readonly string[]
-}
+import { foldersAround, type GitReach, isInside, type Reach, real } from './sandbox.ts'
 
 export interface GitVisit extends GitReach {
   /** Once the program has ended. */

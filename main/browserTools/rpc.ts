@@ -1,7 +1,12 @@
 /** What Engines can ask of the tool server, in the model context protocol. */
 import { BROWSER_TOOLS } from '#core/records/browserTools.ts'
 import { z } from '#core/schema.ts'
-import type { RpcMessage } from './server.ts'
+
+export interface RpcMessage {
+  id?: unknown
+  method?: unknown
+  params?: unknown
+}
 
 export class RpcError extends Error {
   readonly code: number

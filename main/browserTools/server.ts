@@ -2,19 +2,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Registrations } from './identity.ts'
-import { RpcError } from './rpc.ts'
+import { RpcError, type RpcMessage } from './rpc.ts'
 
 export interface ServerNeeds {
   find: Registrations['findRegisteredBrowserTools']
   /** The signal tells that nobody waits for it any more. */
   answer(folder: string, message: RpcMessage, signal: AbortSignal): Promise<unknown>
   logError(context: string, error: unknown): void
-}
-
-export interface RpcMessage {
-  id?: unknown
-  method?: unknown
-  params?: unknown
 }
 
 const longestBody = 1_048_576

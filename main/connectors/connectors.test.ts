@@ -66,7 +66,7 @@ async function createSignIn(script: string) {
     ...world,
     started: () => (existsSync(join(world.root, 'started')) ? readFileSync(join(world.root, 'started'), 'utf8') : ''),
     until: (state: string) =>
-      vi.waitFor(async () => expect(await world.signIn('status', 'crm')).toMatchObject({ state }), 8000),
+      vi.waitFor(async () => expect(await world.signIn('status', 'crm')).toMatchObject({ state })),
   }
 }
 

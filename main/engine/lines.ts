@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import type { Socket } from 'node:net'
 import { askAgain, lineName } from '#core/routes/line.ts'
 import { ResponseTooLargeError } from './answer.ts'
-import type { Letter, Sent } from './send.ts'
+import type { Letter, Sent } from './letter.ts'
 
 type Line = (letter: Letter) => Sent | null
 

@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { loadPty, type PtyProgram } from './pty.ts'
+import { loadPty } from './pty.ts'
+import type { PtyProgram } from './ptyProgram.ts'
 import { runToEnd } from './run.ts'
 
 const environment = { PATH: process.env.PATH }
@@ -27,7 +28,7 @@ async function start(line: string) {
     program,
     ended,
     text: () => text,
-    says: (what: string) => expect.poll(() => text, { timeout: 8000 }).toContain(what),
+    says: (what: string) => expect.poll(() => text).toContain(what),
   }
 }
 

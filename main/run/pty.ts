@@ -1,36 +1,7 @@
 /** Starts programs that see a terminal of their own. What makes these has native code, and is loaded when first needed. */
 import type { EventEmitter } from 'node:events'
 import { systemClock } from '#core/clock.ts'
-import type { Environment } from './run.ts'
-
-export interface PtySize {
-  cols: number
-  rows: number
-}
-
-export interface PtyStart {
-  folder: string
-  environment: Environment
-  size: PtySize
-}
-
-/** A program in a terminal. `kill` reaches all of its process group. */
-export interface PtyProgram {
-  readonly pid: number
-  /** Another program runs in its terminal: in front of the one that was started, or behind it. */
-  readonly isBusy: boolean
-  onOutput(hear: (text: string) => void): void
-  onExit(hear: (code: number) => void): void
-  write(text: string): void
-  resize(size: PtySize): void
-  pause(): void
-  resume(): void
-  /** What a program hears when its terminal is closed. It may tidy up. */
-  hangUp(): void
-  kill(): void
-}
-
-export type StartInPty = (path: string, args: string[], start: PtyStart) => PtyProgram
+import type { StartInPty } from './ptyProgram.ts'
 
 export async function loadPty(system: NodeJS.Platform = process.platform, clock = systemClock): Promise<StartInPty> {
   if (system !== 'win32') return (await import('./unixPty.ts')).loadUnixPty(clock)

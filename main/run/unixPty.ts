@@ -9,7 +9,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { ReadStream } from 'node:tty'
 import type { Clock } from '#core/clock.ts'
 import { openTerminals, withoutTerminals } from '#desktop/system/handedDown.ts'
-import type { StartInPty } from './pty.ts'
+import type { StartInPty } from './ptyProgram.ts'
 
 interface Native {
   open(columns: number, rows: number): { master: number; slave: number; pty: string }

@@ -4,7 +4,7 @@ import type { SearchMatch, TextSearchResult } from '#core/records/files.ts'
 import { pathPassesGlobs } from '#core/search/globs.ts'
 import { clipMatchLine } from '#core/search/lines.ts'
 import type { Tools } from '#main/run/tool.ts'
-import type { Search } from './search.ts'
+import type { Search } from './query.ts'
 
 const settings = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager=cat', 'core.quotePath=false']
 /** Names come as they are and from the folder on, whatever the person's own settings say. */

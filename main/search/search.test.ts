@@ -8,7 +8,8 @@ import { temporaryFolder } from '#main/files/testing.ts'
 import { createProcesses } from '#main/run/processes.ts'
 import { createTools } from '#main/run/tool.ts'
 import { parseGitGrepOutput } from './gitGrep.ts'
-import { createTextSearch, type SearchOptions } from './search.ts'
+import type { SearchOptions } from './query.ts'
+import { createTextSearch } from './search.ts'
 
 const clock = systemClock
 const needs = { clock, processes: createProcesses({ clock }) }

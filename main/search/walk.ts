@@ -6,7 +6,7 @@ import type { Clock } from '#core/clock.ts'
 import type { SearchMatch, TextSearchResult } from '#core/records/files.ts'
 import { folderExcludedByGlobs, pathPassesGlobs } from '#core/search/globs.ts'
 import { clipMatchLine, searchIgnoredFolders } from '#core/search/lines.ts'
-import type { Search } from './search.ts'
+import type { Search } from './query.ts'
 
 const patienceMs = 3000
 const largestFile = 512 * 1024

@@ -58,13 +58,13 @@ test('a tool that fails is no phone', async () => {
 
 test('waits for no tool that hangs, nor for what it has started', async () => {
   const clock = createTestClock()
-  const { handlers } = createAdb('sleep 5; echo emulator-5554 device', clock)
+  const { handlers } = createAdb('sleep 90; echo emulator-5554 device', clock)
   const listed = handlers['vl:simulators-list']()
   await clock.advance(10_000)
   expect(await listed).toEqual([])
-  const { handlers: first } = createAdb('echo emulator-5554 device; sleep 5 &')
+  const { handlers: first } = createAdb('echo emulator-5554 device; sleep 90 &')
   expect(await first['vl:simulators-list']()).toHaveLength(1)
-}, 3000)
+})
 
 test('knows the other platform’s phones on its own system alone', async () => {
   const device = { udid, name: 'Phone 15', state: 'Booted', isAvailable: true }

@@ -14,7 +14,7 @@ import {
   type VuzezIdentity,
 } from './notices/crewTypes.ts'
 import type { ConversationPane, CustomizePage } from './routes/routes.ts'
-import type { CloudComputers } from './thread/commands/restore.ts'
+import type { CloudComputers } from './thread/commands/cloudComputers.ts'
 import type { TurnSignal, VuzezAct } from './thread/types.ts'
 
 const contents = new WeakMap<object, unknown>()

@@ -4,7 +4,6 @@ import { basename, dirname, join } from 'node:path'
 import type { ChooserHears, ChooserSays, ChooserState, Choosing, ChooserWord } from '#core/drawn/messages.ts'
 import type { Dialogs, FileKind, ShellWindow } from '#desktop/shell.ts'
 import type { Words } from '#desktop/words/words.ts'
-import type { DrawnNeeds } from './drawn.ts'
 import {
   createFolder,
   findPlaces,
@@ -17,6 +16,7 @@ import {
   typedPath,
   withExtension,
 } from './folders.ts'
+import type { DrawnNeeds } from './needs.ts'
 import type { OwnDialog, OwnDialogs } from './ownDialog.ts'
 
 interface Wish {

@@ -9,28 +9,13 @@
  *   menus.ts      the application menu and menus at a point, on menuItems.ts
  */
 import type { Inside } from '#desktop/chromium/inside.ts'
-import type { Dialogs, Displays } from '#desktop/shell.ts'
+import type { Dialogs } from '#desktop/shell.ts'
 import { createChoosers } from './choosers.ts'
 import { createLayers } from './layer.ts'
 import { createMenus } from './menus.ts'
 import { createMessages } from './messages.ts'
+import type { DrawnNeeds } from './needs.ts'
 import { createOwnDialogs } from './ownDialog.ts'
-
-export interface DrawnNeeds {
-  system: NodeJS.Platform
-  /** The application's name, as titles and menus say it, and its version. */
-  name: string
-  version: string
-  /** Where the built documents lie: `dist/host/shell`. */
-  documents: string
-  home: string
-  user: string
-  languages(): readonly string[]
-  /** Whether to draw dark where no page shows the person's own choice. */
-  dark(): boolean
-  displays: Displays
-  quit(): void
-}
 
 export function createDrawn(inside: Inside, needs: DrawnNeeds) {
   const layers = createLayers(inside, needs.documents)

@@ -1,9 +1,9 @@
 import type { EditCommand, Inside, ShellKey } from '#desktop/chromium/inside.ts'
 import type { MenuItem, MenuRole, Menus, ShellWindow } from '#desktop/shell.ts'
 import { fill, wordsFor } from '#desktop/words/words.ts'
-import type { DrawnNeeds } from './drawn.ts'
 import type { Layers } from './layer.ts'
 import { completeMenu, findItem, type Item, itemAt, showItems } from './menuItems.ts'
+import type { DrawnNeeds } from './needs.ts'
 
 const edits: Partial<Record<MenuRole, EditCommand>> = {
   undo: 'undo',

@@ -2,8 +2,8 @@ import type { Look } from '#core/drawn/messages.ts'
 import type { Inside, OwnWindow } from '#desktop/chromium/inside.ts'
 import type { Rectangle, ShellWindow } from '#desktop/shell.ts'
 import { type Words, wordsFor } from '#desktop/words/words.ts'
-import type { DrawnNeeds } from './drawn.ts'
 import type { Layers } from './layer.ts'
+import type { DrawnNeeds } from './needs.ts'
 
 export interface DialogPlan<Answer> {
   document: string

@@ -2,34 +2,12 @@
  * Whether a connector of another program can be taken over as it is. What would work differently here, or can't be known, is
  * said in its notes.
  */
-import type { SetupServerView } from '#core/records/connectors.ts'
 import { judgeAddress } from './judgeAddress.ts'
 import { judgeCommand } from './judgeCommand.ts'
 import { createNotes, type Notes } from './notes.ts'
 import type { Description } from './shapes.ts'
+import type { CarriedServer, Target } from './target.ts'
 import { readTexts, type SetupContext } from './values.ts'
-
-/** As the Engine gets it. */
-export interface CarriedServer {
-  command?: string
-  args?: string[]
-  env?: Record<string, string>
-  url?: string
-  transport?: 'sse'
-  env_headers?: Record<string, string>
-  bearer_token_env_var?: string
-  enabled_tools?: string[]
-  disabled_tools?: string[]
-}
-
-export interface Target {
-  kind: SetupServerView['kind']
-  /** For the person. */
-  target: string
-  /** Equal for connectors that lead to the same place. */
-  fingerprint: string | null
-  server: CarriedServer
-}
 
 export interface SetupCandidate extends Omit<Target, 'server'> {
   name: string

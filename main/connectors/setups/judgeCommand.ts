@@ -2,9 +2,9 @@
 import { lstatSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { maskedCommandLine } from './commandLine.ts'
-import type { Target } from './judge.ts'
 import type { Notes } from './notes.ts'
 import type { Description } from './shapes.ts'
+import type { Target } from './target.ts'
 import {
   expandSetupValue,
   isPrompted,

@@ -8,7 +8,8 @@ import { createRedaction } from '#main/secrets/redaction.ts'
 import { createHostTexts } from '#main/texts/texts.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { type EngineNeeds, noEngineServices, systemEngineNeeds } from '#main/engine/needs.ts'
-import { type Sent, sendByFetch } from '#main/engine/send.ts'
+import type { Sent } from '#main/engine/letter.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import { engineRecordPath, engineStoreId, writeEngineRecord } from '#main/engine/records.ts'
 
 /** Problems that were reported, with all that was said about them. */

@@ -11,7 +11,7 @@ import {
   transferOf,
 } from '#renderer/composer/box/testing/composer.tsx'
 import { imagePayloads } from '#renderer/foundation/attachments/items.ts'
-import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/draft.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'

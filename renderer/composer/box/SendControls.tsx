@@ -1,7 +1,7 @@
 /** The end of the control row: send or stop, and while a turn runs the two ways that a message can take. */
 import { type ComponentProps, memo, useLayoutEffect } from 'react'
 import { useStore } from 'zustand'
-import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
+import { isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import { queueStore } from '#renderer/foundation/kept/queues.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'

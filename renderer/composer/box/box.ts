@@ -5,12 +5,11 @@
 import type { RefObject } from 'react'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { type Draft, isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import {
   composerStore,
-  type Draft,
   type DraftState,
   type DraftStore,
-  isEmptyDraft,
   rewritten,
   written,
 } from '#renderer/foundation/kept/drafts.ts'

@@ -1,6 +1,6 @@
 /** The keys of the field that no open menu has taken. */
 import type { KeyboardEvent } from 'react'
-import { isEmptyDraft } from '#renderer/foundation/kept/drafts.ts'
+import { isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { actionMatchesEvent } from '#renderer/shell/actions/shortcuts/bindings.ts'

@@ -1,6 +1,6 @@
 /** What a draft amounts to. */
 import { type AttachmentItem, isImage, isPasted } from '#renderer/foundation/attachments/items.ts'
-import type { Draft } from '#renderer/foundation/kept/drafts.ts'
+import type { Draft } from '#renderer/foundation/kept/draft.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** The part of the message that isn't attached. */

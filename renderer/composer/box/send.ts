@@ -5,15 +5,12 @@
 import { imagePayloads, isImage } from '#renderer/foundation/attachments/items.ts'
 import { cloudPromptText, composePrompt } from '#renderer/foundation/attachments/prompt.ts'
 import { checkCloudTextFiles } from '#renderer/foundation/attachments/textFiles.ts'
+import { type ComposerProblem, type ComposerResult, type Draft, isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import {
-  type ComposerProblem,
-  type ComposerResult,
-  type Draft,
   type DraftState,
   type DraftStore,
   endSending,
   flushDraft,
-  isEmptyDraft,
   prepareDraft,
   takeOutSent,
 } from '#renderer/foundation/kept/drafts.ts'

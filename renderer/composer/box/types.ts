@@ -2,7 +2,7 @@
 import type { ReactNode, Ref } from 'react'
 import type { MessageImage } from '#core/records/images.ts'
 import type { ComposerHandle } from '#renderer/foundation/kept/composer.ts'
-import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
 import type { EngineDefaults } from '#renderer/foundation/state/window/defaults.ts'
 
 /** How others put words into a composer. It belongs to one draft: another conversation or person has another. */

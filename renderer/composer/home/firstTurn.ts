@@ -5,14 +5,8 @@ import type { MessageImage } from '#core/records/images.ts'
 import { carryUnseen, outboxOf } from '#renderer/composer/sending/outboxes.ts'
 import { modelChoice, type PendingModelSelection } from '#renderer/foundation/engine/modelChoice.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
-import {
-  type ComposerProblem,
-  type ComposerResult,
-  composerOutcome,
-  type DraftState,
-  draftScope,
-  type PreparedDraft,
-} from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerProblem, ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
+import { composerOutcome, type DraftState, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { firstTurn, handBack } from '#renderer/foundation/kept/handOver.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'

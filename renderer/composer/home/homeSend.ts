@@ -5,12 +5,8 @@ import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts
 import { isImage } from '#renderer/foundation/attachments/items.ts'
 import { loadExternalAgentOptions } from '#renderer/foundation/engine/agentOptions.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
-import {
-  type ComposerProblem,
-  type ComposerResult,
-  draftScope,
-  type PreparedDraft,
-} from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerProblem, ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'

@@ -1,5 +1,5 @@
 /** What the home page shows and calls of features above it. */
-import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ModelFields, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import type { StarterTask } from './starterTasks.ts'

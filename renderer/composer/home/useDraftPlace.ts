@@ -1,13 +1,7 @@
 /** Where the page's draft belongs. A message that was written before a place was chosen follows its writer there. */
 import { useContext, useLayoutEffect, useRef } from 'react'
-import {
-  composerStore,
-  type Draft,
-  draftScope,
-  flushDraft,
-  isEmptyDraft,
-  written,
-} from '#renderer/foundation/kept/drafts.ts'
+import { type Draft, isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
+import { composerStore, draftScope, flushDraft, written } from '#renderer/foundation/kept/drafts.ts'
 import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
 import { AppContext, HostContext } from '#renderer/foundation/state/contexts.ts'
 import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'

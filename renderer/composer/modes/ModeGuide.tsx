@@ -3,9 +3,17 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
-import type { ModeOption } from './ModeMenu.tsx'
 import styles from './modes.module.css'
 import { modeTools } from './texts.ts'
+
+export interface ModeOption {
+  value: string
+  label: string
+  detail: string
+  /** Why it can't be chosen. */
+  note: string | null
+  disabled: boolean
+}
 
 interface Props {
   open: boolean

@@ -11,19 +11,11 @@ import { MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
+import type { ModeOption } from './ModeGuide.tsx'
 import styles from './modes.module.css'
 import { MODE_STANDARD, modeDescription, modeName, modeRefusalText } from './texts.ts'
 
 const ModeGuide = lazyPart(async () => (await import('./ModeGuide.tsx')).ModeGuide)
-
-export interface ModeOption {
-  value: string
-  label: string
-  detail: string
-  /** Why it can't be chosen. */
-  note: string | null
-  disabled: boolean
-}
 
 function optionOf({ id, name, description, available, reason }: ConversationMode, blocked?: string | null): ModeOption {
   const note = (id !== MODE_STANDARD && blocked) || (available ? null : modeRefusalText(reason))

@@ -1,6 +1,7 @@
 import type { FormEvent, ReactNode } from 'react'
 import { focusNextRow } from '#renderer/composer/focus/focusNextRow.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Input } from '#renderer/kit/field/Input.tsx'
 import fields from '#renderer/kit/field/fields.module.css'
@@ -9,21 +10,32 @@ import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import type { AttentionItem } from '#renderer/transcript/cardRecords/inbox.ts'
 import { dismiss, EVERYWHERE, markAddressed, snooze } from './dealtWith.ts'
-import { type DrawerProps, waitsForOthers } from './NeedsYouDrawer.tsx'
 import styles from './needs.module.css'
 import type { Replies } from './useReplies.ts'
 
+/** Where the rows stand. */
+export interface NeedSetting {
+  approvals: readonly ApprovalView[]
+  approvers: string | null
+  scopeKey: string
+  canAnswer: boolean
+  onDecideApproval(id: string, decision: 'allow' | 'deny'): void
+}
+
+/** Only somebody else can decide it. */
+export const waitsForOthers = ({ kind, canApprove }: AttentionItem, canAnswer: boolean): boolean =>
+  kind === 'approval' && !(canAnswer && canApprove)
+
 interface NeedRowProps {
   item: AttentionItem
-  /** Those of the drawer. */
-  props: DrawerProps
+  setting: NeedSetting
   replies: Replies
   onJump(): void
 }
 
-export function NeedRow({ item, props, replies, onJump }: NeedRowProps): ReactNode {
+export function NeedRow({ item, setting, replies, onJump }: NeedRowProps): ReactNode {
   const { id, kind, title, detail, addressed, resolutionText } = item
-  const { approvers, canAnswer } = props
+  const { approvers, canAnswer } = setting
   const isOthers = !addressed && waitsForOthers(item, canAnswer)
   const problem = replies.problems[id]
   return (
@@ -55,16 +67,16 @@ export function NeedRow({ item, props, replies, onJump }: NeedRowProps): ReactNo
         </p>
       )}
       {kind === 'approval' && resolutionText !== detail && <p>{resolutionText}</p>}
-      {!addressed && <Ways {...{ item, props, replies, isOthers, onJump }} />}
+      {!addressed && <Ways {...{ item, setting, replies, isOthers, onJump }} />}
       {!addressed && kind === 'question' && <ReplyForm item={item} replies={replies} />}
       {problem && <Notice tone="error">{problem.message}</Notice>}
     </li>
   )
 }
 
-function Ways({ item, props, replies, isOthers, onJump }: NeedRowProps & { isOthers: boolean }) {
+function Ways({ item, setting, replies, isOthers, onJump }: NeedRowProps & { isOthers: boolean }) {
   const { id, kind, rawId, recommendedOption } = item
-  const { approvals, scopeKey, onDecideApproval } = props
+  const { approvals, scopeKey, onDecideApproval } = setting
   const asksWhereToSearch = approvals.some((approval) => approval.id === rawId && approval.searchConsent)
   const scopes = kind === 'need' ? [scopeKey, EVERYWHERE] : [scopeKey]
 

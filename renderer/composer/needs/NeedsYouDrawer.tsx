@@ -1,43 +1,33 @@
 /** All that waits for the person, in this conversation and elsewhere, to be dealt with from the header. */
 import { type ReactNode, useRef, useState } from 'react'
-import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/draft.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import type { VuzezStatus } from '#renderer/foundation/state/vuzez/presence.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PopoverContentPart, PopoverRoot, PopoverTitle, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { type AttentionItem, buildAttentionInbox } from '#renderer/transcript/cardRecords/inbox.ts'
 import { type DealtWith, EVERYWHERE, useDealtWith } from './dealtWith.ts'
-import { NeedRow } from './NeedRow.tsx'
+import { NeedRow, type NeedSetting, waitsForOthers } from './NeedRow.tsx'
 import styles from './needs.module.css'
 import { useReplies } from './useReplies.ts'
 
-export interface DrawerProps {
-  approvals: readonly ApprovalView[]
-  approvers: string | null
+interface DrawerProps extends NeedSetting {
   questionId: string | null
   questionTitle: string | null
   /** Decisions that replies have asked for. */
   extraQuestions: readonly { id: string; title: string; answered: boolean; detail: string | null }[]
   pullRequests: readonly { id: string; title: string; url: string; sessionTitle: string }[]
   crossSessionNeeds: VuzezStatus['needs']
-  scopeKey: string
-  canAnswer: boolean
   onSelectApproval(id: string): void
   onSelectQuestion(id: string): void
   onOpenPullRequest(url: string): void
   onOpenNeedJob(id: string): void
-  onDecideApproval(id: string, decision: 'allow' | 'deny'): void
   onReplyDecision(text: string, id: string): Promise<ComposerResult>
 }
-
-/** Only somebody else can decide it. */
-export const waitsForOthers = ({ kind, canApprove }: AttentionItem, canAnswer: boolean): boolean =>
-  kind === 'approval' && !(canAnswer && canApprove)
 
 const both = (kind: keyof DealtWith, ...scopes: DealtWith[]) => new Set(scopes.flatMap((scope) => [...scope[kind]]))
 
@@ -119,7 +109,7 @@ export function NeedsYouDrawer(props: DrawerProps): ReactNode {
         <PopoverTitle className={styles.title}>{title}</PopoverTitle>
         <ul>
           {shown.map((item) => (
-            <NeedRow key={item.id} {...{ item, props, replies }} onJump={() => jump(item)} />
+            <NeedRow key={item.id} {...{ item, replies }} setting={props} onJump={() => jump(item)} />
           ))}
         </ul>
         {shown.length === 0 && <p className={styles.nothing}>{translate('vuzez.inbox.addressed')}</p>}

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ComposerProblem, ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerProblem, ComposerResult } from '#renderer/foundation/kept/draft.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { AttentionItem } from '#renderer/transcript/cardRecords/inbox.ts'
 import { markAddressed } from './dealtWith.ts'

@@ -1,7 +1,7 @@
 /** Sending to a shared conversation. The platform queues behind a running turn by itself. */
 import { loadPlatformModelProviders, validatePlatformRoute } from '#renderer/composer/models/platformProviders.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
-import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
 import { refusal } from './delivery.ts'
 import { ensureModelKey, rememberRoute, routeOf } from './slots.ts'
 import type { OutboxParts } from './types.ts'

@@ -1,7 +1,7 @@
 /** Handing a message to the Engine, and knowing that it works on it before the conversation says so. */
 import type { MessageImage } from '#core/records/images.ts'
 import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
-import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/draft.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { findSentTurn } from '#renderer/foundation/thread/commands/turns.ts'
 import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'

@@ -3,15 +3,8 @@
  * is: what has arrived leaves the draft or the queue, so that no edit and no second press can say it twice.
  */
 import type { Off } from '#core/signal.ts'
-import {
-  composerStore,
-  type Draft,
-  type DraftState,
-  endSending,
-  holdDraft,
-  isEmptyDraft,
-  type PreparedDraft,
-} from '#renderer/foundation/kept/drafts.ts'
+import { type Draft, isEmptyDraft, type PreparedDraft } from '#renderer/foundation/kept/draft.ts'
+import { composerStore, type DraftState, endSending, holdDraft } from '#renderer/foundation/kept/drafts.ts'
 import { dequeue } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'

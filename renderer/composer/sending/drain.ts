@@ -1,12 +1,7 @@
 /** How queued messages leave: one after each turn, or as guidance into the turn that runs. One thing at a time. */
 import type { HostState } from '#core/records/hostState.ts'
-import {
-  type ComposerResult,
-  clearIfSame,
-  composerStore,
-  type DraftState,
-  type PreparedDraft,
-} from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
+import { clearIfSame, composerStore, type DraftState } from '#renderer/foundation/kept/drafts.ts'
 import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts'
 import { dequeue, enqueue, hold, noteTried, type QueueItem, resume } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

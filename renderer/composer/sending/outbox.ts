@@ -7,13 +7,8 @@ import { createStore } from 'zustand/vanilla'
 import type { MessageImage } from '#core/records/images.ts'
 import type { Off } from '#core/signal.ts'
 import { permissionChoicesMade } from '#renderer/composer/permissions/choices.ts'
-import {
-  type ComposerResult,
-  composerOutcome,
-  composerStore,
-  draftScope,
-  type PreparedDraft,
-} from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
+import { composerOutcome, composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { move, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'

@@ -1,7 +1,7 @@
 /** What the person writes under a question or a decision in the drawer of needs. */
 import { refusal } from '#renderer/composer/sending/delivery.ts'
 import type { Outbox } from '#renderer/composer/sending/outbox.ts'
-import type { ComposerResult } from '#renderer/foundation/kept/drafts.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/draft.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { buildAnswers, EMPTY_DRAFT, pendingQuestion } from '#renderer/foundation/thread/questions.ts'
 import type { ThreadCommands, ThreadState } from '#renderer/foundation/thread/types.ts'

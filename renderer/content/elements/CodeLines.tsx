@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from 'react'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
-import type { HighlightLine } from '#renderer/content/highlight/highlight.ts'
+import type { HighlightLine } from '#renderer/content/highlight/tokenize.ts'
 
 export interface CodeLinesProps {
   lines: readonly string[]

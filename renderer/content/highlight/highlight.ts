@@ -1,5 +1,6 @@
 /** Tells the role of each word in a piece of code. The colours are the style sheet's, so results outlast a change of theme. */
 import { createRecent } from '#renderer/content/recent.ts'
+import type { Grammar, HighlightLine } from './tokenize.ts'
 
 export const HIGHLIGHT_LANGUAGES = {
   ts: 'typescript',
@@ -25,30 +26,7 @@ export const HIGHLIGHT_LANGUAGES = {
   patch: 'diff',
   yaml: 'yaml',
   yml: 'yaml',
-} as const
-
-export type Grammar = (typeof HIGHLIGHT_LANGUAGES)[keyof typeof HIGHLIGHT_LANGUAGES]
-
-/** With the scopes of the grammars that each covers. */
-export const TOKEN_ROLES = {
-  comment: ['comment', 'punctuation.definition.comment'],
-  keyword: ['keyword', 'storage', 'storage.type', 'storage.modifier', 'keyword.control', 'keyword.operator.new'],
-  string: ['string', 'string.quoted', 'string.template', 'markup.inline.raw'],
-  constant: ['constant', 'constant.numeric', 'constant.language', 'support.constant'],
-  function: ['entity.name.function', 'support.function', 'meta.function-call'],
-  type: ['entity.name.type', 'entity.name.class', 'support.type', 'support.class'],
-  inserted: ['markup.inserted'],
-  deleted: ['markup.deleted'],
-}
-
-export type TokenRole = keyof typeof TOKEN_ROLES
-
-export interface HighlightToken {
-  text: string
-  role?: TokenRole
-}
-
-export type HighlightLine = readonly HighlightToken[]
+} satisfies Record<string, Grammar>
 
 const grammars = new Map<string, Grammar>(Object.entries(HIGHLIGHT_LANGUAGES))
 

@@ -1,9 +1,8 @@
 /** The highlighter itself. It is large, and so is each grammar: they are fetched when some code needs them. */
 import { createHighlighterCoreSync, type GrammarState, type LanguageInput } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
-import { type Grammar, type HighlightLine, TOKEN_ROLES, type TokenRole } from './highlight.ts'
 
-const grammars: Record<Grammar, LanguageInput> = {
+const grammars = {
   typescript: () => import('shiki/langs/typescript.mjs'),
   tsx: () => import('shiki/langs/tsx.mjs'),
   javascript: () => import('shiki/langs/javascript.mjs'),
@@ -14,7 +13,30 @@ const grammars: Record<Grammar, LanguageInput> = {
   toml: () => import('shiki/langs/toml.mjs'),
   diff: () => import('shiki/langs/diff.mjs'),
   yaml: () => import('shiki/langs/yaml.mjs'),
+} satisfies Record<string, LanguageInput>
+
+export type Grammar = keyof typeof grammars
+
+/** With the scopes of the grammars that each covers. */
+const TOKEN_ROLES = {
+  comment: ['comment', 'punctuation.definition.comment'],
+  keyword: ['keyword', 'storage', 'storage.type', 'storage.modifier', 'keyword.control', 'keyword.operator.new'],
+  string: ['string', 'string.quoted', 'string.template', 'markup.inline.raw'],
+  constant: ['constant', 'constant.numeric', 'constant.language', 'support.constant'],
+  function: ['entity.name.function', 'support.function', 'meta.function-call'],
+  type: ['entity.name.type', 'entity.name.class', 'support.type', 'support.class'],
+  inserted: ['markup.inserted'],
+  deleted: ['markup.deleted'],
 }
+
+type TokenRole = keyof typeof TOKEN_ROLES
+
+interface HighlightToken {
+  text: string
+  role?: TokenRole
+}
+
+export type HighlightLine = readonly HighlightToken[]
 
 // It only tells colours. So each role has one that nobody sees, and is known by it.
 const roleByColor = new Map((Object.keys(TOKEN_ROLES) as TokenRole[]).map((role, at) => [`#00000${at + 1}`, role]))

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
-import { type Grammar, type HighlightLine, highlightCode, peekHighlight } from './highlight.ts'
+import { highlightCode, peekHighlight } from './highlight.ts'
+import type { Grammar, HighlightLine } from './tokenize.ts'
 
 /** Code that still grows is coloured when it has rested for so long. */
 const restMs = 180

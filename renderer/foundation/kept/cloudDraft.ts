@@ -7,14 +7,8 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { FileRef, ModelFields, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { UploadedFile } from './draftRecord.ts'
-import {
-  type ComposerResult,
-  composerOutcome,
-  composerStore,
-  draftScope,
-  flushDraft,
-  type PreparedDraft,
-} from './drafts.ts'
+import type { ComposerResult, PreparedDraft } from './draft.ts'
+import { composerOutcome, composerStore, draftScope, flushDraft } from './drafts.ts'
 
 const UploadAnswer = z.object({
   file: z.object({ id: UploadedFile.shape.fileId, version: UploadedFile.shape.version }),

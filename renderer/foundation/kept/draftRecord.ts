@@ -12,7 +12,7 @@ import { HEAVY_PASTE_BYTES, pastedBytes } from '#renderer/foundation/attachments
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import type { Codec, ReadPart } from './binding.ts'
-import type { ComposerProblem, Draft } from './drafts.ts'
+import { type ComposerProblem, type Draft, isEmptyDraft } from './draft.ts'
 import { hasSameIds, mergeLists } from './mergeLists.ts'
 import { mergeTexts } from './mergeTexts.ts'
 
@@ -102,8 +102,6 @@ export const emptyWords: DraftWords = {
   signedOut: null,
   problem: null,
 }
-
-export const isEmptyDraft = ({ text, items }: Draft): boolean => !text && items.length === 0
 
 /** One below the other. */
 export const joinLines = (...texts: string[]): string => texts.filter(Boolean).join('\n')

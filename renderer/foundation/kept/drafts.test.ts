@@ -6,9 +6,8 @@ import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread
 import { adoptRecords, clearRecords } from './adoptRecords.ts'
 import { sendCloudDraft } from './cloudDraft.ts'
 import { focusComposerAfterAction, setActiveComposer } from './composer.ts'
+import { type ComposerProblem, type ComposerResult, isEmptyDraft } from './draft.ts'
 import {
-  type ComposerProblem,
-  type ComposerResult,
   clearIfSame,
   composerOutcome,
   composerSending,
@@ -16,7 +15,6 @@ import {
   draftScope,
   flushDraft,
   holdDraft,
-  isEmptyDraft,
   prepareDraft,
   rewritten,
   written,

@@ -3,40 +3,11 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Off } from '#core/signal.ts'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
-import {
-  asSignedOut,
-  type DraftWords,
-  draftCodec,
-  emptyWords,
-  isEmptyDraft,
-  joinLines,
-  noWords,
-} from './draftRecord.ts'
+import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
+import { type ComposerResult, type Draft, isEmptyDraft, type PreparedDraft } from './draft.ts'
+import { asSignedOut, type DraftWords, draftCodec, emptyWords, joinLines, noWords } from './draftRecord.ts'
 import { mergeTexts } from './mergeTexts.ts'
 import { flushRecord, keep, moveBinding, restRecord } from './records.ts'
-
-export { isEmptyDraft }
-
-/** How a send ended. Who gets a problem still has the draft. */
-export type ComposerResult = { kind: 'ok' } | ComposerProblem
-
-export interface ComposerProblem {
-  /** `unconfirmed`: nobody knows whether the words have arrived. */
-  kind: 'error' | 'unconfirmed'
-  message: string | null
-  retry?: () => Promise<ComposerResult>
-}
-
-/** What is sent: the very text and list that the store holds. */
-export interface Draft {
-  text: string
-  items: readonly AttachmentItem[]
-}
-
-export interface PreparedDraft extends Draft {
-  operationKey: OperationKey
-}
 
 export interface DraftState extends DraftWords {
   sending: boolean

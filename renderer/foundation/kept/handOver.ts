@@ -1,17 +1,7 @@
 /** How a draft gets into another conversation: it is emptied here only once it is safe there. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import {
-  type ComposerProblem,
-  type ComposerResult,
-  clearIfSame,
-  composerStore,
-  type Draft,
-  type DraftState,
-  endSending,
-  flushDraft,
-  isEmptyDraft,
-  type PreparedDraft,
-} from './drafts.ts'
+import { type ComposerProblem, type ComposerResult, type Draft, isEmptyDraft, type PreparedDraft } from './draft.ts'
+import { clearIfSame, composerStore, type DraftState, endSending, flushDraft } from './drafts.ts'
 import { joinLines, noWords } from './draftRecord.ts'
 import { mergeLists } from './mergeLists.ts'
 import { mergeTexts } from './mergeTexts.ts'

@@ -1,16 +1,6 @@
 /** How words that were written in one place get to where their writer is now. */
-import {
-  type ComposerProblem,
-  composerStore,
-  type Draft,
-  flushDraft,
-  holdDraft,
-  isEmptyDraft,
-  isSendingDraft,
-  rewritten,
-  takeOutSent,
-  written,
-} from './drafts.ts'
+import { type ComposerProblem, type Draft, isEmptyDraft } from './draft.ts'
+import { composerStore, flushDraft, holdDraft, isSendingDraft, rewritten, takeOutSent, written } from './drafts.ts'
 import { joinSignedOut } from './draftRecord.ts'
 import { mergeTexts } from './mergeTexts.ts'
 import { readRecord } from './records.ts'

@@ -52,7 +52,9 @@ export function playCue(cue: Cue, force = false): void {
   const output = sharedAudioContext()
   if (!output) return
   try {
-    for (const tone of cues[cue]) play(output, tone)
+    // Read once: the sound's own time goes on between two tones.
+    const now = output.currentTime
+    for (const tone of cues[cue]) play(output, now, tone)
   } catch {}
 }
 
@@ -72,8 +74,8 @@ export function playCueOnce(cue: Cue, event: string): void {
 
 const silence = 0.0001
 
-function play(output: AudioContext, { at, lasts, hertz, to, gain, wave = 'sine' }: Tone) {
-  const start = output.currentTime + at
+function play(output: AudioContext, now: number, { at, lasts, hertz, to, gain, wave = 'sine' }: Tone) {
+  const start = now + at
   const end = start + lasts
   const oscillator = output.createOscillator()
   const volume = output.createGain()

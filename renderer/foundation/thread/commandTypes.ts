@@ -6,7 +6,7 @@ import type { PersonRef } from '#core/records/open.ts'
 import type { ConversationCursor, MemberRole } from '#renderer/foundation/wire/platform.ts'
 import type { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
 import type { QuestionAnswer } from '#core/engine/asks.ts'
-import type { ThreadStore } from './types.ts'
+import type { ThreadStore } from './stateTypes.ts'
 
 /** The same for every try of one change, so that it happens once: "vl-" and a random id. */
 export type OperationKey = string

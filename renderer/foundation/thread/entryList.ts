@@ -1,4 +1,4 @@
-import type { ThreadEntry } from './types.ts'
+import type { ThreadEntry } from './entryTypes.ts'
 
 /**
  * A transcript's entries, in order. Like everything in a state, a list never changes: a change makes the next one.

@@ -4,16 +4,8 @@ import type { RuntimeImage } from '#renderer/foundation/wire/images.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import type { PersonRef } from '#core/records/open.ts'
 import type { MemberRole, QueuedMessage } from '#renderer/foundation/wire/platform.ts'
-import type {
-  NoticeEntry,
-  Refusal,
-  ThreadAgent,
-  ThreadApproval,
-  ThreadConnection,
-  ThreadState,
-  UserQuestion,
-  WebResearch,
-} from './types.ts'
+import type { NoticeEntry, Refusal, WebResearch } from './entryTypes.ts'
+import type { ThreadAgent, ThreadApproval, ThreadConnection, ThreadState, UserQuestion } from './stateTypes.ts'
 
 /** One step of the agent in one line. */
 export interface Receipt {

@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { Dialog, DialogContent } from '#renderer/kit/dialog/dialogParts.tsx'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { ContextMenu, Menu, MenuCheckboxItem, MenuItem, Submenu } from './Menu.tsx'
 import { MenuItemPart, MenuPopup, MenuSubmenuRoot, MenuSubmenuTrigger, MenuTrigger } from './menuParts.tsx'
 import { MenuRoot } from './MenuRoot.tsx'
@@ -102,7 +103,10 @@ describe.each([
         <MenuItem label="New folder" />
       </Menu>,
     )
-    await press('{Tab}{ArrowDown}new fo')
+    await press('{Tab}{ArrowDown}')
+    await becomes('Home | Home')
+    holdTimers()
+    await press('new fo')
     await becomes('New folder | New folder')
   })
 

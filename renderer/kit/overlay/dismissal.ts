@@ -1,7 +1,8 @@
 /** Hears presses, Escape and the window's blur for all open popups of a document. */
 import { eventTarget, isComposing, isOnScrollbar, listen } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup, PopupLayer } from '#renderer/kit/core/types.ts'
-import { activeLayers, isInPersistentElement, lastEscapeAt, layerContains, layerStack, noteEscape } from './layers.ts'
+import { activeLayers, lastEscapeAt, layerContains, layerStack, layers, noteEscape } from './layers.ts'
+import { isInPersistentElement } from './persistent.ts'
 
 interface Point {
   x: number
@@ -39,7 +40,23 @@ export function dismissedBy({ target, point }: Press, event: Event): { dismissed
   return { dismissed, consumed }
 }
 
+/** Each layer asks for it; together they are heard for once in a document. */
 export function watchDismissals(doc: Document): Cleanup {
+  const { listening } = layers()
+  let entry = listening.get(doc)
+  if (!entry) listening.set(doc, (entry = { layers: 0, stop: listenIn(doc) }))
+  entry.layers++
+  let there = true
+  return () => {
+    if (!there) return
+    there = false
+    if (--entry.layers) return
+    listening.delete(doc)
+    entry.stop()
+  }
+}
+
+function listenIn(doc: Document): Cleanup {
   const view = doc.defaultView ?? window
   /** The click that belongs to a press which went no further. */
   let swallowsClick = false

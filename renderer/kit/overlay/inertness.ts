@@ -1,6 +1,6 @@
 /** Makes everything outside a dialog unreachable for pointer, keyboard and screen reader. */
 import type { Cleanup } from '#renderer/kit/core/types.ts'
-import { persistentElements } from './layers.ts'
+import { persistentElements } from './persistent.ts'
 import { modalLocks } from './modalLocks.ts'
 
 /** What speaks to screen readers must go on speaking. */

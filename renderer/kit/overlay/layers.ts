@@ -4,8 +4,6 @@
  */
 import { composedAncestors } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup, PopupLayer } from '#renderer/kit/core/types.ts'
-import { watchDismissals } from './dismissal.ts'
-import { restackPersistentOnToggle } from './restack.ts'
 
 interface LayerStack {
   readonly stack: PopupLayer[]
@@ -21,31 +19,17 @@ const stackKey = Symbol.for('ui-sdk.layers@2')
 const popupsKey = Symbol.for('ui-sdk.popup-elements@1')
 const shared = globalThis as { [stackKey]?: LayerStack; [popupsKey]?: WeakMap<Node, number> }
 
-const layers = (): LayerStack => (shared[stackKey] ??= { stack: [], listening: new Map() })
+export const layers = (): LayerStack => (shared[stackKey] ??= { stack: [], listening: new Map() })
 
 export function pushLayer(layer: PopupLayer): Cleanup {
   const all = layers()
   layer.order = all.pushed = (all.pushed ?? 0) + 1
   all.stack.push(layer)
-  const release = listenTo(layer.el.ownerDocument)
   let there = true
   return () => {
     if (!there) return
     there = false
     all.stack.splice(all.stack.indexOf(layer), 1)
-    release()
-  }
-}
-
-function listenTo(doc: Document): Cleanup {
-  const { listening } = layers()
-  let entry = listening.get(doc)
-  if (!entry) listening.set(doc, (entry = { layers: 0, stop: watchDismissals(doc) }))
-  entry.layers++
-  return () => {
-    if (--entry.layers) return
-    listening.delete(doc)
-    entry.stop()
   }
 }
 
@@ -88,28 +72,6 @@ export function rememberClosedTarget(el: HTMLElement | null): void {
 }
 
 export const recentlyClosedTarget = () => layers().closed ?? null
-
-// What stays usable above everything: toasts ---------------------------------------------------------------------------
-
-export const persistentElements = () => [...(layers().persistent ?? [])].filter((el) => el.isConnected)
-
-export function addPersistentElement(el: HTMLElement): Cleanup {
-  const persistent = (layers().persistent ??= new Set())
-  persistent.add(el)
-  const releases = activeLayers().map((layer) => layer.keep?.(el))
-  releases.push(restackPersistentOnToggle(el.ownerDocument))
-  return () => {
-    persistent.delete(el)
-    for (const release of releases.splice(0)) release?.()
-  }
-}
-
-export function isInPersistentElement(node: Node | null): boolean {
-  const persistent = layers().persistent
-  if (!persistent?.size) return false
-  for (const step of composedAncestors(node)) for (const el of persistent) if (el.contains(step)) return true
-  return false
-}
 
 // The content elements of popups, open or not --------------------------------------------------------------------------
 

@@ -20,6 +20,7 @@ import type {
   ReturnFocus,
 } from '#renderer/kit/core/types.ts'
 import { resolvePopupBehavior } from './behaviors.ts'
+import { watchDismissals } from './dismissal.ts'
 import { createFocusReturn, focusedElement } from './focusReturn.ts'
 import {
   hasLayerAbove,
@@ -31,9 +32,8 @@ import {
 } from './layers.ts'
 import { createModalLock, keepAboveLocks, type ModalLock } from './modalLock.ts'
 import { createLayer, isBlocking, watchBack, watchDialogForms, watchFocusLoss } from './popupLayer.ts'
-import { keepingFocus, showAgain } from './restack.ts'
 import { handleTab } from './tabKey.ts'
-import { hideFromTopLayer, showInTopLayer } from './topLayer.ts'
+import { hideFromTopLayer, keepingFocus, showAgain, showInTopLayer } from './topLayer.ts'
 
 type InitialFocus = () => HTMLElement | null | undefined
 
@@ -117,7 +117,8 @@ export function PopupController(options: PopupControllerOptions): Controller {
       ...(behavior.keepTrigger ? [options.trigger()].filter((trigger) => trigger !== null) : []),
     ])
     shown = { el, config, host, backdrop, layer, lock, placement, cleanups, stopBack: undefined }
-    cleanups.push(pushLayer(layer), keepAboveLocks(layer, elementsOf(shown)), lock.release)
+    cleanups.push(pushLayer(layer), watchDismissals(el.ownerDocument))
+    cleanups.push(keepAboveLocks(layer, elementsOf(shown)), lock.release)
     cleanups.push(options.onShow?.(layer), config.onShow?.(layer))
 
     if (options.modal().inertAndLock) lock.takeSoon(keepFocusInside)

@@ -10,7 +10,8 @@ import type {
   ReturnFocus,
 } from '#renderer/kit/core/types.ts'
 import { watchBackGesture } from './dismissal.ts'
-import { isInPersistentElement, layerContaining, layerContains } from './layers.ts'
+import { layerContaining, layerContains } from './layers.ts'
+import { isInPersistentElement } from './persistent.ts'
 
 interface LayerNeeds {
   options: PopupControllerOptions

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createPrimitiveStore } from '#renderer/kit/core/state/store.ts'
 import type { PopupBindConfig, PopupControllerOptions, PopupKind } from '#renderer/kit/core/types.ts'
 import { openerOfEvent, parseModalMode } from './behaviors.ts'
-import { addPersistentElement } from './layers.ts'
+import { addPersistentElement } from './persistent.ts'
 import { PopupController } from './popupController.ts'
 import { registerShortcut } from './shortcuts.ts'
 

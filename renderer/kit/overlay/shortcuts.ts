@@ -5,7 +5,8 @@
 import { chordHasModifier, chordHint, eventMatchesChord, normalizeChord } from '#renderer/kit/core/page/chords.ts'
 import { eventTarget, HAS_DOM, isApplePlatform, isComposing, listen } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup } from '#renderer/kit/core/types.ts'
-import { activeLayers, isInPersistentElement, isInPopupElement, layerContaining } from './layers.ts'
+import { activeLayers, isInPopupElement, layerContaining } from './layers.ts'
+import { isInPersistentElement } from './persistent.ts'
 
 export interface ShortcutOptions {
   /** The element that the shortcut belongs to: it works only while that one can be used. */

@@ -1,6 +1,6 @@
 /** Shows popups above everything else on the page. */
 import { afterFirstPaint } from '#renderer/kit/core/page/timing.ts'
-import { HAS_DOM, supportsPopover } from '#renderer/kit/core/page/dom.ts'
+import { activeElementDeep, HAS_DOM, supportsPopover } from '#renderer/kit/core/page/dom.ts'
 import { injectHiddenStyle, injectStyleSheet } from '#renderer/kit/core/page/styleSheets.ts'
 
 /** For browsers without a top layer. */
@@ -22,6 +22,23 @@ export function hideFromTopLayer(el: HTMLElement): void {
   } catch {
     // It isn't shown.
   }
+}
+
+/** Takes a popover to the top of the top layer. */
+export function showAgain(el: HTMLElement): void {
+  try {
+    el.hidePopover()
+    el.showPopover()
+  } catch {
+    // It can't be shown just now; whoever shows it next puts it on top anyway.
+  }
+}
+
+/** Hiding a popover takes the focus from what is in it. */
+export function keepingFocus(doc: Document, move: () => void): void {
+  const focused = activeElementDeep(doc)
+  move()
+  if (focused instanceof HTMLElement && activeElementDeep(doc) !== focused) focused.focus({ preventScroll: true })
 }
 
 // The browser's own look of popovers -----------------------------------------------------------------------------------

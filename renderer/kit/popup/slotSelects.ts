@@ -9,7 +9,7 @@
  *
  * Every key that isn't named concerns every part.
  */
-import { viewOf } from '#renderer/kit/core/parts/attributes.ts'
+import { viewOf } from '#renderer/kit/core/parts/view.ts'
 import { isPlainObject } from '#renderer/kit/core/state/equality.ts'
 import { addToMultimap, rawState, subscribeSkipping } from '#renderer/kit/core/state/store.ts'
 import type {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { PaneProps } from '#renderer/panes/panel/panes.ts'
+import type { PaneProps } from '#renderer/panes/panel/pane.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
 import { Review } from '#renderer/review/pane/Review.tsx'
 

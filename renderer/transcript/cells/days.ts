@@ -1,8 +1,7 @@
 import { formatDay } from '#renderer/foundation/state/conversations/days.ts'
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { TRAITS } from './kinds.ts'
-import type { TranscriptCell } from './model.ts'
+import { TRAITS, type TranscriptCell } from './kinds.ts'
 
 /** A line before the first message of each day. */
 export function insertDaySeparators(

@@ -4,7 +4,7 @@ import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import { bringsApp } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
-import type { TranscriptCell } from './model.ts'
+import type { TranscriptCell } from './kinds.ts'
 
 const endings = new Set(['completed', 'failed', 'interrupted', 'canceled', 'cancelled', 'budget_exhausted'])
 

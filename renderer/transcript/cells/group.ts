@@ -12,7 +12,7 @@ import type {
   ToolRow,
   TranscriptEntry,
 } from '#renderer/foundation/thread/types.ts'
-import type { RetryCell, StopMark, TranscriptCell } from './model.ts'
+import type { RetryCell, StopMark, TranscriptCell } from './kinds.ts'
 import { outOfDiskNotice, parseRetryLine, providerTroubleOf, type RetryLine, statusLineText } from './statusLines.ts'
 import { isRoutineTool, toolRowForApproval } from './toolRows.ts'
 

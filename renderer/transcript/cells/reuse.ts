@@ -1,6 +1,6 @@
 /** Cells are made anew with each build; those that show the same as before give way to the ones that are drawn already. */
 import { sameItems } from '#renderer/foundation/thread/identity.ts'
-import type { CellOf, TranscriptCell } from './model.ts'
+import type { CellOf, TranscriptCell } from './kinds.ts'
 
 export function sameMap<Key, Value>(a: ReadonlyMap<Key, Value> | undefined, b: ReadonlyMap<Key, Value> | undefined) {
   if (a === b) return true

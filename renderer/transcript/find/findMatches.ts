@@ -1,6 +1,6 @@
 /** Searches a conversation by its texts, not by the page: most of it is never drawn. */
 import { lowerCaseInPlace } from '#renderer/foundation/texts/lowerCase.ts'
-import type { TranscriptCell } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import { type FindSection, findSections, type SectionText } from './sections.ts'
 
 /** So many are found, and so many are painted. */

@@ -1,6 +1,6 @@
 /** The texts that a search looks through in each kind of cell, in the order in which they stand on the page. */
 import type { QuestionAsk, ToolRow } from '#renderer/foundation/thread/types.ts'
-import type { TranscriptCell } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 
 /** On the page the same parts say so: `data-find-section`. */
 export const FIND_SECTIONS = ['thought', 'body', 'tools', 'approval', 'question', 'day', 'dispatch'] as const

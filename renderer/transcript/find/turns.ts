@@ -1,6 +1,6 @@
 /** The turns of a conversation, each by the prompt that began it. */
 import { start } from '#renderer/foundation/thread/clip.ts'
-import type { CellOf, TranscriptCell } from '#renderer/transcript/cells/model.ts'
+import type { CellOf, TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 
 export interface TurnDot {
   /** That of the prompt's cell. */

@@ -1,6 +1,6 @@
 /** The search through the open conversation: what was asked, what was found, and which match is the present one. */
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
-import type { TranscriptCell } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import type { JumpOptions } from '#renderer/transcript/list/types.ts'
 import { createFinder, type FindMatch } from './findMatches.ts'
 import { isFindKey } from './findKey.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TranscriptCell } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import { FOLLOWING, type FollowState, nextFollowState } from './follow.ts'
 import { cellsToDraw } from './useCellList.ts'
 

@@ -7,7 +7,7 @@ import type {
   ThreadCommands,
   TranscriptEntry,
 } from '#renderer/foundation/thread/types.ts'
-import type { StopMark } from '#renderer/transcript/cells/model.ts'
+import type { StopMark } from '#renderer/transcript/cells/kinds.ts'
 
 export interface JumpOptions {
   /** The cell is marked for a moment. */

@@ -4,7 +4,8 @@
  */
 import { defaultRangeExtractor, type Range, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual'
 import { type RefObject, useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
-import type { TranscriptCell, TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
+import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
 import type { Follower } from './follower.ts'
 import { useReadAhead } from './useReadAhead.ts'
 

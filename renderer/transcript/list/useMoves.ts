@@ -1,7 +1,8 @@
 /** Moves that are asked for: to a cell, to a card that waits, from one message to the next, to the bottom. */
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
-import type { TranscriptCell, TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
+import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
 import type { Follower } from './follower.ts'
 import { isBareKey, MESSAGE, messageAfterKey } from './keys.ts'
 import type { JumpOptions } from './types.ts'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { renderMarkdown } from '#renderer/content/markdown/render.ts'
-import type { TranscriptCell } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 
 const cellsAhead = 16
 

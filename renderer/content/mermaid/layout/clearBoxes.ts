@@ -1,6 +1,20 @@
-import type { Subgraph } from '#renderer/content/mermaid/model.ts'
+import type { GraphNode, Subgraph } from '#renderer/content/mermaid/model.ts'
 import { roomForBoxes } from './groupBoxes.ts'
-import type { Cell } from './layoutGraph.ts'
+
+/** What has a place in a layer. */
+export interface Cell {
+  node: GraphNode | null
+  /** Along the layer. */
+  size: number
+  at: number
+  layer: number
+  place: number
+  index: number
+  /** In earlier layers. */
+  neighbours: Cell[]
+  /** Those around it, the outermost first. */
+  groups: readonly Subgraph[]
+}
 
 /** Groups can be in each other's way so that it never ends. Then some overlap. */
 const mostRounds = 6

@@ -12,7 +12,7 @@ import type {
   Shape,
   Subgraph,
 } from '#renderer/content/mermaid/model.ts'
-import { clearBoxes, roomBeside } from './clearBoxes.ts'
+import { type Cell, clearBoxes, roomBeside } from './clearBoxes.ts'
 import { boxesAround, roomForBoxes } from './groupBoxes.ts'
 import { labelSpots } from './labelSpots.ts'
 import { rankNodes } from './rankNodes.ts'
@@ -26,21 +26,6 @@ export interface UnplacedNode {
   /** Given together, by who knows the size already. */
   w?: number
   h?: number
-}
-
-/** What has a place in a layer. */
-export interface Cell {
-  node: GraphNode | null
-  /** Along the layer. */
-  size: number
-  at: number
-  layer: number
-  place: number
-  index: number
-  /** In earlier layers. */
-  neighbours: Cell[]
-  /** Those around it, the outermost first. */
-  groups: readonly Subgraph[]
 }
 
 const laneSize = 8

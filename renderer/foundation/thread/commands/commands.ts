@@ -10,7 +10,6 @@ import { createSteerCommands } from './steering.ts'
 import { createTurnCommands } from './turns.ts'
 
 export type { CommandOptions, Notify } from './frame.ts'
-export type { CloudComputers } from './restore.ts'
 export { findSentTurn } from './turns.ts'
 
 /** Everything that a person can do to one conversation. Those that it doesn't know answer so without a request. */

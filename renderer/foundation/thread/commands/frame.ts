@@ -15,8 +15,8 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome, OperationKey, OutcomeFields, ThreadStore } from '#renderer/foundation/thread/types.ts'
 import type { RemoteOperation } from '#renderer/foundation/wire/remote.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import type { CloudComputers } from './cloudComputers.ts'
 import { computerOperationRequest } from './computerRequest.ts'
-import type { CloudComputers } from './restore.ts'
 
 export interface CommandOptions {
   host: Pick<HostApi, 'request' | 'state' | 'onState'>

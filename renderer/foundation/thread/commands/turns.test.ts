@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { RequestResult } from '#core/records/requests.ts'
 import { lost, notConnected, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
-import type { CloudComputers } from './restore.ts'
+import type { CloudComputers } from './cloudComputers.ts'
 import { busy, converse, inTurn, notSent, short, taken, turn, unconfirmed } from './testing/converse.ts'
 
 test('one message has one key through all its tries, and every later one', async () => {

@@ -1,6 +1,7 @@
 /** What a part looks like in a given state: its attributes, its state for rendering, and whether it is there at all. */
-import type { Attributes, PartRecord, PartView } from '#renderer/kit/core/types.ts'
+import type { Attributes, PartRecord } from '#renderer/kit/core/types.ts'
 import type { Part } from './registry.ts'
+import { viewOf } from './view.ts'
 
 /** Where the page's own value wins over the kit's. */
 const PAGE_OVERRIDABLE_ATTRIBUTES: ReadonlySet<string> = new Set([
@@ -17,32 +18,6 @@ const PAGE_OVERRIDABLE_ATTRIBUTES: ReadonlySet<string> = new Set([
 ])
 
 export const isPageOverridable = (name: string) => PAGE_OVERRIDABLE_ATTRIBUTES.has(name)
-
-/** A part as it will be with other props. Asking for the api wakes the instance, so that it is read only when asked. */
-class PartPreview implements PartView {
-  private readonly part: PartRecord
-  readonly props: PartRecord['props']
-
-  constructor(part: PartRecord, props: PartRecord['props']) {
-    this.part = part
-    this.props = props
-  }
-
-  get id() {
-    return this.part.id
-  }
-
-  get key() {
-    return this.part.key
-  }
-
-  get api() {
-    return this.part.api
-  }
-}
-
-export const viewOf = (part: PartRecord, props: PartRecord['props']): PartView =>
-  props === part.props ? part : new PartPreview(part, props)
 
 export const dataSlot = (name: string, slot: string) => (slot === 'root' ? name : `${name}-${slot}`)
 

@@ -242,3 +242,7 @@ export class Instance implements PrimitiveInstance {
     extension.extend?.(api)
   }
 }
+
+export const startInstance = (instance: PrimitiveInstance): void => (instance as Instance).start()
+
+export const stopInstance = (instance: PrimitiveInstance): void => (instance as Instance).stop()

@@ -2,8 +2,7 @@
  * When an instance works. It starts when its component is on the page, may stop and start again, and ends once. Whatever
  * it must do meanwhile registers here while the instance is being made: `onStart` in its `api`.
  */
-import type { Cleanup, PrimitiveInstance } from '#renderer/kit/core/types.ts'
-import type { Instance } from './instance.ts'
+import type { Cleanup } from '#renderer/kit/core/types.ts'
 
 export type Start = () => unknown
 
@@ -42,13 +41,6 @@ export function withoutAutoStart<Result>(run: () => Result): Result {
 }
 
 export const startsByItself = () => autoStart && typeof document !== 'undefined'
-
-export const startInstance = (instance: PrimitiveInstance): void => (instance as Instance).start()
-
-export const stopInstance = (instance: PrimitiveInstance): void => (instance as Instance).stop()
-
-/** Stops it for good. */
-export const forgetInstance = (instance: PrimitiveInstance): void => (instance as Instance).forget()
 
 export const runStop = (stop: unknown) => {
   if (typeof stop === 'function') (stop as Cleanup)()

@@ -3,9 +3,15 @@
  * so these references are rewritten, also when the page changes its mind later.
  */
 import { storeRenderVersion, touchStore } from '#renderer/kit/core/state/store.ts'
-import type { Attributes, Cleanup, Loose, PrimitiveStore } from '#renderer/kit/core/types.ts'
-import { viewOf } from './attributes.ts'
-import type { Part } from './registry.ts'
+import type {
+  Attributes,
+  Cleanup,
+  Loose,
+  PartRecord,
+  PrimitiveStore,
+  SlotDefinition,
+} from '#renderer/kit/core/types.ts'
+import { viewOf } from './view.ts'
 
 const ID_REFERENCE_ATTRIBUTES = [
   'aria-activedescendant',
@@ -20,8 +26,18 @@ const ID_REFERENCE_ATTRIBUTES = [
   'headers',
 ]
 
+/** A part, as far as its id goes. */
+export interface NamedPart extends PartRecord {
+  readonly definition: SlotDefinition
+  readonly owner: { pageIds(): PageIds }
+  /** The id that the page gave the element, in place of the kit's. */
+  own: string | null
+  /** The id that the kit last gave it. */
+  renderedId: string | null
+}
+
 /** The id that the element would have, had the page given none. */
-function kitIdOf(part: Part): string | null {
+function kitIdOf(part: NamedPart): string | null {
   const { definition, store, props } = part
   if (!definition.attrs) return null
   const view = viewOf(part, props.id === undefined ? props : { ...props, id: undefined })
@@ -33,7 +49,7 @@ const elementIdOf = (el: Element | null) => el?.getAttribute('id') || null
 
 /** On an element: the parts that it is, as one button can open a menu and a tooltip. */
 const partsKey = Symbol('parts')
-type PartElement = HTMLElement & { [partsKey]?: Part[] }
+type PartElement = HTMLElement & { [partsKey]?: NamedPart[] }
 
 const observed = new WeakSet<Node>()
 
@@ -50,7 +66,7 @@ function observeIds(root: Node) {
 }
 
 /** Reads an id that isn't the kit's, and hears of later ones. Nobody refers to a part that the kit gives no id. */
-export function watchPartId(part: Part, el: PartElement): Cleanup | undefined {
+export function watchPartId(part: NamedPart, el: PartElement): Cleanup | undefined {
   if (part.renderedId === null && part.own === null) return undefined
   if (part.own !== null || el.id !== part.renderedId) part.owner.pageIds().queueRead(part)
   observeIds(el.getRootNode())
@@ -61,9 +77,9 @@ export function watchPartId(part: Part, el: PartElement): Cleanup | undefined {
 
 export class PageIds {
   private readonly store: PrimitiveStore<Loose>
-  private readonly named = new Set<Part>()
+  private readonly named = new Set<NamedPart>()
   private aliases: { version: number; map: Map<string, string> } | null = null
-  private unread: Set<Part> | null = null
+  private unread: Set<NamedPart> | null = null
   private outdated = false
 
   constructor(store: PrimitiveStore<Loose>) {
@@ -71,7 +87,7 @@ export class PageIds {
   }
 
   /** Answers whether references to this part may have to change. */
-  private setOwn(part: Part, id: string | null): boolean {
+  private setOwn(part: NamedPart, id: string | null): boolean {
     const kitId = id === null && part.own === null ? null : kitIdOf(part)
     const own = id === kitId ? null : id
     if (own === part.own) return false
@@ -83,11 +99,11 @@ export class PageIds {
   }
 
   /** The id that an element is about to be rendered with. Who refers to it may be rendered already. */
-  note(part: Part, id: string) {
+  note(part: NamedPart, id: string) {
     if (!part.el && this.setOwn(part, id)) this.outdated = true
   }
 
-  queueRead(part: Part) {
+  queueRead(part: NamedPart) {
     if (this.unread) {
       this.unread.add(part)
       return

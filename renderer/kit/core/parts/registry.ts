@@ -1,6 +1,6 @@
 /** The parts of one instance, by slot and key. A part that nobody leases any more is forgotten a moment later. */
 import type { Cleanup, Loose, PartRecord, PrimitiveStore, SlotDefinition, SlotTable } from '#renderer/kit/core/types.ts'
-import { PageIds } from './pageIds.ts'
+import { type NamedPart, PageIds } from './pageIds.ts'
 
 interface Owner {
   readonly id: string
@@ -15,7 +15,7 @@ type Props = Record<string, Loose>
 
 const noProps: Props = {}
 
-export class Part implements PartRecord {
+export class Part implements NamedPart {
   readonly slot: string
   readonly key: string
   readonly owner: PartRegistry
@@ -23,9 +23,7 @@ export class Part implements PartRecord {
   el: HTMLElement | null = null
   /** One for each attachment: what belongs to an earlier one can tell. */
   binding: object | null = null
-  /** The id that the page gave the element, in place of the kit's. */
   own: string | null = null
-  /** The id that the kit last gave it. */
   renderedId: string | null = null
   leases = 0
   /** Whether the registry still has it under its key. */

@@ -1,6 +1,6 @@
 import { useEffect, useId, useLayoutEffect, useState } from 'react'
-import type { Instance } from '#renderer/kit/core/parts/instance.ts'
-import { startInstance, stopInstance, withoutAutoStart } from '#renderer/kit/core/parts/lifecycle.ts'
+import { type Instance, startInstance, stopInstance } from '#renderer/kit/core/parts/instance.ts'
+import { withoutAutoStart } from '#renderer/kit/core/parts/lifecycle.ts'
 import { callbackName } from '#renderer/kit/core/state/change.ts'
 import type { Loose, Primitive } from '#renderer/kit/core/types.ts'
 import { outerHandlesOf, type Preview, PrimitiveHandle, withinOuterViews } from './handle.ts'

@@ -2,7 +2,7 @@
 import type { PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { oncePerTask } from '#renderer/kit/collection/once.ts'
 import type { PopupList } from '#renderer/kit/pickers/popupList/createPopupList.ts'
-import type { ComboboxOptions, ComboboxState } from './comboboxDefinition.ts'
+import type { ComboboxOptions, ComboboxState } from './comboboxState.ts'
 
 interface AutoHighlightNeeds extends Pick<PopupList, 'listbox' | 'isSelected'> {
   filterQuery(): string

@@ -11,8 +11,8 @@ import { createPopupList, type Details, isVirtualClick } from '#renderer/kit/pic
 import { COMBOBOX_POPUP_PRESET } from '#renderer/kit/popup/presets.ts'
 import { wirePopup } from '#renderer/kit/popup/wirePopup.ts'
 import { createAutoHighlight } from './autoHighlight.ts'
-import type { ComboboxOptions, ComboboxState } from './comboboxDefinition.ts'
 import { createComboboxKeyboard } from './comboboxKeyboard.ts'
+import type { ComboboxOptions, ComboboxState } from './comboboxState.ts'
 import { createComboboxText } from './comboboxText.ts'
 
 export type ListPopupController = ReturnType<typeof createListPopupController>

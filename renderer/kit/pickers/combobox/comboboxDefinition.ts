@@ -31,34 +31,14 @@ import { rowUpdates } from '#renderer/kit/collection/rowUpdates.ts'
 import { openerOfEvent } from '#renderer/kit/overlay/behaviors.ts'
 import {
   initialPopupListState,
-  type PopupListOptions,
-  type PopupListState,
   popupListOptions,
   syncPopupListOptions,
 } from '#renderer/kit/pickers/popupList/popupListState.ts'
 import { raiseStoreFlag } from '#renderer/kit/popup/storeBindings.ts'
 import { createListPopupController, type ListPopupController } from './comboboxController.ts'
+import type { ComboboxOptions, ComboboxState } from './comboboxState.ts'
 import { queryTextOf } from './comboboxText.ts'
 import { inlineListSlot, listContentSlot } from './listPopupSlots.ts'
-
-export interface ComboboxOptions extends PopupListOptions {
-  /** With so many chosen, the other rows can't be. */
-  maxSelected?: number
-  /** True: the first row that matches. "always": one also when nothing is typed. */
-  autoHighlight?: boolean | 'always'
-  /** With several values: what was typed stays when a row is chosen. */
-  keepQuery?: boolean
-  /** What was typed is a value too. */
-  allowCustomValue?: boolean
-}
-
-export interface ComboboxState extends PopupListState {
-  maxSelected?: number
-  /** Typed, and not yet settled into a value. */
-  dirty: boolean
-  /** The field stands outside the popup. */
-  inlineInput: boolean
-}
 
 type Row = Pick<PartView<ListPopupController, ItemMeta>, 'key' | 'props' | 'api'>
 

@@ -5,7 +5,7 @@ import { clickLink, handleListKeyDown } from '#renderer/kit/collection/listKeys.
 import { listNavigationStep } from '#renderer/kit/collection/navigation.ts'
 import { foldKey } from '#renderer/kit/overlay/folding.ts'
 import type { Details, PopupList } from '#renderer/kit/pickers/popupList/createPopupList.ts'
-import type { ComboboxOptions, ComboboxState } from './comboboxDefinition.ts'
+import type { ComboboxOptions, ComboboxState } from './comboboxState.ts'
 
 interface KeyNeeds extends Pick<PopupList, 'listbox' | 'selection'> {
   show(by: PopupOpener, details: Details): void

@@ -8,7 +8,8 @@ import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
 import { type ItemProps, renderItemPart } from '#renderer/kit/pickers/itemPart.ts'
 import { ListPopup, type ListPopupProps, PopupListRoot } from '#renderer/kit/pickers/popupList/popupListParts.tsx'
-import { type ComboboxOptions, combobox } from './comboboxDefinition.ts'
+import { combobox } from './comboboxDefinition.ts'
+import type { ComboboxOptions } from './comboboxState.ts'
 
 export const {
   Label: ComboboxLabel,

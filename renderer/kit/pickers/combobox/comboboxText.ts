@@ -6,7 +6,7 @@ import type { Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { itemKeyOf, walkCollection } from '#renderer/kit/collection/items.ts'
 import { valueList } from '#renderer/kit/collection/selection.ts'
 import type { Details } from '#renderer/kit/pickers/popupList/createPopupList.ts'
-import type { ComboboxOptions, ComboboxState } from './comboboxDefinition.ts'
+import type { ComboboxOptions, ComboboxState } from './comboboxState.ts'
 
 /** Nothing with several values: they are shown beside the field. */
 export function queryTextOf(

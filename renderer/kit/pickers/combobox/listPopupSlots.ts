@@ -7,7 +7,7 @@ import { popupContentAttrs } from '#renderer/kit/overlay/popupAttributes.ts'
 import { bindListContent, listAttrs, listContentProps } from '#renderer/kit/pickers/popupList/popupListSlots.ts'
 import { raiseStoreFlag } from '#renderer/kit/popup/storeBindings.ts'
 import type { ListPopupController } from './comboboxController.ts'
-import type { ComboboxState } from './comboboxDefinition.ts'
+import type { ComboboxState } from './comboboxState.ts'
 
 const slot: SlotBuilder<ComboboxState, ListPopupController> = (given) => given
 

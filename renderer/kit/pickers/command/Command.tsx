@@ -16,7 +16,8 @@ import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
 import { DefaultContent } from '#renderer/kit/pickers/DefaultContent.tsx'
 import { splitRootProps } from '#renderer/kit/pickers/rootProps.ts'
-import { type CommandItemProps, type CommandOptions, command } from './commandDefinition.ts'
+import { command } from './commandDefinition.ts'
+import type { CommandItemProps, CommandOptions } from './commandState.ts'
 
 export const {
   Input: CommandInput,

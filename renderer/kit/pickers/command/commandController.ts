@@ -10,8 +10,8 @@ import { matchModeOf } from '#renderer/kit/collection/matching.ts'
 import { listNavigationStep } from '#renderer/kit/collection/navigation.ts'
 import { registerShortcut } from '#renderer/kit/overlay/shortcuts.ts'
 import { bindShortcut, findPartShortcut } from '#renderer/kit/popup/partShortcuts.ts'
-import type { CommandItemProps, CommandOptions, CommandState } from './commandDefinition.ts'
 import { commandListController, type Details } from './commandList.ts'
+import type { CommandItemProps, CommandOptions, CommandState } from './commandState.ts'
 
 export type CommandApi = ReturnType<typeof createCommandController>
 

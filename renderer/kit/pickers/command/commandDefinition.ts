@@ -6,12 +6,10 @@ import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
 import { liveAttrs } from '#renderer/kit/core/parts/liveAttributes.ts'
 import { onPartProps } from '#renderer/kit/core/parts/registry.ts'
 import { normalizeChord } from '#renderer/kit/core/page/chords.ts'
-import type { Attributes, ChangeDetails, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
-import type { Announcement } from '#renderer/kit/collection/announceResults.ts'
-import { type ItemMeta, type Listing, NOTHING_LISTED } from '#renderer/kit/collection/rows.ts'
+import type { Attributes, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
+import { NOTHING_LISTED } from '#renderer/kit/collection/rows.ts'
 import { bindQueryInput } from '#renderer/kit/collection/inputValue.ts'
 import { itemIconSlot, OPTION_SELECTORS } from '#renderer/kit/collection/itemIcon.ts'
-import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import { itemTextSlot } from '#renderer/kit/collection/itemText.ts'
 import {
   emptySlot,
@@ -25,72 +23,13 @@ import {
   separatorSlot,
   statusSlot,
 } from '#renderer/kit/collection/listParts.ts'
-import { type CollectionFilter, parseFilterOption } from '#renderer/kit/collection/matching.ts'
+import { parseFilterOption } from '#renderer/kit/collection/matching.ts'
 import { LIST_NAVIGATION_KEYS } from '#renderer/kit/collection/navigation.ts'
 import { rowUpdates } from '#renderer/kit/collection/rowUpdates.ts'
 import { shortcutSlot } from '#renderer/kit/popup/slots.ts'
 import { syncApplePlatform } from '#renderer/kit/popup/storeBindings.ts'
 import { type CommandApi, createCommandController } from './commandController.ts'
-
-type Change<Value> = (value: Value, details: ChangeDetails) => void
-
-export interface CommandOptions {
-  /** The key of the highlighted row. */
-  value?: string
-  defaultValue?: string
-  onValueChange?: Change<string | null>
-  query?: string
-  defaultQuery?: string
-  onQueryChange?: Change<string>
-  /** The pages that are open, one from the other. */
-  pages?: readonly string[]
-  defaultPages?: readonly string[]
-  onPagesChange?: Change<readonly string[]>
-  /** Runs a row that opens no page. Until its promise is settled, the row is busy. */
-  onAction?(key: string, details: { event?: Event | null }): unknown
-  pendingAnnouncement?: string
-  items?: readonly CollectionItem[]
-  /** Suggestions, as long as nothing is typed. */
-  emptyItems?: readonly CollectionItem[]
-  filter?: CollectionFilter
-  /** False: nothing is highlighted before the person does it. */
-  autoHighlight?: boolean
-  loop?: boolean
-  status?: string
-  onLoadMore?(): void
-  announcement?: Announcement
-  controller?: object | null
-}
-
-export interface CommandState {
-  open: true
-  value: string | null
-  highlighted: string | null
-  query: string
-  pages: readonly string[]
-  /** What was typed on each page before the next one was opened. */
-  queries: readonly string[]
-  items: readonly CollectionItem[] | undefined
-  status: string
-  /** Rows whose work isn't done. */
-  pending: readonly string[]
-  /** The last row whose work has failed. */
-  error: { key: string; reason: unknown } | null
-  apple: boolean
-  mounts: number
-  /** Whether the rows have had the time to register. */
-  settled: boolean
-  groupLabels: readonly string[]
-  listing: Listing
-}
-
-export interface CommandItemProps extends ItemMeta {
-  shortcut?: string
-  page?: string
-  onSelect?(event: Event): unknown
-  /** Rendered from `items`. */
-  data?: boolean
-}
+import type { CommandItemProps, CommandOptions, CommandState } from './commandState.ts'
 
 type Row = Pick<PartView<CommandApi, CommandItemProps>, 'key' | 'props' | 'api'>
 

@@ -9,7 +9,7 @@ import { deriveListing } from '#renderer/kit/collection/listing.ts'
 import { createLoadMore } from '#renderer/kit/collection/loadMore.ts'
 import { type CollectionFilter, fuzzyScore } from '#renderer/kit/collection/matching.ts'
 import { oncePerTask } from '#renderer/kit/collection/once.ts'
-import type { CommandOptions, CommandState } from './commandDefinition.ts'
+import type { CommandOptions, CommandState } from './commandState.ts'
 
 export type Details = Partial<ChangeReason>
 

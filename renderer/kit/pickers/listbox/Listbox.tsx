@@ -12,7 +12,8 @@ import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
 import { type ItemProps, renderItemPart } from '#renderer/kit/pickers/itemPart.ts'
 import { HiddenFormInputs } from '#renderer/kit/pickers/HiddenFormInputs.tsx'
 import { splitRootProps } from '#renderer/kit/pickers/rootProps.ts'
-import { listbox, type ListboxOptions } from './listboxDefinition.ts'
+import type { ListboxOptions } from './listboxController.ts'
+import { listbox } from './listboxDefinition.ts'
 
 export const {
   ItemIndicator: ListboxItemIndicator,

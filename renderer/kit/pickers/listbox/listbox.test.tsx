@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { Listbox, ListboxGroup, ListboxGroupLabel, ListboxItem, type ListboxProps } from './Listbox.tsx'
 
 let root: Root
@@ -123,6 +124,7 @@ describe('the focus', () => {
     const names = ['New file', 'New folder', 'News', 'Open'].map((label) => ({ value: label, label }))
     show(<List items={names} activation="manual" />)
     option('Open').element().focus()
+    holdTimers()
     await userEvent.keyboard('new fo')
     expect([focused(), chosen()]).toEqual(['New folder', ''])
   })

@@ -3,7 +3,7 @@ import { modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { activeElementDeep, isRtlElement } from '#renderer/kit/core/page/dom.ts'
 import { createControlledSetter } from '#renderer/kit/core/state/change.ts'
 import { sameValue } from '#renderer/kit/core/state/equality.ts'
-import type { ChangeReason, Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
+import type { ChangeDetails, ChangeReason, Loose, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { createCollectionEngine } from '#renderer/kit/collection/engine.ts'
 import type { Listing } from '#renderer/kit/collection/rows.ts'
 import { dispatchInputAndChange, type FormState, isDisabledState } from '#renderer/kit/collection/forms.ts'
@@ -20,8 +20,28 @@ import {
   type SelectionState,
 } from '#renderer/kit/collection/selection.ts'
 import { isTypeaheadKey } from '#renderer/kit/overlay/typeahead.ts'
-import type { ListboxOptions } from './listboxDefinition.ts'
 import { rangeSelection } from './rangeSelection.ts'
+
+export interface ListboxOptions extends SelectionOptions {
+  onValueChange?(value: Loose, details: ChangeDetails): void
+  /** Whether moving the focus chooses too. With several values it doesn't unless asked to. */
+  activation?: 'automatic' | 'manual'
+  /** A press on the chosen row takes the choice back. */
+  deselectable?: boolean
+  orientation?: 'vertical' | 'horizontal'
+  /** Goes round at the ends. */
+  loop?: boolean
+  /** False: the page scrolls to the row with the focus itself. */
+  keepInView?: boolean
+  items?: readonly CollectionItem[]
+  onHighlight?(value: Loose, details: { index: number; event?: Event }): void
+  disabled?: boolean
+  readOnly?: boolean
+  required?: boolean
+  name?: string
+  form?: string
+  controller?: object | null
+}
 
 export interface ListboxState extends SelectionState, FormState {
   /** The row that has the focus. */

@@ -3,12 +3,11 @@
  * its `activation`. With several values it works as the list of a file manager.
  */
 import { definePrimitive } from '#renderer/kit/core/parts/definition.ts'
-import type { Attributes, ChangeDetails, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
+import type { Attributes, Loose, PartRecord, PartView } from '#renderer/kit/core/types.ts'
 import { type ItemMeta, NOTHING_LISTED } from '#renderer/kit/collection/rows.ts'
 import { stateAttrs } from '#renderer/kit/collection/forms.ts'
 import { formInputSlot, valueInputSlot } from '#renderer/kit/collection/formSlots.ts'
 import { itemIconSlot, OPTION_SELECTORS } from '#renderer/kit/collection/itemIcon.ts'
-import type { CollectionItem } from '#renderer/kit/collection/items.ts'
 import {
   groupLabelledBy,
   groupLabelSlot,
@@ -21,30 +20,14 @@ import {
 } from '#renderer/kit/collection/listParts.ts'
 import { parseOrientation } from '#renderer/kit/collection/navigation.ts'
 import { rowUpdates } from '#renderer/kit/collection/rowUpdates.ts'
-import { initialSelection, type SelectionOptions, syncSelection } from '#renderer/kit/collection/selection.ts'
+import { initialSelection, syncSelection } from '#renderer/kit/collection/selection.ts'
 import { isOwnSlotEvent } from '#renderer/kit/overlay/popupAttributes.ts'
-import { createListboxController, type ListboxApi, type ListboxState } from './listboxController.ts'
-
-export interface ListboxOptions extends SelectionOptions {
-  onValueChange?(value: Loose, details: ChangeDetails): void
-  /** Whether moving the focus chooses too. With several values it doesn't unless asked to. */
-  activation?: 'automatic' | 'manual'
-  /** A press on the chosen row takes the choice back. */
-  deselectable?: boolean
-  orientation?: 'vertical' | 'horizontal'
-  /** Goes round at the ends. */
-  loop?: boolean
-  /** False: the page scrolls to the row with the focus itself. */
-  keepInView?: boolean
-  items?: readonly CollectionItem[]
-  onHighlight?(value: Loose, details: { index: number; event?: Event }): void
-  disabled?: boolean
-  readOnly?: boolean
-  required?: boolean
-  name?: string
-  form?: string
-  controller?: object | null
-}
+import {
+  createListboxController,
+  type ListboxApi,
+  type ListboxOptions,
+  type ListboxState,
+} from './listboxController.ts'
 
 function settingsOf(options: ListboxOptions) {
   const { multiple, activation, deselectable, orientation, keepInView, items, name, form } = options

@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { Select } from './Select.tsx'
 import {
   SelectInput,
@@ -156,6 +157,7 @@ describe('closed', () => {
   ])('after "%s" it shows "%s", %o', async (keys, expected, props) => {
     show(<Fruit {...props} />)
     trigger().focus()
+    holdTimers()
     await userEvent.keyboard(keys)
     expect(trigger().textContent).toBe(expected)
     await expect.element(list()).not.toBeInTheDocument()
@@ -255,11 +257,8 @@ describe('with a field that searches', () => {
     await userEvent.keyboard('{Enter}')
     await vi.waitFor(() => expect(document.activeElement).toBe(document.querySelector('input[aria-label=Search]')))
     await userEvent.keyboard('ap')
-    await settled()
-    expect(shown().map((each) => each.innerHTML.match(/<mark>.*?<\/mark>/)?.[0])).toEqual([
-      '<mark>Ap</mark>',
-      '<mark>Ap</mark>',
-    ])
+    const marked = () => shown().map((each) => each.innerHTML.match(/<mark>.*?<\/mark>/)?.[0])
+    await vi.waitFor(() => expect(marked()).toEqual(['<mark>Ap</mark>', '<mark>Ap</mark>']))
     await userEvent.keyboard('{ArrowDown}')
     expect(highlighted()).toBe('Apricot')
     await userEvent.keyboard('r')
@@ -317,8 +316,7 @@ it('goes with its form, and back to where it began', async () => {
   for (const type of ['input', 'change']) form.addEventListener(type, () => heard.push(type))
   trigger().focus()
   await userEvent.keyboard('c')
-  await settled()
-  expect([new FormData(form).get('fruit'), heard]).toEqual(['Cherry', ['input', 'change']])
+  await vi.waitFor(() => expect([new FormData(form).get('fruit'), heard]).toEqual(['Cherry', ['input', 'change']]))
   await page.getByRole('button', { name: 'Reset' }).click()
   await vi.waitFor(() => expect(new FormData(form).get('fruit')).toBe('Apple'))
   expect([trigger().textContent, heard.length]).toEqual(['Apple', 2])

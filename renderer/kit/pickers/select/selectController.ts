@@ -7,14 +7,11 @@ import { createPopupList, type Details, isVirtualClick } from '#renderer/kit/pic
 import { SELECT_POPUP_PRESET } from '#renderer/kit/popup/presets.ts'
 import { wirePopup } from '#renderer/kit/popup/wirePopup.ts'
 import { alignItemWithTrigger } from './alignItem.ts'
-import type { SelectOptions, SelectState } from './selectDefinition.ts'
-import { createSelectKeys } from './selectKeys.ts'
+import { createSelectKeys, type FirstHighlight } from './selectKeys.ts'
 import { createSelectPress } from './selectPress.ts'
+import type { SelectOptions, SelectState } from './selectState.ts'
 
 export type SelectApi = ReturnType<typeof createSelectController>
-
-/** Where the highlight is when the list opens. */
-export type FirstHighlight = 'selected' | 'first' | 'last'
 
 export function createSelectController(ctx: PrimitiveContext<SelectOptions, SelectState>) {
   const { store, options } = ctx

@@ -32,26 +32,12 @@ import { isOwnSlotEvent, popupContentAttrs } from '#renderer/kit/overlay/popupAt
 import { bindListContent, listAttrs, listContentProps } from '#renderer/kit/pickers/popupList/popupListSlots.ts'
 import {
   initialPopupListState,
-  type PopupListOptions,
-  type PopupListState,
   popupListOptions,
   syncPopupListOptions,
 } from '#renderer/kit/pickers/popupList/popupListState.ts'
 import { raiseStoreFlag, settleTitledFlag } from '#renderer/kit/popup/storeBindings.ts'
 import { createSelectController, type SelectApi } from './selectController.ts'
-
-export interface SelectOptions extends PopupListOptions {
-  /** Shown while nothing is chosen. */
-  placeholder?: string
-  autoComplete?: string
-}
-
-export interface SelectState extends PopupListState {
-  /** There is a field that searches the list. */
-  searchable: boolean
-  placeholder?: string
-  autoComplete?: string
-}
+import type { SelectOptions, SelectState } from './selectState.ts'
 
 type Row = Pick<PartView<SelectApi, ItemMeta>, 'key' | 'props' | 'api'>
 

@@ -6,8 +6,7 @@ import { listNavigationStep, type Step } from '#renderer/kit/collection/navigati
 import { isTypeaheadKey } from '#renderer/kit/overlay/typeahead.ts'
 import type { PopupList } from '#renderer/kit/pickers/popupList/createPopupList.ts'
 import type { PopupControl } from '#renderer/kit/popup/types.ts'
-import type { FirstHighlight } from './selectController.ts'
-import type { SelectState } from './selectDefinition.ts'
+import type { SelectState } from './selectState.ts'
 
 interface KeyNeeds extends PopupList {
   control: PopupControl
@@ -15,6 +14,9 @@ interface KeyNeeds extends PopupList {
   choose(key: string, event: Event): void
   searchElement(): HTMLElement | null
 }
+
+/** Where the highlight is when the list opens. */
+export type FirstHighlight = 'selected' | 'first' | 'last'
 
 /** With which row the list opens. */
 const OPENING_KEYS: Record<string, FirstHighlight> = {

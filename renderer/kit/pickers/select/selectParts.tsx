@@ -13,7 +13,8 @@ import type { ValueLabelsOptions } from '#renderer/kit/collection/valueLabels.ts
 import { DataItemList } from '#renderer/kit/pickers/DataItemList.tsx'
 import { type ItemProps, renderItemPart } from '#renderer/kit/pickers/itemPart.ts'
 import { ListPopup, type ListPopupProps, PopupListRoot } from '#renderer/kit/pickers/popupList/popupListParts.tsx'
-import { type SelectOptions, select } from './selectDefinition.ts'
+import { select } from './selectDefinition.ts'
+import type { SelectOptions } from './selectState.ts'
 
 export const {
   Label: SelectLabel,

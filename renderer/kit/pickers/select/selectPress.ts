@@ -4,7 +4,7 @@ import type { PrimitiveStore } from '#renderer/kit/core/types.ts'
 import { openerOfEvent } from '#renderer/kit/overlay/behaviors.ts'
 import type { PopupControl } from '#renderer/kit/popup/types.ts'
 import type { CollectionEngine } from '#renderer/kit/collection/engine.ts'
-import type { SelectState } from './selectDefinition.ts'
+import type { SelectState } from './selectState.ts'
 
 /** A shorter and nearer press is a click. */
 const CLICK_MS = 200
