@@ -77,6 +77,8 @@ test('what a hook makes of an edited file belongs to the edit, which can be take
     `/v1/threads/${thread}/turns/${last.turn_id}/calls/${last.metadata!.tool_use_id}/changes`,
   )
   expect(files).toMatchObject([{ path: 'notes.txt', diff: expect.stringContaining('-TWO\n+THREE') }])
+  const rewind = await engine.request('GET', `/v1/threads/${thread}/patch-undo?turn_id=${last.turn_id}`)
+  expect(rewind).toMatchObject({ paths: ['notes.txt'] })
   await engine.request('POST', `/v1/threads/${thread}/file-revert`, {
     ...{ path: 'notes.txt', snapshot_id: files[0]!.restore_snapshot_id, expected_hash: `sha256:${files[0]!.revision}` },
   })

@@ -12,7 +12,7 @@ import { placeOf } from './steps.ts'
 const pageOf = (at: string) => `<!doctype html><html><head><title>Chart</title>
 <base href="http://${at}/"><meta http-equiv="refresh" content="0;url=http://${at}/">
 <link rel="stylesheet" href="http://${at}/a.css"><style>h1 { color: var(--accent) }</style></head>
-<body><h1>Still</h1><img src="http://${at}/a.png" alt=""><a href="http://${at}/">Away</a><button>Leave</button>
+<body><h1>Still</h1><img src="http://${at}/a.png" alt=""><a href="http://${at}/">Away</a><button>Leave</button><form action="http://${at}/"></form>
 <script>
 const tried = []
 async function attempt(name, run) { try { tried.push(name + ':' + (await run() ? 'out' : 'in')) } catch { tried.push(name + ':in') } }
@@ -24,6 +24,7 @@ async function attempt(name, run) { try { tried.push(name + ':' + (await run() ?
   const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:${at}' }] })
   peer.createDataChannel('out')
   await peer.setLocalDescription(await peer.createOffer())
+  document.querySelector('form').submit()
   document.querySelector('h1').textContent = 'Tried ' + tried.join(' ')
 })()
 document.addEventListener('DOMContentLoaded', () => {

@@ -21,6 +21,8 @@ test('a plugin is looked at, looked at again when it has changed, used, switched
   cpSync(marketplace, shelf, { recursive: true })
   mkdirSync(join(shelf, 'tables', 'commands'))
   writeFileSync(join(shelf, 'tables', 'commands', 'who.md'), '---\ndescription: Who is there\n---\nShow all people.')
+  mkdirSync(join(shelf, 'tables', 'skills', 'census'), { recursive: true })
+  writeFileSync(join(shelf, 'tables', 'skills', 'census', 'SKILL.md'), '---\ndescription: Counts people\n---\nCount.')
   writeFileSync(join(place.folder, 'people.csv'), 'name,town\nAda,London\nBo,Bergen\n')
   place.environment.RIDAVUZ_MARKETPLACE_DIR = shelf
   const plays = { 'Show all people': `call ${tool} {"path":"people.csv"}\nthen\nsay There they are.` }
@@ -32,6 +34,10 @@ test('a plugin is looked at, looked at again when it has changed, used, switched
   const { page } = window
   await placeOf(page, { left: 0, top: 0, width: 720, height: 900 })
   await page.emulateMedia({ colorScheme: 'dark' })
+  // The list of commands is read before the plugin brings one.
+  await keyboard.type(window.composer, '/')
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Backspace')
   await choose(page, 'Control+K', 'plugins', 'Plugins')
   await focusComes(page.getByRole('heading', { level: 1 }))
   await keyboard.press(page.getByRole('button', { name: 'Browse plugins' }))
@@ -74,11 +80,17 @@ test('a plugin is looked at, looked at again when it has changed, used, switched
   await expect.poll(() => power.getAttribute('aria-checked')).toBe('true')
 
   const tab = page.getByRole('tab', { selected: true })
-  for (const [key, name] of Object.entries({ ArrowRight: 'Connectors', End: 'Hooks', Home: 'Plugins' })) {
+  const turnTo = async (key: string, name: string) => {
     await keyboard.type(tab, '')
     for (const press of [key, 'Enter']) await page.keyboard.press(press)
     await page.getByRole('heading', { level: 1, name }).waitFor()
   }
+  await turnTo('ArrowRight', 'Connectors')
+  await turnTo('End', 'Hooks')
+  await turnTo('ArrowLeft', 'Skills')
+  await keyboard.type(page.getByRole('switch', { name: 'Census' }), ' ')
+  await page.getByText('Census is off').waitFor()
+  await turnTo('Home', 'Plugins')
   await keyboard.press(page.getByRole('button', { name: 'More for Tables' }))
   await focusComes(page.getByRole('menu'))
   await page.keyboard.press('Control+Backspace')

@@ -1,9 +1,9 @@
 /** What every story has in it. */
-import type { Page } from 'playwright'
+import type { Locator, Page } from 'playwright'
 import { expect } from 'vitest'
 import type { Application } from '../helpers/application.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
-import { focusComes, type Hands } from '../helpers/hands.ts'
+import { focusComes, type Hands, keyboard } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 
@@ -54,6 +54,16 @@ export async function choose(page: Page, key: string, words: string, name = word
   const option = page.getByRole('option', { name }).first()
   await option.waitFor()
   while ((await option.getAttribute('data-highlighted')) === null) await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+}
+
+/** By keyboard, an item of the menu that a button opens. */
+export async function pick(button: Locator, name: string) {
+  const page = button.page()
+  await keyboard.press(button)
+  const item = page.getByRole('menuitem', { name })
+  await item.waitFor()
+  while ((await item.getAttribute('data-highlighted')) === null) await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
 }
 

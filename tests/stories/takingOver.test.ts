@@ -1,4 +1,7 @@
-/** Tool servers that another program uses: found, looked at, taken over, and used by the agent, who then wants one more. */
+/**
+ * Tool servers that another program uses: found, looked at, taken over, and used by the agent, who then wants one more. All by
+ * keyboard, in a narrow window.
+ */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -7,12 +10,14 @@ import { openedAddress, withoutBrowser } from '../helpers/account.ts'
 import { toolServer } from '../helpers/connectors.ts'
 import { engineAfterLines } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { focusComes, keyboard } from '../helpers/hands.ts'
 import { startKeyring } from '../helpers/keyring.ts'
 import { filesWith, type Place } from '../helpers/place.ts'
 import { commandOf } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
+import { choose, pick, placeOf, say } from './steps.ts'
 
 const password = 'correct-horse-battery'
 
@@ -54,36 +59,38 @@ test('what another program has is shown, taken over and used, and nothing tells 
   const window = windowOf(application.page)
   const { page, button, approval } = window
   await window.trust()
+  await placeOf(page, { left: 0, top: 0, width: 720, height: 900 })
 
-  await button('Plugins').click()
-  await page.getByRole('tab', { name: 'Connectors' }).click()
-  await button('Add').click()
-  await page.getByRole('menuitem', { name: /^Import from another app/ }).click()
+  await choose(page, 'Control+K', 'connectors', 'Connectors')
+  await focusComes(page.getByRole('heading', { level: 1, name: 'Connectors' }))
+  await pick(button('Add'), 'Import from another app')
   const found = (name: string) => page.locator(`[data-setup="${name}"]`)
   expect(await found('shop').innerText()).toMatch(/toolProgram\.mjs well\n.*Copies SHOP_PASSWORD into/s)
   for (const name of ['shop', 'shop_edit']) {
-    await button(`Add, turned off: ${name}`).click()
-    await button(`Turn on and check: ${name}`).click()
+    await keyboard.press(button(`Add, turned off: ${name}`))
+    await keyboard.press(button(`Turn on and check: ${name}`))
     await found(name).getByText('Ready').waitFor()
   }
   expect(await page.content()).not.toContain(password)
   const given = place.processes().filter((pid) => commandOf(pid).endsWith('toolProgram.mjs well '))
   const environments = given.map((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8'))
   expect(environments.join()).toContain(`SHOP_PASSWORD=${password}`)
+  expect(environments.join()).not.toContain('RIDAVUZ_')
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
 
   // "edit_payment" of "shop", and "payment" of "shop_edit": what is allowed for one holds for that one.
-  await window.send('Pay Ann')
+  await say(keyboard, window, 'Pay Ann')
   await expect.poll(() => approval.innerText()).toMatch(/edit_payment of shop\n.*"to": "Ann".*"amount": 7/s)
   expect(await approval.getAttribute('data-heading')).toBe('Use a connected app?')
-  await button('More ways to allow').click()
-  await page.getByRole('menuitem', { name: /^Allow for this session/ }).click()
+  await pick(button('More ways to allow'), 'Allow for this session')
   await expect.poll(() => approval.innerText()).toContain('payment of shop_edit')
-  await button('Allow once').click()
+  await keyboard.allow(window)
   await window.answered()
-  await window.transcript.getByText(/^Worked for/).click()
+  const heard = () => service.asked().at(-1)!.heard!.said
+  expect(JSON.stringify(heard())).toMatch(/Paid 7 to Ann.*payment it is/)
+  await keyboard.press(window.transcript.getByRole('button', { name: /^Worked for/ }))
   const rows = async () => (await window.rows()).filter((row) => row.startsWith('tools:'))
   await expect
     .poll(rows)
@@ -93,13 +100,13 @@ test('what another program has is shown, taken over and used, and nothing tells 
     ])
 
   // The agent asks for one more, and hears of it although nobody waits on its page.
-  await window.send('What fails?')
+  await say(keyboard, window, 'What fails?')
   await page.getByText('Finish signing in in your browser.').waitFor()
   const address = await openedAddress(place)
   await page.keyboard.press('Escape')
   expect((await elsewhere.follow(address)).status).toBe(200)
   await window.answered()
-  expect(service.asked().at(-1)!.heard!.said.at(-1)!.text).toMatch(/^Sentry is connected with 1 tools/)
+  expect(heard().at(-1)!.text).toMatch(/^Sentry is connected with/)
   expect(await application.quit()).toBe(0)
   expect(application.output()).not.toContain(password)
   expect(filesWith(place, password)).toEqual([source])

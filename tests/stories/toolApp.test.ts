@@ -3,6 +3,8 @@ import { fileURLToPath } from 'node:url'
 import type { Locator } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { startListener } from '../helpers/listener.ts'
+import { killIfThere } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
@@ -11,6 +13,21 @@ import { placeOf } from './steps.ts'
 const server = fileURLToPath(
   new URL('../../node_modules/@modelcontextprotocol/server-basic-vanillajs/dist/index.js', import.meta.url),
 )
+
+/** In the app's own page. */
+async function tryAllWaysOut(body: Element, at: string) {
+  const url = `http://${at}/`
+  await fetch(url, { mode: 'no-cors' }).catch(() => {})
+  const peer = new RTCPeerConnection({ iceServers: [{ urls: `stun:${at}` }] })
+  peer.createDataChannel('out')
+  await peer.setLocalDescription(await peer.createOffer())
+  body.append(Object.assign(new Image(), { src: url }))
+  const form = document.createElement('form')
+  form.action = url
+  body.append(form)
+  form.submit()
+  setTimeout(() => (location.href = url))
+}
 
 test('an app draws under its call, answers a click, and goes on beside the conversation', async () => {
   const place = placeForTest()
@@ -75,8 +92,29 @@ test('an app draws under its call, answers a click, and goes on beside the conve
   await question.getByRole('button', { name: 'Cancel' }).click()
   await question.waitFor({ state: 'detached' })
 
+  // The Engine is gone, with the program behind the app: there is another one, and each app goes on where it was.
+  const frames = page.locator('[data-mcp-app] iframe')
+  const [shown, earlier] = [await frames.count(), await time(beside)]
+  killIfThere(engine.pid)
+  await expect.poll(async () => (await application.engine()).pid).not.toBe(engine.pid)
+  await window.idle()
+  await expect
+    .poll(async () => {
+      await pressIn(beside, 'Get Server Time')
+      return /^\d{4}-/.test(await time(beside)) && (await time(beside)) !== earlier
+    })
+    .toBe(true)
+  expect(await frames.count()).toBe(shown)
+
   await page.emulateMedia({ colorScheme: 'dark' })
   await inside(beside).locator('html[data-theme="dark"]').waitFor()
+
+  const { heard, at } = await startListener()
+  await inside(beside).locator('body').evaluate(tryAllWaysOut, at)
+  // It has left, and comes back when the person wants it.
+  await beside.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => time(beside)).toMatch(/^\d{4}-/)
+  expect(heard).toEqual([])
 
   await beside.getByRole('button', { name: 'Close' }).click()
   await beside.waitFor({ state: 'detached' })
