@@ -1,5 +1,5 @@
 /** A page wants to show a plugin's interface: the Engine says whether there is one, and where its files are. */
-import { PluginUiDescriptor, type PluginUiMount, type PluginUiPrepared } from '#core/plugins/records.ts'
+import { PluginUiDescriptor, type PluginUiMount, type PreparedPluginUi } from '#core/plugins/records.ts'
 import type { PluginSlot } from '#core/plugins/slots.ts'
 import { pluginHostUrl, resolvePluginEntryUrl } from '#core/plugins/urls.ts'
 import { z } from '#core/schema.ts'
@@ -15,7 +15,7 @@ export interface PrepareNeeds {
   note(detail: string): void
 }
 
-type Unavailable = Extract<PluginUiPrepared, { kind: 'unavailable' }>
+type Unavailable = Extract<PreparedPluginUi, { kind: 'unavailable' }>
 
 const limitMs = 10_000
 const answerLimit = 65_536
@@ -26,7 +26,7 @@ export function createPrepare({ grants, ask, note }: PrepareNeeds) {
     plugin: string,
     slot: PluginSlot,
     bmhSlot: string | undefined,
-  ): Promise<PluginUiPrepared> {
+  ): Promise<PreparedPluginUi> {
     const tell = (why: string) => note(`prepare ${slot} (${plugin}): ${why}`)
     const refuse = (reason: Unavailable['reason'], why: string = reason): Unavailable => {
       tell(why)
@@ -77,7 +77,7 @@ const reasons = new Map<string | undefined, Unavailable['reason']>([
 ])
 
 /** What it means that the Engine said no. The code is for the log. */
-function explainRefusal(status: number, body: unknown, slot: PluginSlot): PluginUiPrepared & { code: string } {
+function explainRefusal(status: number, body: unknown, slot: PluginSlot): PreparedPluginUi & { code: string } {
   const refusal = EngineError.safeParse(body).data?.error
   if (status === 404 && !refusal) return { kind: 'unavailable', reason: 'no_route', code: 'no_route' }
   const { code = '', message = '' } = refusal ?? {}

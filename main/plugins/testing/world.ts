@@ -1,6 +1,6 @@
 /** Windows on a shell in memory, and a real Engine beside them. */
 import { randomBytes } from 'node:crypto'
-import type { PluginUiMount, PluginUiPrepared } from '#core/plugins/records.ts'
+import type { PluginUiMount, PreparedPluginUi } from '#core/plugins/records.ts'
 import type { PluginSlot } from '#core/plugins/slots.ts'
 import { pluginHostUrl } from '#core/plugins/urls.ts'
 import { createFakeShell } from '#desktop/fake/fakeShell.ts'
@@ -49,7 +49,7 @@ export async function createWorld() {
   /** An interface on the screen. */
   async function show(window: WindowContext, more: object = {}) {
     engine.files['/ui'] = engine.describe('workpane.panel', more)
-    const { mount } = (await prepare(window)) as Extract<PluginUiPrepared, { kind: 'ready' }>
+    const { mount } = (await prepare(window)) as Extract<PreparedPluginUi, { kind: 'ready' }>
     const frame = await openFrame(window, mount)
     if (!handlers['vl:plugin-ui-bind'](window, mount.id)) throw new Error(problems.at(-1))
     return { ...frame, id: mount.id, mount }

@@ -9,7 +9,7 @@ import { type ToastNotice, useToastManager } from '#renderer/kit/toast/toastMana
 import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { uiEligiblePlugins } from '#renderer/apps/seats/eligible.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
-import { openPluginPanel, openWorkPane } from '#renderer/shell/stores/workPane.ts'
+import { selectPluginPanel, openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import type { usePluginSettings } from './useSettings.ts'
 import { useWriting } from './useWriting.ts'
 
@@ -30,7 +30,7 @@ export function usePluginActions(plugin: string, save: ReturnType<typeof usePlug
       return true
     }
     const isOther = uiEligiblePlugins(pluginsStoreFor(api).getState().plugins).some((other) => other.id === id)
-    openPluginPanel(openPane, isOther ? id : plugin)
+    selectPluginPanel(openPane, isOther ? id : plugin)
     return true
   }
 

@@ -1,19 +1,12 @@
 /** A plugin that the agent points to, with the next step towards using it. */
 import { type ReactNode, useContext, useId, useState } from 'react'
-import { setCatalogEntryEnabled } from '#renderer/apps/features/requests.ts'
-import { trustAndEnablePlugin } from '#renderer/apps/plugins/flows.ts'
-import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
-import { installMarketplaceCandidate } from '#renderer/apps/plugins/requests.ts'
-import { pluginDeclaredSeats } from '#renderer/apps/seats/eligible.ts'
 import { HostContext, PaneContext, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
-import { browsePlugins, selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { GlyphMark } from '#renderer/kit/marks/BrandMark.tsx'
-import { openCustomize } from '#renderer/shell/stores/customize.ts'
-import { openPluginPanel } from '#renderer/shell/stores/workPane.ts'
+import { actOnPluginCard } from './act.ts'
 import styles from './cards.module.css'
 import { offerFor, reasonAgainst } from './offers.ts'
 import { humanizePluginId, type ResolvedPlugin } from './resolve.ts'
@@ -35,64 +28,28 @@ export function PluginCard(props: PluginCardProps): ReactNode {
 
 function LiveCard(props: PluginCardProps) {
   const { resolved, isKnown } = usePluginNamed(props.pluginId)
-  const act = useNextStep()
+  const api = useHost(({ api }) => api)
+  const openPane = useOpenPane()
   const [isBusy, setBusy] = useState(false)
-  const [problem, setProblem] = useState<string | null>(null)
+  const [failure, setFailure] = useState<{ at: ResolvedPlugin['kind']; problem: string } | null>(null)
 
   async function take() {
     if (isBusy) return
-    setProblem(null)
+    setFailure(null)
     setBusy(true)
-    const result = await act(resolved)
+    const result = await actOnPluginCard(api, resolved, openPane)
     setBusy(false)
-    if (!result.ok) setProblem(result.problem ?? translate('markdown.plugin_card.action_failed'))
+    if (result.ok) return
+    setFailure({ at: resolved.kind, problem: result.problem ?? translate('markdown.plugin_card.action_failed') })
   }
+  // What has failed can be done by now, elsewhere.
+  const problem = failure?.at === resolved.kind ? failure.problem : null
   return (
     <PluginCardView
       {...{ ...props, resolved, isBusy, problem }}
       onAction={isKnown ? () => void take().catch(reportError) : undefined}
     />
   )
-}
-
-const done = { ok: true, problem: null }
-
-function openPlugins(plugin: string | null = null, intent: string | null = null) {
-  selectPlugin(plugin, intent)
-  openCustomize('plugins')
-  return done
-}
-
-function useNextStep() {
-  const api = useHost(({ api }) => api)
-  const openPane = useOpenPane()
-  return async (resolved: ResolvedPlugin): Promise<{ ok: boolean; problem: string | null }> => {
-    switch (resolved.kind) {
-      case 'active': {
-        const { id, name } = resolved.plugin
-        if (!pluginDeclaredSeats(resolved.plugin).includes('workpane.panel')) return openPlugins(name)
-        openPluginPanel(openPane, id)
-        return done
-      }
-      case 'installed-disabled':
-        return trustAndEnablePlugin(api, resolved.plugin.name)
-      case 'installed-review':
-        return openPlugins(resolved.plugin.name, 'review')
-      case 'catalog-disabled':
-        return setCatalogEntryEnabled(api, resolved.entry, true, resolved.source)
-      case 'marketplace': {
-        const result = await installMarketplaceCandidate(api, resolved.market.name, resolved.candidate.name)
-        if (result.ok) notifyPluginsChanged()
-        return result
-      }
-      case 'unknown':
-        openPlugins()
-        browsePlugins()
-        return done
-      default:
-        return openPlugins()
-    }
-  }
 }
 
 interface PluginCardViewProps extends PluginCardProps {

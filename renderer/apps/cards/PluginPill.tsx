@@ -1,16 +1,17 @@
-/** A plugin's name inside a sentence. It opens and closes the plugin's panel. */
+/** A plugin's name inside a sentence. It opens and closes the plugin's panel; one without a panel shows its page. */
 import { type ReactNode, useContext } from 'react'
 import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
-import { pluginsIn } from '#renderer/apps/seats/eligible.ts'
+import { uiEligiblePlugins } from '#renderer/apps/seats/eligible.ts'
 import { useSeatPlugins } from '#renderer/apps/seats/usePlugins.ts'
 import { HostContext, PaneContext, useLayout, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
-import { closePluginPanel, openPluginPanel, useShownPlugin } from '#renderer/shell/stores/workPane.ts'
+import { clearPluginPanel, useSelectedPluginPanel } from '#renderer/shell/stores/workPane.ts'
+import { openPlugin } from './act.ts'
 import styles from './cards.module.css'
-import { findPlugin, humanizePluginId } from './resolve.ts'
+import { findPlugin, hasPanel, humanizePluginId } from './resolve.ts'
 
 export interface PluginPillProps {
   pluginId: string
@@ -24,10 +25,10 @@ export function PluginPill(props: PluginPillProps): ReactNode {
 }
 
 function LivePill(props: PluginPillProps) {
-  const plugin = findPlugin(pluginsIn('workpane.panel', useSeatPlugins()), props.pluginId)
+  const plugin = findPlugin(uiEligiblePlugins(useSeatPlugins()), props.pluginId)
   const openPane = useOpenPane()
   const isOpen = useLayout(({ rightOpen }) => rightOpen)
-  const isShown = useShownPlugin() === plugin?.id && isOpen
+  const isShown = useSelectedPluginPanel() === plugin?.id && isOpen
   const name = plugin ? pluginDisplayName(plugin) : humanizePluginId(props.pluginId)
   if (!plugin) {
     return (
@@ -36,15 +37,16 @@ function LivePill(props: PluginPillProps) {
       </Tooltip>
     )
   }
-  const toggle = () => (isShown ? closePluginPanel() : openPluginPanel(openPane, plugin.id))
+  const togglePluginPanel = () => (isShown ? clearPluginPanel() : openPlugin(openPane, plugin))
   return (
     <button
       type="button"
-      aria-pressed={isShown}
+      aria-pressed={hasPanel(plugin) ? isShown : undefined}
       className={styles.pill}
       data-plugin-pill={props.pluginId}
       data-plugin-pill-ready="true"
-      onClick={toggle}
+      data-plugin-pill-active={isShown ? 'true' : undefined}
+      onClick={togglePluginPanel}
     >
       <PluginsIcon size={14} />
       {props.children ?? name}

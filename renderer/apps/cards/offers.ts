@@ -1,6 +1,6 @@
 /** What a card says of its plugin, and the one thing that it offers to do next. */
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import type { ResolvedPlugin } from './resolve.ts'
+import { hasPanel, type ResolvedPlugin } from './resolve.ts'
 
 export interface Offer {
   status: TextKey
@@ -45,6 +45,7 @@ const offers: Record<ResolvedPlugin['kind'], Offer> = {
 
 export function offerFor(resolved: ResolvedPlugin): Offer {
   const offer = offers[resolved.kind]
+  if (resolved.kind === 'active' && !hasPanel(resolved.plugin)) return { ...offer, label: 'plugins.open_installed' }
   if (resolved.kind === 'catalog-disabled' && resolved.unavailable !== null) {
     return { ...offer, status: 'markdown.plugin_card.unavailable', tone: 'muted', isNext: false, isOff: true }
   }

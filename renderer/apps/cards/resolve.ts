@@ -3,6 +3,7 @@ import type { Marketplace, PluginCandidate, PluginCatalogEntry, PluginRecord } f
 import { catalogUnavailableReason, type PluginCatalog } from '#renderer/apps/features/entries.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { pluginDisplayName, pluginReviewState } from '#renderer/apps/records/plugins.ts'
+import { pluginDeclaredSeats } from '#renderer/apps/seats/eligible.ts'
 
 export type ResolvedPlugin = { title: string; summary: string } & (
   | { kind: 'active' | 'installed-disabled' | 'installed-review' | 'installed-unsupported'; plugin: PluginRecord }
@@ -23,6 +24,10 @@ const plain = (text: string) => text.trim().toLowerCase()
 /** "ada/plugin/log-viewer" as words: "Log viewer". */
 export const humanizePluginId = (id: string): string =>
   humanizeIdentifier(id.split(/[/:]/).filter(Boolean).at(-1) ?? id)
+
+/** One beside the conversation. */
+export const hasPanel = (plugin: Pick<PluginRecord, 'ui'>): boolean =>
+  pluginDeclaredSeats(plugin).includes('workpane.panel')
 
 /** By its id, its name, or the end of its id. */
 export function findPlugin<Plugin extends Pick<PluginRecord, 'id' | 'name'>>(

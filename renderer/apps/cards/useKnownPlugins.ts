@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Marketplace } from '#core/engine/plugins.ts'
 import { usePluginCatalog } from '#renderer/apps/features/usePluginCatalog.ts'
+import { defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import { listMarketplaces } from '#renderer/apps/plugins/requests.ts'
 import { useSeatPlugins } from '#renderer/apps/seats/usePlugins.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -13,7 +14,7 @@ const readings = new WeakMap<HostApi, Promise<readonly Marketplace[] | null>>()
 function readMarketplaces(api: HostApi) {
   const known = readings.get(api)
   if (known) return known
-  const reading = listMarketplaces(api).then((list) => {
+  const reading = listMarketplaces(api, !defaultMarketplaceRemoved()).then((list) => {
     if (!list?.length) readings.delete(api)
     return list
   })

@@ -42,5 +42,5 @@ export function createHeightLimiter(apply: (height: number) => void, clock: Pick
   }
 }
 
-export const clampHeight = (height: number, least: number, most: number): number =>
+export const clampFrameHeight = (height: number, least: number, most: number): number =>
   Math.min(Math.max(Math.ceil(height), least), Math.max(least, most))

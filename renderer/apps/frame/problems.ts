@@ -1,13 +1,13 @@
 /** Why a plugin's interface can't be shown, for the person. */
-import type { PluginUiPrepared } from '#core/plugins/records.ts'
+import type { PreparedPluginUi } from '#core/plugins/records.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
-type Unavailable = Extract<PluginUiPrepared, { kind: 'unavailable' }>
+type Unavailable = Extract<PreparedPluginUi, { kind: 'unavailable' }>
 
-export type PluginUiReason = Unavailable['reason']
+export type PluginUiUnavailableReason = Unavailable['reason']
 
 export interface PluginUiProblem {
-  reason: PluginUiReason
+  reason: PluginUiUnavailableReason
   /** More about it, in the plugin's or the Engine's words. */
   detail?: string
 }
@@ -18,16 +18,17 @@ const keys = {
   retired: 'plugins.ui.retired',
   unsupported_endpoint: 'plugins.ui.unsupported_endpoint',
   not_converted: 'plugins.ui.not_converted',
-} as const satisfies Partial<Record<PluginUiReason, string>>
+} as const satisfies Partial<Record<PluginUiUnavailableReason, string>>
 
-export const pluginUiProblemText = (reason: PluginUiReason): string =>
+export const pluginUiProblemText = (reason: PluginUiUnavailableReason): string =>
   translate(reason in keys ? keys[reason as keyof typeof keys] : 'plugins.ui.failed')
 
 /** Nothing that the person could do here would help the others. */
-export const isRetryablePluginUiReason = (reason: PluginUiReason): boolean => reason !== 'not_converted'
+export const isRetryablePluginUiReason = (reason: PluginUiUnavailableReason): boolean => reason !== 'not_converted'
 
 /** What the frame's page itself says. Everything else is the plugin's, and could say anything. */
-const ownTexts = [
+const PLUGIN_HOST_ERRORS = [
+  'the plugin host root is missing',
   'the plugin host timed out',
   'the plugin named an invalid theme source',
   'only one plugin entry may load here',
@@ -52,7 +53,7 @@ const wantsMore = /^(?:ctx\.[\w.]{1,128} is not available|the plugin requested t
 
 /** What has gone wrong in a frame, from its own words. */
 export function frameProblem(message: string): PluginUiProblem {
-  const isOwn = ownTexts.includes(message) || /^the plugin registered no component for [a-z.]+$/.test(message)
+  const isOwn = PLUGIN_HOST_ERRORS.includes(message) || /^the plugin registered no component for [a-z.]+$/.test(message)
   const detail = isOwn ? message : told.find(([pattern]) => pattern.test(message))?.[1]
   return { reason: wantsMore.test(message) ? 'not_converted' : 'unavailable', ...(detail && { detail }) }
 }

@@ -3,7 +3,7 @@ import type { EngineItem } from '#core/engine/conversation.ts'
 import { isRecord } from '#core/records/open.ts'
 import { withoutApprovalLine } from '#renderer/foundation/thread/receiptsText.ts'
 import {
-  isCancelled,
+  isCancelledToolItem,
   isErrorFlagged,
   isLive,
   itemToolInput,
@@ -20,12 +20,12 @@ export function mcpToolInput(item: EngineItem): ToolInput {
 export const mcpAppCallOf = (item: EngineItem): McpAppCall => ({
   toolInput: mcpToolInput(item),
   toolResult: mcpAppToolResult(item),
-  cancelled: isCancelled(item),
+  cancelled: isCancelledToolItem(item),
 })
 
 /** The result as the protocol has it; null while there is none. */
 export function mcpAppToolResult(item: EngineItem): object | null {
-  if (isLive(item) || isCancelled(item)) return null
+  if (isLive(item) || isCancelledToolItem(item)) return null
   const isError = isErrorFlagged(item) || item.status === 'failed'
   const text = withoutApprovalLine(item.detail?.trim() ?? '')
   if (!text) return { content: [], isError }

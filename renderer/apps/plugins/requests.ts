@@ -1,4 +1,5 @@
 /** What pages ask of the Engine about plugins and their catalogs. A plugin goes by its name: its id holds slashes. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Marketplace, PluginDetail, PluginRecord } from '#core/engine/plugins.ts'
 import { type AppsResult, responseProblemText, toAppsResult } from '#renderer/apps/records/answers.ts'
 import { ask, type EngineHost, look, type Told } from '#renderer/foundation/failure/ask.ts'
@@ -10,8 +11,11 @@ export const listPlugins = async (api: EngineHost): Promise<PluginRecord[] | nul
 export const readPluginDetail = (api: EngineHost, name: string): Promise<PluginDetail | null> =>
   look(api, 'GET /v1/apps/plugins/{name}', { params: { name } })
 
-export const listMarketplaces = async (api: EngineHost): Promise<Marketplace[] | null> =>
-  (await look(api, 'GET /v1/apps/marketplaces'))?.marketplaces ?? null
+/** `withOurs`: those that come with the application are made known to the Engine first. */
+export async function listMarketplaces(api: HostApi, withOurs: boolean): Promise<Marketplace[] | null> {
+  if (withOurs) await api.ensureMarketplace?.().catch(() => false)
+  return (await look(api, 'GET /v1/apps/marketplaces'))?.marketplaces ?? null
+}
 
 const resultOf = async (told: Promise<Told<unknown>>): Promise<AppsResult> => toAppsResult((await told).answer)
 

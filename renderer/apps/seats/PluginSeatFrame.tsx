@@ -6,7 +6,7 @@ import type { PluginSlot } from '#core/plugins/slots.ts'
 import { useFrameContext } from '#renderer/apps/bridge/useFrameContext.ts'
 import { usePluginActions } from '#renderer/apps/bridge/useActions.ts'
 import { usePluginSettings } from '#renderer/apps/bridge/useSettings.ts'
-import { PluginFrame } from '#renderer/apps/frame/PluginFrame.tsx'
+import { PluginFrameHost } from '#renderer/apps/frame/PluginFrameHost.tsx'
 import { isRetryablePluginUiReason, type PluginUiProblem, pluginUiProblemText } from '#renderer/apps/frame/problems.ts'
 import { pluginCanUseSettings, pluginDisplayName } from '#renderer/apps/records/plugins.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -22,7 +22,7 @@ export interface PluginSeatFrameProps {
   /** Its height, in pixels. */
   least?: number
   most: number
-  /** The person has opened it, and is told when it can't be shown. Elsewhere nothing is. */
+  /** The person has opened it, and is told why none comes. Elsewhere only one that has come says what is wrong. */
   isAsked?: boolean
   /** Whether it has anything to show. */
   onAnswer?(draws: boolean): void
@@ -67,7 +67,7 @@ function Mounted({ plugin, isDrawn, onFail, ...frame }: MountedProps) {
   }
   return (
     <div className={styles.mounted} inert={!isDrawn} data-drawn={isDrawn ? '' : undefined}>
-      <PluginFrame
+      <PluginFrameHost
         {...{ api, context, settings, onFail, ...frame }}
         title={pluginDisplayName(plugin)}
         onAction={act}
@@ -87,10 +87,14 @@ function Problem({ plugin, problem: { reason, detail }, onReload }: ProblemProps
   return (
     <div role="status" className={styles.problem}>
       <b>{pluginDisplayName(plugin)}</b>
-      <span>{pluginUiProblemText(reason)}</span>
-      {detail && <span className={styles.detail}>{detail}</span>}
+      <span data-plugin-diagnostic-reason="">{pluginUiProblemText(reason)}</span>
+      {detail && (
+        <span data-plugin-diagnostic-detail="" className={styles.detail}>
+          {detail}
+        </span>
+      )}
       {isRetryablePluginUiReason(reason) && (
-        <Button icon={<RefreshIcon />} onClick={onReload}>
+        <Button icon={<RefreshIcon />} data-plugin-seat-retry={plugin.name} onClick={onReload}>
           {translate('plugins.seat.reload')}
         </Button>
       )}

@@ -1,7 +1,7 @@
 import { ComposerDock } from '#renderer/composer/box/slots.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { fill } from '#renderer/foundation/slots.ts'
-import { PluginPanel, PluginTabs } from '#renderer/panes/panel/slots.ts'
+import { PluginPanelView, PluginTabs } from '#renderer/panes/panel/slots.ts'
 import * as shell from '#renderer/shell/slots.ts'
 import * as sidebar from '#renderer/sidebar/slots.ts'
 
@@ -15,9 +15,9 @@ fill(
 )
 fill(
   PluginTabs,
-  lazyPart(async () => (await import('./PluginPanel.tsx')).PluginTabs),
+  lazyPart(async () => (await import('./PluginPanelView.tsx')).PluginTabs),
 )
 fill(
-  PluginPanel,
-  lazyPart(async () => (await import('./PluginPanel.tsx')).PluginPanel),
+  PluginPanelView,
+  lazyPart(async () => (await import('./PluginPanelView.tsx')).PluginPanelView),
 )

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { PluginRecord } from '#core/engine/plugins.ts'
-import type { PluginUiPrepared } from '#core/plugins/records.ts'
+import type { PreparedPluginUi } from '#core/plugins/records.ts'
 import { createSignal } from '#core/signal.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -27,7 +27,7 @@ it('gives three plugins a place, and that of a silent one to the next', () => {
 })
 
 /** A host that grants what it is asked for, and counts what is in use. */
-function createGrants(answer?: PluginUiPrepared) {
+function createGrants(answer?: PreparedPluginUi) {
   const held = new Set<string>()
   const retired = createSignal<[string]>()
   let count = 0
@@ -40,7 +40,7 @@ function createGrants(answer?: PluginUiPrepared) {
       retired.tell(id)
     },
     pluginUi: {
-      async prepare(): Promise<PluginUiPrepared> {
+      async prepare(): Promise<PreparedPluginUi> {
         const id = `grant-${++count}`
         if (answer) return answer
         if (grants.isAway) return { kind: 'unavailable', reason: 'unavailable' }

@@ -7,7 +7,7 @@
  * - What comes late is given back: the host has only so many grants.
  */
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react'
-import type { PluginUiMount, PluginUiPrepared } from '#core/plugins/records.ts'
+import type { PluginUiMount, PreparedPluginUi } from '#core/plugins/records.ts'
 import type { PluginSlot } from '#core/plugins/slots.ts'
 import { pluginFrameName } from '#core/plugins/urls.ts'
 import type { PluginUiProblem } from '#renderer/apps/frame/problems.ts'
@@ -48,7 +48,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
     setShown({ kind: 'problem', ...problem })
   }
 
-  const show = useEffectEvent((told: PluginUiPrepared) => {
+  const show = useEffectEvent((told: PreparedPluginUi) => {
     if (told.kind === 'ready') setShown({ kind: 'frame', mount: told.mount, isDrawn: false })
     // The Engine has gone, which ended the grant. There is another question once it is back.
     else if (connection === null) return
@@ -75,7 +75,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
     let own: string | null = null
     pluginUi
       .prepare(plugin, slot, undefined)
-      .catch((): PluginUiPrepared => ({ kind: 'unavailable', reason: 'unavailable' }))
+      .catch((): PreparedPluginUi => ({ kind: 'unavailable', reason: 'unavailable' }))
       .then((told) => {
         if (told.kind === 'ready' && isOver) release(told.mount.id)
         if (isOver) return

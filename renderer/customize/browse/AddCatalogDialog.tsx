@@ -7,7 +7,7 @@ import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
 import styles from './form.module.css'
 import { type Approval, NetworkApproval } from './NetworkApproval.tsx'
-import { forgetMarketplaceRemoved, isOurMarketplace } from './removedMarketplaces.ts'
+import { forgetMarketplaceRemoved, isOurMarketplace } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 interface AddCatalogDialogProps {
   api: HostApi

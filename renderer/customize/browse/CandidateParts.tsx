@@ -16,7 +16,7 @@ import { versionLabel } from './versions.ts'
 /** What the page knows and can do about all offers. */
 export interface Shelf {
   plugins: readonly PluginRecord[] | null
-  builtinIds: readonly string[]
+  builtinPluginIds: readonly string[]
   actions: CandidateActions
   onOpenInstalled(plugin: string): void
   onReviewInstalled(plugin: string): void
@@ -45,7 +45,7 @@ export function CandidateMark({ entry, shelf, size }: CandidateProps & { size: n
 
 export function CandidateAction({ entry, shelf }: CandidateProps): ReactNode {
   const { busy, install, update } = shelf.actions
-  const step = nextStep(entry, shelf.plugins, shelf.builtinIds)
+  const step = nextStep(entry, shelf.plugins, shelf.builtinPluginIds)
   const name = candidateName(entry)
   const working = { loading: busy === entry.key, disabled: busy !== null, focusableWhenDisabled: true }
   const named = (label: string) => ({ 'aria-label': `${label}: ${name}`, children: label })

@@ -11,7 +11,7 @@ import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { AddCatalogDialog } from './AddCatalogDialog.tsx'
 import { marketplaceLabel } from './candidates.ts'
-import { noteMarketplaceRemoved } from './removedMarketplaces.ts'
+import { noteMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 interface CatalogsFootProps {
   api: HostApi

@@ -4,9 +4,11 @@ import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { type PluginFlowResult, turnOnPlugin } from '#renderer/apps/plugins/flows.ts'
 import { installPlugin } from '#renderer/apps/plugins/requests.ts'
 import { installedContentHash, installedPluginName, installOutcome } from '#renderer/apps/records/plugins.ts'
+import { readableId } from '#renderer/customize/shared/texts.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
@@ -54,8 +56,11 @@ export function InstallFromSourceDialog(props: InstallFromSourceDialogProps): Re
     const answer = await installPlugin(api, wanted)
     const name = answer.ok ? installedPluginName(answer.body) : null
     if (name) notifyPluginsChanged()
-    if (!name && !isHere()) return reportNotice(toasts, answer.problem ?? translate('plugins.not_done'), answer.refused)
-    if (!isHere()) return
+    if (!isHere()) {
+      if (name) toasts.add({ title: translateLive('plugins.installed_off', { name: readableId(name) }) })
+      else reportNotice(toasts, answer.problem ?? translate('plugins.not_done'), answer.refused)
+      return
+    }
     if (!name) {
       setBusy(false)
       if (answer.approvalHost) setApproval({ host: answer.approvalHost, retry: () => void install() })

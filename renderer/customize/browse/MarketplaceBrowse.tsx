@@ -15,7 +15,7 @@ import { CandidateRow } from './CandidateRow.tsx'
 import { CatalogsFoot } from './CatalogsFoot.tsx'
 import { type MarketplaceCandidate, mergeMarketplaceCandidates } from './candidates.ts'
 import { NetworkApproval } from './NetworkApproval.tsx'
-import { defaultMarketplaceRemoved } from './removedMarketplaces.ts'
+import { defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import {
   BROWSE_TABS,
   browseCandidates,

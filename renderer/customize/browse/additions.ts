@@ -20,11 +20,11 @@ export function candidateAdditions({ adds }: PluginCandidate): Addition[] {
   ]
 }
 
-const systems = new Map([
+const PLATFORM_NAMES = new Map([
   ...['macos', 'darwin', 'mac'].map((word) => [word, 'macOS'] as const),
   ...['windows', 'win32', 'win'].map((word) => [word, 'Windows'] as const),
   ['linux', 'Linux'],
 ])
 
 export const platformLabels = (platforms: readonly string[]): string[] =>
-  uniqueTexts(platforms.map((word) => systems.get(word.trim().toLowerCase()) ?? humanizeWords(word)))
+  uniqueTexts(platforms.map((word) => PLATFORM_NAMES.get(word.trim().toLowerCase()) ?? humanizeWords(word)))

@@ -6,7 +6,7 @@ import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { AddCatalogDialog } from './AddCatalogDialog.tsx'
 import { InstallFromSourceDialog } from './InstallFromSourceDialog.tsx'
 import { MarketplaceBrowse, type MarketplaceBrowseProps } from './MarketplaceBrowse.tsx'
-import { noteMarketplaceRemoved } from './removedMarketplaces.ts'
+import { noteMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 const offer = (name: string, more: object = {}) => ({ name, version: '1.0.0', install: { installable: true }, ...more })
 const shelf = {
@@ -44,7 +44,7 @@ function open(props: Partial<MarketplaceBrowseProps> = {}) {
   const calls = { onInstalled: vi.fn(), onUpdated: vi.fn(), onClearQuery: vi.fn() }
   const asked = { onOpenInstalled: vi.fn(), onReviewInstalled: vi.fn() }
   const api = { ...world.host, ensureMarketplace } as unknown as MarketplaceBrowseProps['api']
-  const all = { api, query: '', plugins: [], builtinIds: [], ...calls, ...asked, ...props }
+  const all = { api, query: '', plugins: [], builtinPluginIds: [], ...calls, ...asked, ...props }
   const shown = showInWindow(<MarketplaceBrowse {...all} />, { world })
   const search = (query: string) => shown.show(<MarketplaceBrowse {...all} query={query} />)
   return { ...shown, ...calls, world, state, ensureMarketplace, search }
@@ -74,15 +74,18 @@ test('an offer that was left for a search doesn’t come back, nor take the focu
   await expect.element(button('Install: Tables')).toBeVisible()
 })
 
-test('whoever has gone on to something else hears that an installation has failed', async () => {
+test.each([
+  ['has failed', refusal(422, 'invalid_plugin', 'The download is broken.'), 'The download is broken.'],
+  ['waits for their review', null, 'Notepad is installed and turned off'],
+])('whoever has gone on to something else hears that an installation %s', async (_, refused, said) => {
   const { show, state } = open()
   let go = () => {}
   state.meanwhile = () => new Promise((done) => (go = done))
-  state.refusal = refusal(422, 'invalid_plugin', 'The download is broken.')
+  state.refusal = refused
   await button('Install: Notepad').click()
   show(null)
   go()
-  await expect.element(page.getByText('The download is broken.').first()).toBeVisible()
+  await expect.element(page.getByText(said).first()).toBeVisible()
 })
 
 test('what was installed goes on to its review', async () => {

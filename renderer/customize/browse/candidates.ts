@@ -20,7 +20,7 @@ const OURS = 'ridavuz'
 export const marketplaceLabel = ({ name, display_name }: Pick<Marketplace, 'name' | 'display_name'>): string =>
   display_name?.trim() || readableId(name)
 
-const rankOf = ({ name, tier }: Marketplace) => (name === OURS ? 0 : tier === 'official' ? 1 : 2)
+const marketplaceRank = ({ name, tier }: Marketplace) => (name === OURS ? 0 : tier === 'official' ? 1 : 2)
 
 /** What else a catalog can say of a package: where it lies, or where one reads about it. */
 const packageAddresses = [
@@ -57,7 +57,7 @@ function offerOf(market: Marketplace, candidate: PluginCandidate): MarketplaceCa
     marketLabel: marketplaceLabel(market),
     candidate: { ...candidate, categories, keywords: candidateKeywords(candidate, categories) },
     // By its catalog alone: what that says of authors anybody can write.
-    isOfficial: rankOf(market) < 2,
+    isOfficial: marketplaceRank(market) < 2,
     isSkill: isSkillCandidate(candidate),
     aliases: uniqueTexts([name, display_name]),
   }
@@ -83,7 +83,7 @@ function joined(first: MarketplaceCandidate, other: MarketplaceCandidate): Marke
 /** Ours come first, then what is official. */
 export function mergeMarketplaceCandidates(marketplaces: readonly Marketplace[]): MarketplaceCandidate[] {
   const byKey = new Map<string, MarketplaceCandidate>()
-  for (const market of marketplaces.toSorted((a, b) => rankOf(a) - rankOf(b))) {
+  for (const market of marketplaces.toSorted((a, b) => marketplaceRank(a) - marketplaceRank(b))) {
     for (const candidate of market.candidates) {
       const offer = offerOf(market, candidate)
       const first = byKey.get(offer.key)

@@ -23,7 +23,7 @@ export function isSkillCandidate(candidate: Described): boolean {
   return speaksOfIt || /\bskills?\s+(pack|bundle)\b/i.test(description ?? '')
 }
 
-const rules: readonly [category: string, words: RegExp][] = [
+const CATEGORY_RULES: readonly [category: string, words: RegExp][] = [
   ['skills', /\bskills?\b/i],
   ['cloud', /\b(cloudflare|workers?|vercel|deploy|docker|aws|cloud|kubernetes)\b/i],
   ['productivity', /\b(linear|github|gitlab|jira|slack|notion|workflow|issues?|project)\b/i],
@@ -42,13 +42,13 @@ export function candidateCategories(candidate: Described): string[] {
   if (candidate.categories.length > 0) return candidate.categories
   const words = wordsOf(candidate)
   const guessed = new Set(isSkillCandidate(candidate) ? ['skills'] : [])
-  for (const [category, pattern] of rules) {
+  for (const [category, pattern] of CATEGORY_RULES) {
     if (guessed.size < MOST_GUESSED && pattern.test(words)) guessed.add(category)
   }
   return guessed.size > 0 ? [...guessed] : ['productivity']
 }
 
-const saysNothing = new Set(
+const KEYWORD_STOP_WORDS = new Set(
   'the and for with that this from into your pack plugin bundle tool tools ridavuz official community'.split(' '),
 )
 
@@ -60,5 +60,5 @@ export function candidateKeywords(candidate: Described, categories: readonly str
     .join(' ')
     .toLowerCase()
     .split(/[^a-z0-9]+/)
-  return [...new Set(words.filter((word) => word.length >= 3 && !saysNothing.has(word)))].slice(0, MOST_KEYWORDS)
+  return [...new Set(words.filter((word) => word.length >= 3 && !KEYWORD_STOP_WORDS.has(word)))].slice(0, MOST_KEYWORDS)
 }

@@ -13,11 +13,11 @@ export const installedOf = ({ candidate }: MarketplaceCandidate, plugins: readon
 export function nextStep(
   entry: MarketplaceCandidate,
   plugins: readonly PluginRecord[] | null,
-  builtinIds: readonly string[],
+  builtinPluginIds: readonly string[],
 ): CandidateStep {
   const { name, version, install, existing_plugin: existing } = entry.candidate
   if (!existing) {
-    if (builtinIds.includes(name)) return { kind: 'built_in' }
+    if (builtinPluginIds.includes(name)) return { kind: 'built_in' }
     return { kind: install.installable ? 'install' : 'unsupported' }
   }
   // The list of the plugins is newer than that of the catalogs.

@@ -3,7 +3,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Marketplace } from '#core/engine/plugins.ts'
 import { listMarketplaces } from '#renderer/apps/plugins/requests.ts'
 import { latest } from '#renderer/foundation/latest.ts'
-import { clearRemovedMarketplaces, defaultMarketplaceRemoved } from './removedMarketplaces.ts'
+import { clearRemovedMarketplaces, defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 /** The catalogs that the Engine knows. Those that come with the application are made known to it first. */
 export function useMarketplaces(api: HostApi) {
@@ -13,8 +13,7 @@ export function useMarketplaces(api: HostApi) {
   const read = useCallback(
     async (withOurs: boolean) => {
       const isLatest = begin()
-      if (withOurs) await api.ensureMarketplace?.().catch(() => false)
-      const list = await listMarketplaces(api)
+      const list = await listMarketplaces(api, withOurs)
       // What can't be read now was still there a moment ago.
       if (isLatest()) setMarketplaces((held) => list ?? (typeof held === 'string' ? 'failed' : held))
     },

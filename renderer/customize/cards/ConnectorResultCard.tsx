@@ -91,12 +91,13 @@ function ListBody({ card }: { card: ListCard }) {
               <tr key={at}>
                 {columns.map(({ key }, column) => {
                   const cell = cells.find((cell) => cell.key === key)
+                  const align = cell?.value.kind === 'number' ? 'end' : undefined
                   return column === 0 ? (
-                    <th key={key} scope="row">
+                    <th key={key} scope="row" data-align={align}>
                       {cell && <Linked link={link}>{shown(cell)}</Linked>}
                     </th>
                   ) : (
-                    <td key={key} data-align={cell?.value.kind === 'number' ? 'end' : undefined}>
+                    <td key={key} data-align={align}>
                       {cell && shown(cell)}
                     </td>
                   )

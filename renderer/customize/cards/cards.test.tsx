@@ -3,8 +3,11 @@ import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { SignInFlowState } from '#core/records/connectors.ts'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { mcpCardOf } from '#renderer/foundation/thread/mcpCard.ts'
+import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { closeCustomize, openCustomize } from '#renderer/shell/stores/customize.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
 import { call, one, rowOf, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
@@ -31,6 +34,15 @@ test('a record and a list read without their secrets, and lead only where they s
   await expect.element(page.getByRole('region', { name: 'Linear · List issues' })).toHaveTextContent('Showing 3 of 23')
 })
 
+const wantsSignIn = call(
+  'mcp_linear_get_issue',
+  {},
+  {
+    ...{ status: 'failed', summary: 'Use it', detail: 'It wants a sign-in.' },
+    metadata: { is_error: true, connector: 'linear', auth_required: true },
+  },
+)
+
 test('a call that fails for want of a sign-in offers it, until the person has signed in', async () => {
   const world = createWorld()
   const server = { name: 'linear', url: 'https://linear.example/mcp', enabled: true, auth_required: true }
@@ -43,17 +55,26 @@ test('a call that fails for want of a sign-in offers it, until the person has si
   }
   let state: SignInFlowState = { state: 'waiting', url: 'https://linear.example/login' }
   const host: Partial<HostApi> = { mcpSignIn: async () => state }
-  const metadata = { is_error: true, connector: 'linear', auth_required: true }
-  const item = call(
-    'mcp_linear_get_issue',
-    {},
-    { status: 'failed', summary: 'Use it', detail: 'It wants a sign-in.', metadata },
-  )
-  expect(vuzezCardOf(item)).toMatchObject({ connector: 'linear', reason: 'It wants a sign-in.' })
-  showInWindow(<ToolsCard rows={[rowOf(item)]} routine={false} />, { world, host })
+  expect(vuzezCardOf(wantsSignIn)).toMatchObject({ connector: 'linear', reason: 'It wants a sign-in.' })
+  showInWindow(<ToolsCard rows={[rowOf(wantsSignIn)]} routine={false} />, { world, host })
 
   await userEvent.click(page.getByRole('button', { name: 'Connect Linear' }))
   await expect.element(page.getByRole('button', { name: 'Signing in…' })).toBeVisible()
   state = { state: 'connected' }
+  await expect.poll(() => one('[data-vuzez-card]')).toBeNull()
+})
+
+test('who has signed in on the page of connectors isn’t asked to in the conversation any more', async () => {
+  const world = createWorld()
+  const server = { name: 'linear', url: 'https://linear.example/mcp', enabled: true, auth_required: true }
+  world.answer = (line) =>
+    line.startsWith('GET /v1/apps/mcp/servers') ? ok({ revision: 'r', servers: [server] }) : undefined
+  showInWindow(<ToolsCard rows={[rowOf(wantsSignIn)]} routine={false} />, { world })
+  await expect.element(page.getByRole('button', { name: 'Connect Linear' })).toBeVisible()
+  fill(CustomizeSlot, () => null)
+  openCustomize('connectors')
+  await new Promise(requestAnimationFrame)
+  Object.assign(server, { auth_required: false, connected: true })
+  closeCustomize()
   await expect.poll(() => one('[data-vuzez-card]')).toBeNull()
 })

@@ -4,6 +4,8 @@ import { onConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { listMcpServers, readMcpServer } from '#renderer/apps/connectors/requests.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { listen } from '#renderer/kit/core/page/dom.ts'
+import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 
 interface Missing {
   isMissing: boolean
@@ -14,10 +16,11 @@ interface Missing {
 export function useMissingConnection(connector: string, isProvider: boolean): Missing {
   const api = useHost(({ api }) => api)
   const workspace = useHost(({ state }) => state.workspace)
+  const covered = useCenterCovered()
   const [missing, setMissing] = useState<Missing>({ isMissing: isProvider, server: null })
 
   useEffect(() => {
-    if (isProvider) return
+    if (isProvider || covered) return
     const begin = latest()
     async function look() {
       const isLatest = begin()
@@ -29,13 +32,14 @@ export function useMissingConnection(connector: string, isProvider: boolean): Mi
     }
     // One that rests has no connection, and yet a sign-in.
     const isSignedIn = async (name: string) => (await readMcpServer(api, name))?.credential_configured === true
+    // It may also be connected in another window, or on the page that has just covered the conversation.
     void look()
-    const off = onConnectorsChanged(() => void look())
+    const ends = [onConnectorsChanged(() => void look()), listen(window, 'focus', () => void look())]
     return () => {
-      off()
+      for (const end of ends) end()
       begin()
     }
-  }, [api, workspace, connector, isProvider])
+  }, [api, workspace, connector, isProvider, covered])
   return missing
 }
 

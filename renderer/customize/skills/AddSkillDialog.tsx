@@ -3,7 +3,7 @@ import { type FormEvent, type ReactNode, type Ref, useId, useRef, useState } fro
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { installSkill } from '#renderer/apps/skills/requests.ts'
 import { NetworkApproval } from '#renderer/customize/browse/NetworkApproval.tsx'
-import { showFolder } from '#renderer/customize/shared/showFolder.ts'
+import { revealOrCopyPath } from '#renderer/customize/shared/revealOrCopyPath.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -158,7 +158,7 @@ function YourOwn({ api, directory, onCreateWithAgent }: Omit<AddSkillDialogProps
         <Button onClick={onCreateWithAgent}>{translate('skills.create_agent')}</Button>
         {directory && (
           <>
-            <Button variant="ghost" onClick={() => void showFolder(api, directory, toasts)}>
+            <Button variant="ghost" onClick={() => void revealOrCopyPath(api, directory, toasts)}>
               {translate('skills.open_folder')}
             </Button>
             <Button

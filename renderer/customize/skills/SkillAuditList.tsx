@@ -3,7 +3,7 @@ import type { SkillAudit } from '#core/engine/skills.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import styles from './skills.module.css'
-import { needsReview } from './useSkillAudits.ts'
+import { skillNeedsReview } from './useSkillAudits.ts'
 
 const trustWords = ['untrusted', 'trust_stale', 'trusted_for_digest', 'legacy_advisory', 'not_applicable'] as const
 const integrityWords = ['healthy', 'local_content_drift', 'broken_managed_install', 'legacy_metadata_unknown'] as const
@@ -18,7 +18,7 @@ export function SkillAuditList({ audit }: { audit: SkillAudit }): ReactNode {
     <div>
       <dl className={styles.audit}>
         <dt>{translate('skills.audit.trust')}</dt>
-        <dd>{needsReview(audit) ? <StatusLine state="needs-you" word={trust} /> : trust}</dd>
+        <dd>{skillNeedsReview(audit) ? <StatusLine state="needs-you" word={trust} /> : trust}</dd>
         <dt>{translate('skills.audit.integrity')}</dt>
         <dd>{translate(`skills.integrity.${known(integrityWords, audit.integrity)}`)}</dd>
         <dt>{translate('skills.audit.digest')}</dt>

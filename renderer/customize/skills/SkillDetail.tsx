@@ -11,7 +11,7 @@ import { DetailHead } from '#renderer/customize/place/DetailHead.tsx'
 import { DetailSheet } from '#renderer/customize/place/DetailSheet.tsx'
 import { PowerSwitch } from '#renderer/customize/shared/PowerSwitch.tsx'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
-import { parentFolder, showFolder } from '#renderer/customize/shared/showFolder.ts'
+import { parentFolder, revealOrCopyPath } from '#renderer/customize/shared/revealOrCopyPath.ts'
 import { isCustomizePageAvailable } from '#renderer/foundation/page/host.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import {
@@ -31,7 +31,7 @@ import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { SkillAuditList } from './SkillAuditList.tsx'
 import { SkillText } from './SkillText.tsx'
 import styles from './skills.module.css'
-import { needsReview } from './useSkillAudits.ts'
+import { skillNeedsReview } from './useSkillAudits.ts'
 import { useSkillText } from './useSkillText.ts'
 
 /** What can be done changes once it is done. */
@@ -50,7 +50,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
   const { name, label, enabled, group, plugin, path, description } = row
   const toasts = useToastManager()
   const text = useSkillText(api, row, audit)
-  const mustRead = needsReview(audit)
+  const mustRead = skillNeedsReview(audit)
   // Until the person has decided, they see it all as it is written.
   const [asked, setAsked] = useState<{ audit?: boolean; file?: boolean }>({})
   const showsAudit = !!audit && (asked.audit ?? mustRead)
@@ -125,7 +125,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
             </Button>
           )}
           {folder && (
-            <Button variant="ghost" onClick={() => void showFolder(api, folder, toasts)}>
+            <Button variant="ghost" onClick={() => void revealOrCopyPath(api, folder, toasts)}>
               {translate('skills.open_folder')}
             </Button>
           )}

@@ -21,9 +21,9 @@ import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import { AddSkillDialog, type AddMode } from './AddSkillDialog.tsx'
 import { SkillDetail } from './SkillDetail.tsx'
 import { SkillGroups } from './SkillGroups.tsx'
-import { StandingContextCard } from './StandingContextCard.tsx'
+import { StandingContextBudgetCard } from './StandingContextBudgetCard.tsx'
 import styles from './skills.module.css'
-import { needsReview, useSkillAudits } from './useSkillAudits.ts'
+import { skillNeedsReview, useSkillAudits } from './useSkillAudits.ts'
 
 const none: readonly Skill[] = []
 
@@ -81,7 +81,7 @@ export function SkillsPage(): ReactNode {
           onValueChange={setSearch}
         />
       </div>
-      <StandingContextCard api={api} threadId={activeId} />
+      <StandingContextBudgetCard api={api} threadId={activeId} />
       {value ? (
         <>
           {value.warnings.length > 0 && <Notes warnings={value.warnings} />}
@@ -89,7 +89,7 @@ export function SkillsPage(): ReactNode {
             rows={rows}
             search={search}
             selected={selected}
-            needsReview={(row) => needsReview(auditOf(row))}
+            needsReview={(row) => skillNeedsReview(auditOf(row))}
             onSelect={({ name }) => selectSkill(name)}
             onSwitch={turn}
             onReset={() => setSearch('')}

@@ -3,7 +3,7 @@ import type { Read } from '#core/engine/line.ts'
 import type { StandingItem } from '#core/engine/skills.ts'
 import type { EngineLines } from '#core/engine/table.ts'
 
-export type StandingContext = Read<EngineLines['GET /v1/threads/{id}/context/standing']>
+export type StandingContextReport = Read<EngineLines['GET /v1/threads/{id}/context/standing']>
 
 const USUAL_BYTES = 65_536
 const BYTES_A_TOKEN = 4
@@ -27,7 +27,7 @@ export interface StandingSummary {
 /** What the Engine counts apart, it names as its origin. */
 const kindOf = ({ scope, origin }: StandingItem) => (origin === 'skills' || origin === 'connectors' ? origin : scope)
 
-export function summarizeStandingContext({ items, delivery }: StandingContext): StandingSummary {
+export function summarizeStandingContext({ items, delivery }: StandingContextReport): StandingSummary {
   const bytes = delivery?.cap_bytes ?? 0
   const budget = Math.round((bytes > 0 ? bytes : USUAL_BYTES) / BYTES_A_TOKEN)
   const sums = new Map<string, number>()

@@ -16,7 +16,7 @@ const keyOf = ({ name, enabled, path }: Skill) => JSON.stringify([name, enabled,
 /** Null for a skill of which there is nothing to tell. */
 type Audits = ReadonlyMap<string, SkillAudit | null>
 
-export const needsReview = (audit: SkillAudit | null | undefined): boolean =>
+export const skillNeedsReview = (audit: SkillAudit | null | undefined): boolean =>
   audit?.trust === 'untrusted' || audit?.trust === 'trust_stale'
 
 export function useSkillAudits(api: HostApi, skills: readonly Skill[]) {

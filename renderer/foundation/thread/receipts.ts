@@ -8,7 +8,7 @@ import { blockedReason, failureSummaryLine, isBlocked, unavailableReason } from 
 import { receiptLabel } from './receiptsLabels.ts'
 import { withoutApprovalLine } from './receiptsText.ts'
 import {
-  isCancelled,
+  isCancelledToolItem,
   isDenied,
   isErrorFlagged,
   isLive,
@@ -151,7 +151,7 @@ export function execState(item: EngineItem): ExecState {
 function execWord(item: EngineItem, exitCode: number | null): ExecState['state'] {
   const { status, metadata } = item
   if (metadata?.blocked === true) return 'blocked'
-  if (isCancelled(item)) return 'stopped'
+  if (isCancelledToolItem(item)) return 'stopped'
   if (hasFailed(item) && failureSummaryLine(item).startsWith('Tool execution cancelled:')) return 'stopped'
   if (hasFailed(item) || exitCode) return 'failed'
   return status === 'in_progress' ? 'running' : status === 'queued' ? 'queued' : 'done'

@@ -197,7 +197,8 @@ export const mayChangeFiles = (item: EngineItem) => !harmless.has(toolCategory(i
 /** The item isn't done. */
 export const isLive = ({ status }: { status: string }) => status === 'in_progress' || status === 'queued'
 
-export const isCancelled = ({ status }: { status: string }) => ['interrupted', 'canceled', 'cancelled'].includes(status)
+export const isCancelledToolItem = ({ status }: { status: string }) =>
+  ['interrupted', 'canceled', 'cancelled'].includes(status)
 
 /** It has brought a page of its own, for the person to look at and to use. */
 export const bringsApp = ({ metadata }: EngineItem) => typeof metadata?.app === 'string'

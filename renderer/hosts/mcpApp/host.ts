@@ -2,6 +2,7 @@
  * The page in a frame that becomes the app of a tool server. It has no origin and no network. Once it has its document, the
  * app talks with the window around it, and this page adds nothing to that.
  */
+import { stayHere } from '#renderer/hosts/links.ts'
 import { mountMcpAppDocument } from './mount.ts'
 
 export function startMcpAppHost(): void {
@@ -16,10 +17,4 @@ function mount({ source, data }: MessageEvent) {
   if (!isMount) return
   removeEventListener('message', mount)
   mountMcpAppDocument(data.html)
-}
-
-/** A link that the app doesn't open itself would lead the frame nowhere, and end the app. */
-function stayHere(event: MouseEvent) {
-  const link = event.target instanceof Element && event.target.closest('a[href], area[href]')
-  if (link && !link.getAttribute('href')!.trim().startsWith('#')) event.preventDefault()
 }

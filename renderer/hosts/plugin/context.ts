@@ -7,7 +7,7 @@ import { pluginRouteBase, resolvePluginRouteUrl } from '#core/plugins/urls.ts'
 import type { Off } from '#core/signal.ts'
 import type { createRoutes } from './routes.ts'
 import { createSettings } from './settings.ts'
-import { begin, type createSlotRegistry } from './slots.ts'
+import { begin, type createPluginSlotRegistry } from './slots.ts'
 import type { Surroundings } from './surroundings.ts'
 import { createTranslator } from './texts.ts'
 import type { createTheme } from './theme.ts'
@@ -15,7 +15,7 @@ import { createViews, once } from './views.ts'
 
 export interface ContextNeeds {
   base: string
-  slots: ReturnType<typeof createSlotRegistry>
+  slots: ReturnType<typeof createPluginSlotRegistry>
   surroundings: Surroundings
   theme: ReturnType<typeof createTheme>
   fetchRoute: ReturnType<typeof createRoutes>['fetchRoute']

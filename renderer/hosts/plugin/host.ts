@@ -10,13 +10,14 @@ import {
   type ToPluginFrame,
 } from '#core/plugins/messages.ts'
 import { resolvePluginEntryUrl } from '#core/plugins/urls.ts'
+import { stayHere } from '#renderer/hosts/links.ts'
 import { createPluginContext, type PluginContext } from './context.ts'
 import { drawInterface } from './draw.tsx'
 import { watchHeight } from './height.ts'
 import { loadScript, loadStyle } from './load.ts'
 import { createModules } from './modules.ts'
 import { createRoutes } from './routes.ts'
-import { createSlotRegistry } from './slots.ts'
+import { createPluginSlotRegistry } from './slots.ts'
 import { createSurroundings } from './surroundings.ts'
 import { createTheme } from './theme.ts'
 
@@ -40,7 +41,7 @@ export function startPluginHost(): void {
   function fail(error: unknown) {
     if (state === 'failed') return
     state = 'failed'
-    tell({ type: 'ridavuz:plugin-error', message: errorText(error) })
+    tell({ type: 'ridavuz:plugin-error', message: pluginFrameErrorText(error) })
   }
 
   /** Later it is the plugin's own affair, as long as it can be drawn. */
@@ -68,7 +69,7 @@ export function startPluginHost(): void {
     const plugin = await inTime(modules.run(url))
     if (!canApply(plugin)) throw new Error('the plugin entry has no apply function')
 
-    const slots = createSlotRegistry(slot)
+    const slots = createPluginSlotRegistry(slot)
     const { fetchRoute } = routes
     const act: Parameters<typeof createPluginContext>[0]['act'] = (action) =>
       tell({ type: 'ridavuz:plugin-action', ...action })
@@ -87,6 +88,7 @@ export function startPluginHost(): void {
   addEventListener('message', ({ source, data }: MessageEvent) => {
     if (source === parent && typeof data === 'object' && data !== null) hear(data)
   })
+  addEventListener('click', stayHere)
   addEventListener('error', ({ error, message }) => failAtStart(error ?? message))
   addEventListener('unhandledrejection', ({ reason }) => failAtStart(reason))
   boot().catch(fail)
@@ -111,7 +113,7 @@ const drawn = () =>
     setTimeout(done, 120)
   })
 
-function errorText(error: unknown): string {
+function pluginFrameErrorText(error: unknown): string {
   const text = error instanceof Error ? error.message : error
   return typeof text === 'string' && text ? text.slice(0, 320) : 'Plugin UI failed to load.'
 }

@@ -4,7 +4,7 @@ import type { PluginAction } from '#core/plugins/messages.ts'
 import { createPluginContext } from './context.ts'
 import { createModules, type PluginModule, type Require } from './modules.ts'
 import { createRoutes, pluginRoutePath } from './routes.ts'
-import { createSlotRegistry } from './slots.ts'
+import { createPluginSlotRegistry } from './slots.ts'
 import { createSurroundings } from './surroundings.ts'
 import { createTranslator } from './texts.ts'
 import { createTheme } from './theme.ts'
@@ -123,7 +123,7 @@ function context(writable = true) {
   const surroundings = createSurroundings()
   surroundings.setSettings({ value: { a: 1 }, writable, saves: 0 })
   const made = createPluginContext({
-    ...{ base, slots: createSlotRegistry('workpane.panel'), surroundings, theme: createTheme() },
+    ...{ base, slots: createPluginSlotRegistry('workpane.panel'), surroundings, theme: createTheme() },
     fetchRoute: async () => new Response(),
     act: (action) => void acts.push(action),
   })

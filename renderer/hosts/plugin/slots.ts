@@ -24,7 +24,7 @@ export function begin(setup: () => unknown): Off {
   }
 }
 
-export function createSlotRegistry(hosted: PluginSlot) {
+export function createPluginSlotRegistry(hosted: PluginSlot) {
   const changed = createSignal()
   let registrations: readonly Registration[] = []
   let version = 0

@@ -2,6 +2,7 @@
  * The page in a frame that runs what the agent has made. It has no origin and no network, and hears only the window around
  * it, from where the document and the theme come.
  */
+import { stayHere } from '#renderer/hosts/links.ts'
 import { applyWidgetTheme } from './theme.ts'
 import { renderWidget } from './render.ts'
 
@@ -43,12 +44,4 @@ export function startWidgetHost(): void {
 function stop(event: Event) {
   event.preventDefault()
   event.stopPropagation()
-}
-
-/** Links lead to places within the document, and nowhere else. */
-function stayHere(event: MouseEvent) {
-  const link = event.target instanceof Element && event.target.closest('a, area')
-  if (!link) return
-  const href = ['href', 'xlink:href'].map((name) => link.getAttribute(name)?.trim()).find(Boolean)
-  if (href && !href.startsWith('#')) stop(event)
 }

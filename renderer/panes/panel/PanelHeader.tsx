@@ -14,10 +14,10 @@ import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { useEditorDraftCounts } from '#renderer/panes/drafts/drafts.ts'
 import { useSessionChanges } from '#renderer/review/changes/useSessionChanges.ts'
 import {
-  openPluginPanel,
+  selectPluginPanel,
   openWorkPane,
   setFollowAgent,
-  useShownPlugin,
+  useSelectedPluginPanel,
   useWorkPane,
 } from '#renderer/shell/stores/workPane.ts'
 import { dropWaitingPane } from './handsFree.ts'
@@ -46,7 +46,7 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
   }
   function choosePlugin(plugin: string) {
     lead()
-    openPluginPanel(openPane, plugin)
+    selectPluginPanel(openPane, plugin)
   }
   function choose(pane: Pane) {
     lead()
@@ -81,7 +81,7 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
             <i className={styles.live} />
           </PaneTab>
         )}
-        <PluginTabs shown={useShownPlugin()} onChoose={choosePlugin} />
+        <PluginTabs shown={useSelectedPluginPanel()} onChoose={choosePlugin} />
       </ToolbarRoot>
       <MorePanels view={view} onChoose={choose} />
       <span className="space" />

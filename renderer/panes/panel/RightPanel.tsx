@@ -3,7 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, use
 import { useActivePane, useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { ProvenanceHost } from '#renderer/review/provenance/ProvenanceHost.tsx'
+import { ProvenancePopover } from '#renderer/review/provenance/ProvenancePopover.tsx'
 import { Region } from '#renderer/shell/frame/Region.tsx'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { all, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
@@ -18,7 +18,7 @@ import type { Pane } from './pane.ts'
 import { isForeignDetail, isLargeDetail } from './paneList.ts'
 import { RestingPane } from './RestingPane.tsx'
 import { useRoom } from './room.ts'
-import { PinnedApp, PluginPanel } from './slots.ts'
+import { PinnedApp, PluginPanelView } from './slots.ts'
 import { SplitDivider, useShares } from './SplitDivider.tsx'
 import { type PanelView, usePanelView } from './usePanelView.ts'
 import { useUnsavedTabs } from './useUnsavedTabs.ts'
@@ -50,7 +50,7 @@ export function RightPanel(): ReactNode {
         </RestingPane>
         <Content view={view} isSeen={isSeen} />
       </LiveJobsProvider>
-      <ProvenanceHost />
+      <ProvenancePopover />
     </aside>
   )
 }
@@ -91,7 +91,7 @@ function Content({ view, isSeen }: { view: PanelView; isSeen: boolean }) {
       )}
       {plugin && (
         <Foreign key={plugin} name="plugin" isShown={detail === 'plugin'}>
-          <PluginPanel plugin={plugin} />
+          <PluginPanelView plugin={plugin} />
         </Foreign>
       )}
       {mounted.map((pane) => {

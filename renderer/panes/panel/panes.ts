@@ -2,7 +2,7 @@
 import type { ComponentType } from 'react'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import type { Pane, PaneProps } from './pane.ts'
-import { PinnedApp, PluginPanel } from './slots.ts'
+import { PinnedApp, PluginPanelView } from './slots.ts'
 
 type Fetch = () => Promise<{ default: ComponentType<PaneProps> }>
 
@@ -14,14 +14,14 @@ export const panes: Partial<Record<Pane, Fetch>> = {
   files: () => import('#renderer/panes/files/FilesPane.tsx'),
   editor: () => import('#renderer/panes/editor/EditorPane.tsx'),
   simulator: () => import('#renderer/panes/simulator/SimulatorPane.tsx'),
-  tasks: () => import('#renderer/panes/overview/details/TasksDetail.tsx'),
-  background: () => import('#renderer/panes/overview/details/BackgroundDetail.tsx'),
-  context: () => import('#renderer/panes/overview/details/ContextDetail.tsx'),
-  cost: () => import('#renderer/panes/overview/details/CostDetail.tsx'),
-  artifacts: () => import('#renderer/panes/artifacts/ArtifactsPane.tsx'),
+  tasks: () => import('#renderer/panes/overview/details/WorkPaneTasksSection.tsx'),
+  background: () => import('#renderer/panes/overview/details/WorkPaneBackgroundSection.tsx'),
+  context: () => import('#renderer/panes/overview/details/WorkPaneContextSection.tsx'),
+  cost: () => import('#renderer/panes/overview/details/WorkPaneCostSection.tsx'),
+  artifacts: () => import('#renderer/panes/artifacts/ConversationArtifactsPane.tsx'),
 }
 
 export const hasPane = (pane: string): boolean =>
   Object.hasOwn(panes, pane) ||
   (pane === 'mcp-app' && isFilled(PinnedApp)) ||
-  (pane === 'plugin' && isFilled(PluginPanel))
+  (pane === 'plugin' && isFilled(PluginPanelView))

@@ -6,4 +6,4 @@ export const PinnedApp = componentSlot<{ frame: WorkPaneAppFrame; onClose(): voi
 
 /** The tabs of plugins that have a panel, and the panel of the one with that id. */
 export const PluginTabs = componentSlot<{ shown: string | null; onChoose(plugin: string): void }>()
-export const PluginPanel = componentSlot<{ plugin: string }>()
+export const PluginPanelView = componentSlot<{ plugin: string }>()

@@ -199,13 +199,13 @@ export function closeStaleAppFrame(scopeKey: string, sessionKey: string): void {
 
 // Plugins ----------------------------------------------------------------------------------------------------------------
 
-export const openPluginPanel = (switcher: PaneSwitcher, pluginPanel: string): void =>
+export const selectPluginPanel = (switcher: PaneSwitcher, pluginPanel: string): void =>
   show(switcher, 'plugin', { pluginPanel })
 
-export const closePluginPanel = (): void => set({ pluginPanel: null, ...(now().detail === 'plugin' && noDetail) })
+export const clearPluginPanel = (): void => set({ pluginPanel: null, ...(now().detail === 'plugin' && noDetail) })
 
 /** The id of the plugin whose panel is shown. */
-export const useShownPlugin = (): string | null =>
+export const useSelectedPluginPanel = (): string | null =>
   useWorkPane(({ detail, pluginPanel }) => (detail === 'plugin' ? pluginPanel : null))
 
 // Whom the panel serves --------------------------------------------------------------------------------------------------

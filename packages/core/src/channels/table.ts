@@ -12,7 +12,7 @@ import {
   type PluginRouteAnswer,
   PluginRouteRequest,
   type PluginServiceTrouble,
-  type PluginUiPrepared,
+  type PreparedPluginUi,
   Slot,
 } from '#core/plugins/records.ts'
 import type { PluginSlot } from '#core/plugins/slots.ts'
@@ -245,7 +245,7 @@ export const channels = {
   >(text(0, 64).nullable()),
 
   // Plugins' interfaces
-  'vl:plugin-ui-prepare': invoke<(plugin: string, slot: PluginSlot, bmhSlot: string | undefined) => PluginUiPrepared>(
+  'vl:plugin-ui-prepare': invoke<(plugin: string, slot: PluginSlot, bmhSlot: string | undefined) => PreparedPluginUi>(
     PluginId,
     Slot,
     BmhSlotName.optional(),

@@ -50,7 +50,7 @@ export interface PluginUiMount {
   bridge?: BmhClientBridge
 }
 
-export type PluginUiPrepared =
+export type PreparedPluginUi =
   | { kind: 'ready'; mount: PluginUiMount }
   /** The plugin shows nothing in this slot. */
   | { kind: 'absent'; detail?: string }

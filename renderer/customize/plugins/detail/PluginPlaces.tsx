@@ -12,7 +12,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { closeCustomize } from '#renderer/shell/stores/customize.ts'
-import { openPluginPanel } from '#renderer/shell/stores/workPane.ts'
+import { selectPluginPanel } from '#renderer/shell/stores/workPane.ts'
 import styles from './detail.module.css'
 
 const TALLEST = 720
@@ -25,7 +25,7 @@ export function PluginPlaces({ plugin }: { plugin: PluginRecord }): ReactNode {
 
   function openPanel() {
     closeCustomize({ restoreFocus: false })
-    openPluginPanel(openPane, plugin.id)
+    selectPluginPanel(openPane, plugin.id)
   }
   return (
     <>

@@ -9,6 +9,8 @@ import { createWorld, hostState, message } from '#renderer/foundation/state/test
 import '#renderer/panes/panel/register.ts'
 import type { Pane, PaneProps } from '#renderer/panes/panel/pane.ts'
 import { panes } from '#renderer/panes/panel/panes.ts'
+// Usually fetched when it is needed. No test has to wait for that.
+import '#renderer/panes/panel/RightPanel.tsx'
 import { Shell } from '#renderer/shell/frame/Shell.tsx'
 import '#renderer/shell/register.ts'
 import { closeWorkPaneDetail, setFollowAgent } from '#renderer/shell/stores/workPane.ts'

@@ -4,7 +4,7 @@ import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { PaneTab } from '#renderer/panes/panel/PanelHeader.tsx'
-import { closePluginPanel } from '#renderer/shell/stores/workPane.ts'
+import { clearPluginPanel } from '#renderer/shell/stores/workPane.ts'
 import { PLUGIN_SEAT_LIMITS, pluginsIn } from './eligible.ts'
 import { PluginSeatFrame } from './PluginSeatFrame.tsx'
 import styles from './seats.module.css'
@@ -26,13 +26,13 @@ export function PluginTabs({ shown, onChoose }: { shown: string | null; onChoose
   ))
 }
 
-export function PluginPanel({ plugin: id }: { plugin: string }): ReactNode {
+export function PluginPanelView({ plugin: id }: { plugin: string }): ReactNode {
   useLocale()
   const plugins = useSeatPlugins()
   const plugin = pluginsIn(slot, plugins).find((other) => other.id === id)
   const isGone = plugins !== null && !plugin
   useEffect(() => {
-    if (isGone) closePluginPanel()
+    if (isGone) clearPluginPanel()
   }, [isGone])
   if (!plugin) return null
   return (

@@ -1,7 +1,7 @@
 /** Catalogs that the person has removed: those that come with the application must not come back by themselves. */
 import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
 
-const OURS = ['ridavuz']
+const DEFAULT_MARKETPLACES = ['ridavuz']
 
 export const noteMarketplaceRemoved = (name: string): void =>
   changePrefList('removedMarketplaces', (names) => [...new Set([...names, name])])
@@ -12,6 +12,6 @@ export const forgetMarketplaceRemoved = (name: string): void =>
 export const clearRemovedMarketplaces = (): void => changePrefList('removedMarketplaces', () => [])
 
 /** Whatever has such a name passes for ours. */
-export const isOurMarketplace = (name: string): boolean => OURS.includes(name.toLowerCase())
+export const isOurMarketplace = (name: string): boolean => DEFAULT_MARKETPLACES.includes(name.toLowerCase())
 
 export const defaultMarketplaceRemoved = (): boolean => readPrefList('removedMarketplaces').some(isOurMarketplace)

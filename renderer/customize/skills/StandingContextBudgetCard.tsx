@@ -12,7 +12,7 @@ import { CountTicker } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import styles from './standing.module.css'
-import { type StandingContext, summarizeStandingContext } from './standing.ts'
+import { type StandingContextReport, summarizeStandingContext } from './standing.ts'
 
 const kindLabels: Readonly<Record<string, TextKey>> = {
   project: 'standing_context.scope.project',
@@ -32,7 +32,7 @@ const named = (labels: Readonly<Record<string, TextKey>>, word: string) => {
 }
 
 function useStandingContext(api: HostApi, thread: string | null) {
-  const [context, setContext] = useState<StandingContext | null>(null)
+  const [context, setContext] = useState<StandingContextReport | null>(null)
   useEffect(() => {
     let isOver = false
     const read = thread === null ? null : look(api, 'GET /v1/threads/{id}/context/standing', { params: { id: thread } })
@@ -47,7 +47,7 @@ function useStandingContext(api: HostApi, thread: string | null) {
 }
 
 /** Nothing while there is nothing to tell. */
-export function StandingContextCard({ api, threadId }: { api: HostApi; threadId: string | null }): ReactNode {
+export function StandingContextBudgetCard({ api, threadId }: { api: HostApi; threadId: string | null }): ReactNode {
   useLocale()
   const context = useStandingContext(api, threadId)
   const [isOpen, setOpen] = useState(false)

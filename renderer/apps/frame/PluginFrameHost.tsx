@@ -15,13 +15,13 @@ import { pluginFrameName, pluginHostUrl } from '#core/plugins/urls.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type HostPage, ForeignFrame, type ForeignFrameHandle } from '#renderer/kit/foreign/ForeignFrame.tsx'
 import styles from './frame.module.css'
-import { clampHeight, createHeightLimiter } from './heights.ts'
+import { clampFrameHeight, createHeightLimiter } from './heights.ts'
 import { readFrameMessage } from './messages.ts'
 import { frameProblem, type PluginUiProblem } from './problems.ts'
 import { ServiceTrouble, useService } from './service.tsx'
 import { useLook } from './useLook.ts'
 
-export interface PluginFrameProps {
+export interface PluginFrameHostProps {
   api: Pick<HostApi, 'pluginUi'>
   /** Another one needs another frame: give it as the key too. */
   mount: PluginUiMount
@@ -43,7 +43,7 @@ export interface PluginFrameProps {
 
 type Message<Type extends FromPluginFrame['type']> = Extract<FromPluginFrame, { type: Type }>
 
-export function PluginFrame(props: PluginFrameProps): ReactNode {
+export function PluginFrameHost(props: PluginFrameHostProps): ReactNode {
   const { api, mount, title, least, most, context, settings, onAction, onReady, onFail, onReach, onNeed } = props
   const { id, slot } = mount
   const frame = useRef<ForeignFrameHandle>(null)
@@ -101,7 +101,7 @@ export function PluginFrame(props: PluginFrameProps): ReactNode {
   return (
     <div className={styles.frame}>
       {service.isInTrouble && <ServiceTrouble onAction={onAction} />}
-      <div style={{ height: clampHeight(wanted, least, most) }}>
+      <div style={{ height: clampFrameHeight(wanted, least, most) }}>
         <ForeignFrame
           ref={frame}
           name={pluginFrameName(id)}
