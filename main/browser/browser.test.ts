@@ -149,8 +149,8 @@ describe('the agent’s rules', () => {
     const side = browser.sideBrowserFor(window, project)
     await side.runAsAgent(async () => {
       expect(await view().goTo('https://secret.com/')).toBe(false)
-      expect(side.takeRefusal()).toEqual({ url: 'https://secret.com/', rule: 'secret.com' })
-      expect(side.takeRefusal()).toBeNull()
+      expect(side.takeAgentRefusal()).toEqual({ url: 'https://secret.com/', rule: 'secret.com' })
+      expect(side.takeAgentRefusal()).toBeNull()
       expect(view().gives('a.txt').cancelled).toBe(true)
       // They click a link meanwhile.
       const held = { ctrlKey: false, shiftKey: false, altKey: false, metaKey: false }

@@ -32,7 +32,10 @@ export function createConsole({ clock, uuid, send }: ConsoleNeeds) {
 
   return {
     list,
-    add(tab: Tab, line: Pick<ConsoleEntry, 'kind' | 'level'> & { message: string; source: string; line: number }) {
+    addConsoleEntry(
+      tab: Tab,
+      line: Pick<ConsoleEntry, 'kind' | 'level'> & { message: string; source: string; line: number },
+    ) {
       const message = cleanMessage(line.message)
       if (!message) return
       const source = cleanText(line.source, 512)

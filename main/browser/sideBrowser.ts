@@ -44,7 +44,8 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
       if (list.tabId === state.activeId) push('vl:browser-console-changed', list)
     },
   })
-  const sendConsole = () => push('vl:browser-console-changed', log.list(activeTab(state) ?? createTab(state.activeId)))
+  const sendConsoleChanged = () =>
+    push('vl:browser-console-changed', log.list(activeTab(state) ?? createTab(state.activeId)))
 
   // What is seen -------------------------------------------------------------------------------------------------------
 
@@ -170,7 +171,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
       use(tab)
       tab.view?.resize(pageSize(state))
     }
-    sendConsole()
+    sendConsoleChanged()
   }
 
   function closeTab(tab: Tab, next?: string) {
@@ -294,7 +295,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
         if (generation === state.generation) state.agentDriving = Math.max(0, state.agentDriving - 1)
       }
     },
-    takeRefusal(): Refusal | null {
+    takeAgentRefusal(): Refusal | null {
       const { refusal } = state
       state.refusal = null
       return refusal
@@ -304,7 +305,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
       const generation = state.generation + 1
       const { size, zoom, wanted } = state
       Object.assign(state, createState(scope), { tabs, generation, size, zoom, wanted })
-      sendConsole()
+      sendConsoleChanged()
       publish()
     },
     forgetVisits() {
@@ -315,7 +316,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
         tab.console = []
         tab.view?.forgetHistory()
       }
-      sendConsole()
+      sendConsoleChanged()
       publish()
     },
     end() {

@@ -83,12 +83,18 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
       return publishIfInFront()
     }
     const description = cleanText(name, 500)
-    log.add(tab, { kind: 'load', level: 'error', message: `${description} (${code})`, source: url, line: 0 })
+    log.addConsoleEntry(tab, {
+      kind: 'load',
+      level: 'error',
+      message: `${description} (${code})`,
+      source: url,
+      line: 0,
+    })
     Object.assign(tab, { pendingUrl: null, errorCode: code, errorDescription: description })
     visit(url)
     fail(code === -20 ? 'blocked' : 'unreachable')
   })
-  view.onConsole(({ text, ...line }) => log.add(tab, { kind: 'console', message: text, ...line }))
+  view.onConsole(({ text, ...line }) => log.addConsoleEntry(tab, { kind: 'console', message: text, ...line }))
   view.onCrashed(lose)
   view.onClosed(() => {
     if (!isHere(state, tab) || tab.view !== view) return
@@ -103,7 +109,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     if (canAsk()) return void answerDialog(needs, window, view, dialog)
     dialog.answer(false)
     const message = `The page said: ${dialog.message}`
-    log.add(tab, { kind: 'console', level: 'info', message, source: view.url, line: 0 })
+    log.addConsoleEntry(tab, { kind: 'console', level: 'info', message, source: view.url, line: 0 })
   })
   view.onFileChooser((chooser) => {
     if (canAsk()) void chooseFiles(needs, window, chooser)

@@ -127,7 +127,7 @@ test.runIf(process.platform === 'linux')(
       terminals: {
         terminalPlace: async () => ({ root: folder, place: folder }),
         terminalShells: () => [{ pid: shell.pid!, place: folder }],
-        worktreePaths: async () => [],
+        gitWorktreePaths: async () => [],
       },
     })
     const window = { engine: null } as WindowContext

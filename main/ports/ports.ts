@@ -25,7 +25,7 @@ export interface PortsNeeds {
   clock: Clock
   environment: Environment
   system: NodeJS.Platform
-  terminals: Pick<Terminals, 'terminalPlace' | 'terminalShells' | 'worktreePaths'>
+  terminals: Pick<Terminals, 'terminalPlace' | 'terminalShells' | 'gitWorktreePaths'>
   /** What stands for the real one. */
   computer?: Computer
 }
@@ -67,7 +67,7 @@ export function createPorts(needs: PortsNeeds) {
     )
     const of = [place.root, ...new Set(real.map(([, folder]) => folder))].sort().join('\0')
     let known = worktrees.get(window)
-    if (known?.of !== of) worktrees.set(window, (known = { of, paths: terminals.worktreePaths(window) }))
+    if (known?.of !== of) worktrees.set(window, (known = { of, paths: terminals.gitWorktreePaths(window) }))
     const paths = await known.paths
     return new Map(real.map(([pid, folder]) => [pid, placeOf(folder, place, paths)]))
   }

@@ -13,7 +13,7 @@ export interface SimulatorsNeeds extends Computer {
   run?: typeof runDeviceTool
 }
 
-export interface Simulator {
+export interface SimulatorEntry {
   id: string
   label: string
 }
@@ -45,7 +45,7 @@ export function createSimulators(needs: SimulatorsNeeds) {
     run(file, args, { environment, clock, limitMs })
   const adb = () => findAdb({ ...needs, environment })
 
-  async function listEmulators(): Promise<Simulator[]> {
+  async function listEmulators(): Promise<SimulatorEntry[]> {
     const file = adb()
     if (!file) return []
     const told = `${await ask(file, ['devices', '-l'])}`
@@ -57,7 +57,7 @@ export function createSimulators(needs: SimulatorsNeeds) {
     })
   }
 
-  async function listApple(): Promise<Simulator[]> {
+  async function listApple(): Promise<SimulatorEntry[]> {
     if (system !== 'darwin') return []
     const told = JSON.parse(`${await ask(xcrun, ['simctl', 'list', 'devices', 'booted', '-j'])}`)
     return Object.values(AppleDevices.parse(told).devices)
@@ -76,6 +76,18 @@ export function createSimulators(needs: SimulatorsNeeds) {
     return ask(xcrun, ['simctl', 'io', id, 'screenshot', '--type=png', '-'])
   }
 
+  /** One half that can't tell leaves the other. */
+  async function listSimulators(): Promise<SimulatorEntry[]> {
+    const none = () => []
+    return (await Promise.all([listEmulators().catch(none), listApple().catch(none)])).flat()
+  }
+
+  async function captureSimulatorFrame(id: string): Promise<string> {
+    const picture = await pictureOf(id)
+    if (!picture.subarray(0, pngStart.length).equals(pngStart)) throw new Error('Invalid simulator screenshot')
+    return `data:image/png;base64,${picture.toString('base64')}`
+  }
+
   return {
     async tapSimulator(id: string, x: number, y: number): Promise<void> {
       const file = adb()
@@ -84,15 +96,8 @@ export function createSimulators(needs: SimulatorsNeeds) {
       await ask(file, ['-s', id, 'shell', 'input', 'tap', `${x}`, `${y}`], tapPatience)
     },
     handlers: {
-      async 'vl:simulators-list'() {
-        const none = () => []
-        return (await Promise.all([listEmulators().catch(none), listApple().catch(none)])).flat()
-      },
-      async 'vl:simulator-frame'(_, id) {
-        const picture = await pictureOf(id)
-        if (!picture.subarray(0, pngStart.length).equals(pngStart)) throw new Error('Invalid simulator screenshot')
-        return `data:image/png;base64,${picture.toString('base64')}`
-      },
+      'vl:simulators-list': listSimulators,
+      'vl:simulator-frame': (_, id) => captureSimulatorFrame(id),
     } satisfies Partial<Handlers<WindowContext>>,
   }
 }

@@ -31,7 +31,7 @@ export function createPlaces({ history, worktreesOf }: PlacesNeeds) {
   }
 
   /** The real paths of a window's worktrees. */
-  async function worktreePaths(window: WindowContext): Promise<string[]> {
+  async function gitWorktreePaths(window: WindowContext): Promise<string[]> {
     const paths = await worktreesOf(window).catch(() => [])
     return paths.flatMap((path) => history.canonicalFolder(path) ?? [])
   }
@@ -44,9 +44,9 @@ export function createPlaces({ history, worktreesOf }: PlacesNeeds) {
     if (root === null || named === null) return root === null ? null : { root, place: root }
     const place = openFolder(named)
     if (place === null) return null
-    const isKnown = place === root || isManagedWorktree(root, place) || (await worktreePaths(window)).includes(place)
+    const isKnown = place === root || isManagedWorktree(root, place) || (await gitWorktreePaths(window)).includes(place)
     return isKnown ? { root, place } : null
   }
 
-  return { rootOf, terminalPlace, worktreePaths }
+  return { rootOf, terminalPlace, gitWorktreePaths }
 }

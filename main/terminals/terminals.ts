@@ -265,7 +265,7 @@ export function createTerminals(needs: TerminalsNeeds) {
     closeOtherFolderTerminals,
     stopAllTerminals,
     terminalPlace: places.terminalPlace,
-    worktreePaths: places.worktreePaths,
+    gitWorktreePaths: places.gitWorktreePaths,
 
     /** The shells of a window that run, and where they began. */
     terminalShells: (window: WindowContext) =>

@@ -7,7 +7,7 @@ import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ToolEntry } from '#renderer/foundation/thread/types.ts'
 
 /** A document, report or preview that a turn made. */
-export interface TurnArtifact {
+export interface StripArtifact {
   /** From the conversation's folder. */
   path: string
   name: string
@@ -16,10 +16,10 @@ export interface TurnArtifact {
 }
 
 export const turnFileArtifacts = slot(
-  (_calls: readonly ToolEntry[], _turnId: string, _folder: string | null): readonly TurnArtifact[] => [],
+  (_calls: readonly ToolEntry[], _turnId: string, _folder: string | null): readonly StripArtifact[] => [],
 )
 /** Opens them too, where the window can. */
-export const InlineArtifactsStrip = componentSlot<{ items: readonly TurnArtifact[] }>()
+export const InlineArtifactsStrip = componentSlot<{ items: readonly StripArtifact[] }>()
 /** Opens the page of a web server that runs in the folder. `active`: its files are as the last turn has left them. */
 export const LocalPreviewButton = componentSlot<{ folder: string | null; active: boolean }>()
 

@@ -7,13 +7,13 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type ArtifactKind, ArtifactKindGlyph } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import { openArtifactsPanel } from '#renderer/shell/stores/workPane.ts'
-import type { TurnArtifact } from '#renderer/transcript/slots.ts'
+import type { StripArtifact } from '#renderer/transcript/slots.ts'
 import styles from './inline.module.css'
 import { fileArtifactId } from './model/artifacts.ts'
 
 const most = 3
 
-export function InlineArtifactsStrip({ items }: { items: readonly TurnArtifact[] }): ReactNode {
+export function InlineArtifactsStrip({ items }: { items: readonly StripArtifact[] }): ReactNode {
   const openPane = useOpenPane()
   const layout = useInterfaceLayout()
   const threadId = useConversationPart(({ state }) => state.threadId)
@@ -30,6 +30,7 @@ export function InlineArtifactsStrip({ items }: { items: readonly TurnArtifact[]
           title={path}
           aria-label={`${translate('artifacts.open')} ${name} · ${translate('artifacts.title')}`}
           data-inline-artifact={path}
+          data-artifact-kind={kind}
           onClick={() => openArtifactsPanel(openPane, fileArtifactId(threadId, path))}
         >
           <ArtifactKindGlyph kind={kind as ArtifactKind} />
@@ -41,6 +42,7 @@ export function InlineArtifactsStrip({ items }: { items: readonly TurnArtifact[]
         <button
           type="button"
           aria-label={`${translate('sessions.terminal_more')} ${more}`}
+          data-inline-artifact-more=""
           onClick={() => setWhole(true)}
         >
           {more}

@@ -143,8 +143,7 @@ function LinkTools({ url }: { url: string }) {
         label={translate(copied ? 'action.copied' : 'connect.copy_link')}
         icon={copied ? <CheckIcon size={14} /> : <LinkIcon size={14} />}
         onClick={() => {
-          copy()
-          announce(translate('action.copied'))
+          if (copy()) announce(translate('action.copied'))
         }}
       />
       {/* The system's browser gets nothing without a safe connection. */}

@@ -36,7 +36,7 @@ function changing<Result>(scope: string, change: (tabs: EditorTabState) => Resul
 }
 
 export const editorPreviewTab = (scope: string): string | null => scopes.get(scope)?.preview ?? null
-export const useEditorPreviewTab = (scope: string): string | null =>
+export const usePreviewEditorTab = (scope: string): string | null =>
   useSyncExternalStore(subscribe, () => editorPreviewTab(scope))
 
 export const isEditorTabPinned = (scope: string, path: string): boolean => scopes.get(scope)?.pinned.has(path) ?? false

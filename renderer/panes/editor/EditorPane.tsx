@@ -41,7 +41,7 @@ function Files() {
   const place = useEditorPlace()
   // Theirs lie on another computer.
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
-  if (place && !isShared) return <FilesOf key={scope} scope={scope} place={place} />
+  if (place && !isShared) return <ScopedEditorPane key={scope} scope={scope} place={place} />
   return (
     <section aria-label={translate('pane.editor')} data-pane="editor" className={styles.pane}>
       {isShared ? <p className={styles.empty}>{translate('editor.empty')}</p> : <LoadingLines />}
@@ -49,7 +49,7 @@ function Files() {
   )
 }
 
-function FilesOf({ scope, place }: { scope: string; place: EditorPlace }) {
+function ScopedEditorPane({ scope, place }: { scope: string; place: EditorPlace }) {
   const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
   const files = useMemo(() => createOpenFiles(place, () => void refreshChanges()), [place, refreshChanges])
   const tabs = useTabs(scope, place, files)
@@ -61,7 +61,7 @@ function FilesOf({ scope, place }: { scope: string; place: EditorPlace }) {
   usePaneFocus('editor', file === null, () => pane.current?.focus())
   usePaneKeys(pane, {
     save: () => void file?.save(),
-    close: () => file && tabs.close(file.path),
+    close: () => file && tabs.requestCloseTab(file.path),
   })
   return (
     <section ref={pane} tabIndex={-1} aria-label={translate('pane.editor')} data-pane="editor" className={styles.pane}>

@@ -13,7 +13,7 @@ import type { PdfContent } from '#renderer/panes/previews/pdf.ts'
 import { LoadingLines } from '#renderer/review/file/LoadingLines.tsx'
 import styles from './editor.module.css'
 import type { DiskFile } from './kinds.ts'
-import type { FileState, OpenFile } from './openFile.ts'
+import type { EditorFileState, OpenFile } from './openFile.ts'
 import type { TextEditorProps } from './TextEditor.tsx'
 
 const TextEditor = lazyPart<TextEditorProps>(async () => (await import('./TextEditor.tsx')).TextEditor, LoadingLines)
@@ -25,7 +25,7 @@ const PdfPreview = lazyPart<PdfContent & { name: string }>(
 
 interface FileBodyProps {
   file: OpenFile
-  disk: FileState['disk']
+  disk: EditorFileState['disk']
   readOnly: boolean
 }
 

@@ -10,11 +10,11 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useOpenReview } from '#renderer/panes/overview/useOpenReview.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import styles from './editor.module.css'
-import type { FileState, OpenFile } from './openFile.ts'
+import type { EditorFileState, OpenFile } from './openFile.ts'
 
 interface FileFootProps {
   file: OpenFile
-  state: FileState
+  state: EditorFileState
   isDirty: boolean
   isText: boolean
   readOnly: boolean
@@ -25,7 +25,7 @@ export function FileFoot({ file, state, isDirty, isText, readOnly }: FileFootPro
   const { status, rival } = state
   const openReview = useOpenReview()
   const isChanged = useApp(({ changes }) => changes?.files.some((one) => one.path === path) ?? false)
-  const takeDisk = useTakeDisk(file)
+  const revertToDisk = useRevertToDisk(file)
 
   if (!isText && !isChanged) return null
   const canSave = isDirty && !readOnly && !rival && status !== 'conflict'
@@ -49,8 +49,8 @@ export function FileFoot({ file, state, isDirty, isText, readOnly }: FileFootPro
           data-size="compact"
           label={translate('editor.revert_to_disk')}
           icon={<UndoIcon size={14} />}
-          disabled={takeDisk.isBusy}
-          onClick={takeDisk.run}
+          disabled={revertToDisk.isBusy}
+          onClick={revertToDisk.run}
         />
       )}
       {canSave && status !== 'unconfirmed' && (
@@ -85,7 +85,7 @@ function Facts({ file }: { file: OpenFile }) {
 export const goOnWriting = (): void => requestPaneFocus('editor')
 
 /** Back to what stands on disk. In the editor that is one change, and can be undone. */
-export function useTakeDisk(file: OpenFile) {
+export function useRevertToDisk(file: OpenFile) {
   const toasts = useToastManager()
   const [isBusy, setBusy] = useState(false)
   return {
@@ -93,7 +93,7 @@ export function useTakeDisk(file: OpenFile) {
     async run() {
       goOnWriting()
       setBusy(true)
-      const isTaken = await file.takeDisk()
+      const isTaken = await file.revertToDisk()
       setBusy(false)
       if (!isTaken) toasts.add({ title: translate('editor.revert_failed'), data: { tone: 'error' } })
     },

@@ -7,14 +7,14 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import type { ComparisonProps } from './Comparison.tsx'
 import styles from './editor.module.css'
-import { goOnWriting, useTakeDisk } from './FileFoot.tsx'
-import { type FileState, isVersion, type OpenFile } from './openFile.ts'
+import { goOnWriting, useRevertToDisk } from './FileFoot.tsx'
+import { type EditorFileState, isVersion, type OpenFile } from './openFile.ts'
 
 const Comparison = lazyPart<ComparisonProps>(async () => (await import('./Comparison.tsx')).Comparison)
 
 interface FileNoticesProps {
   file: OpenFile
-  state: FileState
+  state: EditorFileState
   isDirty: boolean
   /** Why one can't write in it. */
   reason: TextKey | null
@@ -36,7 +36,7 @@ export function FileNotices({ file, state, isDirty, reason }: FileNoticesProps):
       label: translate('editor.read_latest'),
       onPress() {
         goOnWriting()
-        void file.readRival()
+        void file.readLatestVersion()
       },
     }
     return (
@@ -61,17 +61,17 @@ export function FileNotices({ file, state, isDirty, reason }: FileNoticesProps):
   )
 }
 
-type Version = NonNullable<FileState['external']>
+type Version = NonNullable<EditorFileState['external']>
 
 function External({ file, external }: { file: OpenFile; external: Version }) {
   const [isCompared, setCompared] = useState(false)
-  const takeDisk = useTakeDisk(file)
+  const revertToDisk = useRevertToDisk(file)
   return (
     <>
       <Notice
         tone="warning"
         className={styles.notice}
-        action={{ label: translate('action.reload'), loading: takeDisk.isBusy, onPress: takeDisk.run }}
+        action={{ label: translate('action.reload'), loading: revertToDisk.isBusy, onPress: revertToDisk.run }}
       >
         {translate('editor.external_change')}{' '}
         <Button variant="ghost" data-size="compact" aria-pressed={isCompared} onClick={() => setCompared(!isCompared)}>
@@ -84,8 +84,8 @@ function External({ file, external }: { file: OpenFile; external: Version }) {
 }
 
 /** Both versions are known, and the person says which one stays. */
-function Conflict({ file, rival }: { file: OpenFile; rival: NonNullable<FileState['rival']> }) {
-  const takeDisk = useTakeDisk(file)
+function Conflict({ file, rival }: { file: OpenFile; rival: NonNullable<EditorFileState['rival']> }) {
+  const revertToDisk = useRevertToDisk(file)
   function keepOwn() {
     goOnWriting()
     file.keepOwn()
@@ -96,7 +96,7 @@ function Conflict({ file, rival }: { file: OpenFile; rival: NonNullable<FileStat
       <Notice
         tone="warning"
         className={styles.notice}
-        action={{ label: translate('editor.use_latest'), loading: takeDisk.isBusy, onPress: takeDisk.run }}
+        action={{ label: translate('editor.use_latest'), loading: revertToDisk.isBusy, onPress: revertToDisk.run }}
       >
         {translate('editor.conflict')} {!isVersion(rival) && `${translate('editor.conflict_no_text')} `}
         {translate('editor.use_latest.warning')}{' '}

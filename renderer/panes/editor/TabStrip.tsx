@@ -23,13 +23,13 @@ export function TabStrip({ tabs, files, scope }: TabStripProps): ReactNode {
     <TabsRoot value={tabs.path ?? ''} className={styles.strip} onValueChange={(path) => path && selectEditorTab(path)}>
       <TabsList aria-label={translate('editor.tabs')} className={classes.leaves}>
         {tabs.paths.map((path) => (
-          <Leaf
+          <EditorTab
             key={path}
             file={files.of(path)}
             scope={scope}
             isCurrent={path === tabs.path}
             isPreview={path === tabs.preview}
-            onClose={() => tabs.close(path)}
+            onClose={() => tabs.requestCloseTab(path)}
           />
         ))}
       </TabsList>
@@ -37,7 +37,7 @@ export function TabStrip({ tabs, files, scope }: TabStripProps): ReactNode {
   )
 }
 
-interface LeafProps {
+interface EditorTabProps {
   file: OpenFile
   scope: string
   isCurrent: boolean
@@ -47,7 +47,7 @@ interface LeafProps {
 
 const flag = (on: boolean) => (on ? '' : undefined)
 
-function Leaf({ file, scope, isCurrent, isPreview, onClose }: LeafProps) {
+function EditorTab({ file, scope, isCurrent, isPreview, onClose }: EditorTabProps) {
   const { path } = file
   const isDirty = useIsDirty(file)
   const isPinned = useEditorTabPinned(scope, path)

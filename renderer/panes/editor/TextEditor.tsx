@@ -2,7 +2,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useAppearance } from '#renderer/foundation/kept/appearance.ts'
 import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
-import { setLineSpot } from '#renderer/review/lineSpot.ts'
+import { setProvenanceSpot } from '#renderer/review/provenanceSpot.ts'
 import { useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './editor.module.css'
 import type { OpenFile } from './openFile.ts'
@@ -40,12 +40,12 @@ export function TextEditor({ file, readOnly }: TextEditorProps): ReactNode {
 function useSpot(view: TextView | null, file: OpenFile) {
   useEffect(() => {
     if (!view) return
-    const tell = () => setLineSpot(view, { path: file.path, ...view.line(), local: true })
+    const tell = () => setProvenanceSpot(view, { path: file.path, ...view.line(), local: true })
     tell()
     const stop = file.spot.subscribe(tell)
     return () => {
       stop()
-      setLineSpot(view, null)
+      setProvenanceSpot(view, null)
     }
   }, [view, file])
 }

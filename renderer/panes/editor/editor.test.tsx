@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { discardEditorDraft } from '#renderer/panes/drafts/drafts.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
-import { lineSpot } from '#renderer/review/lineSpot.ts'
+import { provenanceSpot } from '#renderer/review/provenanceSpot.ts'
 import { openFileInEditor, WorkPaneStore, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import { createDisk } from './testing/disk.ts'
 
@@ -181,15 +181,16 @@ it('a file that merely shows leaves the focus where it is; put away and back, it
   expect(isInText()).toBe(false)
   one('.cm-content')!.focus()
   await keyboard('x')
-  const top = one('.cm-scroller')!.scrollTop
-  expect(top).toBeGreaterThan(1000)
+  const top = () => one('.cm-scroller')?.scrollTop
+  await expect.poll(top).toBeGreaterThan(1000)
+  const before = top()
 
-  expect(lineSpot()).toMatchObject({ path: 'ff.ts', line: 200, text: 'xline 199' })
+  expect(provenanceSpot()).toMatchObject({ path: 'ff.ts', line: 200, text: 'xline 199' })
   tab('overview').click()
   await expect.poll(() => one('.cm-scroller')).toBeNull()
-  expect(lineSpot()).toBeNull()
+  expect(provenanceSpot()).toBeNull()
   tab('editor').click()
-  await expect.poll(() => one('.cm-scroller')?.scrollTop).toBe(top)
+  await expect.poll(top).toBe(before)
   one('.cm-content')!.focus()
   await keyboard('{Control>}z{/Control}')
   await expect.poll(() => one('.cm-activeLine')?.textContent).toBe('line 199')

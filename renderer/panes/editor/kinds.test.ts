@@ -1,7 +1,7 @@
 import { history, undo } from '@codemirror/commands'
 import { EditorState } from '@codemirror/state'
 import { expect, it, test } from 'vitest'
-import { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
+import { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
 import { compareLines } from './compareLines.ts'
 import { indentOf } from './indent.ts'
 import { fileOf } from './kinds.ts'
@@ -22,7 +22,7 @@ test.each([
   ['an old notebook', 'a.ipynb', { content: notebook({ nbformat: 3 }) }, { notebook: { kind: 'invalid' } }],
   ['a broken notebook', 'a.ipynb', { content: '{' }, { notebook: { kind: 'invalid' } }],
 ])('%s', (_, path, answer, expected) => {
-  expect(fileOf(path, WorkspaceFileRead.parse({ path, ...answer }))).toMatchObject(expected)
+  expect(fileOf(path, WorkspaceFileContent.parse({ path, ...answer }))).toMatchObject(expected)
 })
 
 it('shows a notebook’s pictures before its words, and errors by their name', () => {
@@ -44,7 +44,7 @@ it('shows a notebook’s pictures before its words, and errors by their name', (
       { kind: 'text', text: 'a\nb' },
     ],
   }
-  const file = fileOf('a.ipynb', WorkspaceFileRead.parse({ path: 'a.ipynb', content }))
+  const file = fileOf('a.ipynb', WorkspaceFileContent.parse({ path: 'a.ipynb', content }))
   expect(file).toMatchObject({ notebook: { cells: [cell] } })
 })
 

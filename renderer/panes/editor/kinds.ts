@@ -2,7 +2,7 @@
 import { ATTACHMENT_LIMITS } from '#core/records/images.ts'
 import { headBytes, sniffImageType } from '#renderer/foundation/attachments/images.ts'
 import type { ImageType } from '#renderer/foundation/attachments/items.ts'
-import type { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
+import type { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
 import { type ParsedNotebook, parseNotebook } from '#renderer/panes/previews/notebook.ts'
 import { base64ByteLength, checkPdfContent, type PdfContent } from '#renderer/panes/previews/pdf.ts'
 
@@ -39,12 +39,12 @@ export type DiskFile = FileKind & {
   size: number | null
 }
 
-export function fileOf(path: string, answer: WorkspaceFileRead): DiskFile {
+export function fileOf(path: string, answer: WorkspaceFileContent): DiskFile {
   const { revision = null, size = null } = answer
   return { ...kindOf(path, answer), revision, size }
 }
 
-function kindOf(path: string, answer: WorkspaceFileRead): FileKind {
+function kindOf(path: string, answer: WorkspaceFileContent): FileKind {
   const { content, truncated, size = null, preview_unavailable } = answer
   if (preview_unavailable) return { kind: 'binary' }
   const encoded = answer.encoding === 'base64'

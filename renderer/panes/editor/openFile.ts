@@ -6,14 +6,14 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { ask } from '#renderer/foundation/failure/ask.ts'
 import { flushRecord } from '#renderer/foundation/kept/records.ts'
-import type { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
+import type { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
 import { canWriteWorkspaceFiles, workspaceFileWriteQuery } from '#renderer/foundation/workspace/files.ts'
 import { type EditorDraft, editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
 import { type DiskFile, fileOf, isTooLongToEdit, type TextFile } from './kinds.ts'
 import { type EditorPlace, readEditorFile } from './place.ts'
 
-export type SaveStatus = 'saving' | 'saved' | 'failed' | 'conflict' | 'unconfirmed'
-type Written = Exclude<SaveStatus, 'saving'>
+export type EditorSaveStatus = 'saving' | 'saved' | 'failed' | 'conflict' | 'unconfirmed'
+type Written = Exclude<EditorSaveStatus, 'saving'>
 /** "noop": there was nothing to save, or the person has to decide something first. */
 export type SaveResult = Written | 'noop'
 
@@ -23,10 +23,10 @@ export type Version = TextOnDisk & { revision: string }
 /** What can be decided about. It may be no text any more, or too long a one. */
 type Rival = DiskFile & { revision: string }
 
-export interface FileState {
+export interface EditorFileState {
   /** Null until it was read. */
   disk: DiskFile | 'failed' | null
-  status: SaveStatus | null
+  status: EditorSaveStatus | null
   /** Read to settle a conflict: the person decides which version stays. */
   rival: Rival | null
   /** Somebody has changed the file while the person was writing. */
@@ -37,7 +37,14 @@ export interface FileState {
   keepsDrafts: boolean
 }
 
-const unread: FileState = { disk: null, status: null, rival: null, external: null, isGone: false, keepsDrafts: true }
+const unread: EditorFileState = {
+  disk: null,
+  status: null,
+  rival: null,
+  external: null,
+  isGone: false,
+  keepsDrafts: true,
+}
 const settled = { rival: null, external: null, isGone: false }
 
 /** Where the cursor stands, for the foot of the pane. */
@@ -49,7 +56,7 @@ export interface Spot {
 
 export interface OpenFile {
   readonly path: string
-  readonly state: StoreApi<FileState>
+  readonly state: StoreApi<EditorFileState>
   readonly draft: StoreApi<{ value: EditorDraft | null }>
   readonly spot: StoreApi<Spot>
   isDirty(): boolean
@@ -60,24 +67,24 @@ export interface OpenFile {
   check(): Promise<void>
   edit(text: string): void
   save(): Promise<SaveResult>
-  readRival(): Promise<void>
+  readLatestVersion(): Promise<void>
   /** The person's version stays, as a change of the one on disk. */
   keepOwn(): void
   /** The one on disk stays. False when it can't be read as a text. */
-  takeDisk(): Promise<boolean>
+  revertToDisk(): Promise<boolean>
 }
 
-export const isVersion = (file: FileState['disk']): file is Version =>
+export const isVersion = (file: EditorFileState['disk']): file is Version =>
   file !== null && file !== 'failed' && file.kind === 'text' && !file.isCut && file.revision !== null
 
 const isRival = (file: DiskFile | null): file is Rival => file !== null && file.revision !== null
 
-const isUndecided = ({ status, rival, external }: FileState) =>
+const isUndecided = ({ status, rival, external }: EditorFileState) =>
   rival !== null || external !== null || status === 'conflict' || status === 'unconfirmed'
 
 export function createOpenFile(place: EditorPlace, path: string, onSaved: () => void): OpenFile {
   const kept = editorDraftStore(place.person, place.folder, path)
-  const state = createStore<FileState>(() => unread)
+  const state = createStore<EditorFileState>(() => unread)
   const spot = createStore<Spot>(() => ({ line: 1, column: 1, indent: { kind: 'spaces', size: 2 } }))
   const { getState: now, setState: set } = state
   const draft = () => kept.store.getState().value
@@ -101,8 +108,8 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     return () => own === generation
   }
 
-  const onDisk = (answer: WorkspaceFileRead | string) => (typeof answer === 'string' ? null : fileOf(path, answer))
-  const versionOf = (answer: WorkspaceFileRead | string): Version | null => {
+  const onDisk = (answer: WorkspaceFileContent | string) => (typeof answer === 'string' ? null : fileOf(path, answer))
+  const versionOf = (answer: WorkspaceFileContent | string): Version | null => {
     const file = onDisk(answer)
     return isVersion(file) ? file : null
   }
@@ -114,7 +121,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
   }
 
   /** The editor must never see the disk without the draft that lies over it, be that an old or a new one. */
-  function settle(disk: DiskFile, own: EditorDraft | null, status: SaveStatus | null) {
+  function settle(disk: DiskFile, own: EditorDraft | null, status: EditorSaveStatus | null) {
     if (own) setDraft(own)
     set({ ...settled, disk, status })
     if (!own) setDraft(null)
@@ -238,7 +245,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
       })
       return saving
     },
-    async readRival() {
+    async readLatestVersion() {
       const isLatest = begin()
       const disk = onDisk(await readEditorFile(place, path))
       if (!isLatest()) return
@@ -256,7 +263,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
       const base = isLikeOurs ? rival : { kind: 'text' as const, text: '', isCut: false, revision, size: null }
       settle(base, { baseRevision: revision, baseText: base.text, text: own }, null)
     },
-    async takeDisk() {
+    async revertToDisk() {
       const isLatest = begin()
       const disk = onDisk(await readEditorFile(place, path))
       // What can't come back as a text goes only for what the person was told of.

@@ -4,7 +4,7 @@ import { read } from '#core/records/open.ts'
 import { threadScope } from '#renderer/foundation/engine/threadReads.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
-import { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
+import { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { type FilesPlace, threadScopedWritesCapability } from '#renderer/foundation/workspace/files.ts'
@@ -62,9 +62,9 @@ export async function readEditorFile(
   { api, workspace, readThread }: EditorPlace,
   path: string,
   limit: number | null = isPdfName(path) ? PDF_PREVIEW_LIMIT : null,
-): Promise<WorkspaceFileRead | 'missing' | 'failed'> {
+): Promise<WorkspaceFileContent | 'missing' | 'failed'> {
   const query = { path, limit, ...(await threadScope(api, readThread)) }
   const { kind, answer } = await ask(api, 'GET /v1/workspace/files/read', { query, expectedWorkspace: workspace })
   if (answer?.status === 404) return 'missing'
-  return (kind === 'done' && read(WorkspaceFileRead, answer.body)) || 'failed'
+  return (kind === 'done' && read(WorkspaceFileContent, answer.body)) || 'failed'
 }

@@ -52,7 +52,7 @@ export function createTextView(parent: HTMLElement, file: OpenFile, options: Opt
     const text = file.text()
     if (text === null || text === held.get(file)) return
     held.set(file, text)
-    replaceText(view, text)
+    replaceEditorText(view, text)
   }
   follow()
   const stops = [file.state.subscribe(follow), file.draft.subscribe(follow)]
@@ -127,7 +127,7 @@ function foldMarker(open: boolean) {
 }
 
 /** One change that can be undone, no longer than it must be: around it cursor and place stay. */
-function replaceText(view: EditorView, text: string) {
+function replaceEditorText(view: EditorView, text: string) {
   const { doc, selection } = view.state
   const next = view.state.toText(plainText(text))
   const { from, to, insert } = difference(doc, next)

@@ -1,7 +1,7 @@
 /** Which files have a tab, and how tabs are closed. */
 import { useEffect, useState } from 'react'
 import { discardEditorDraft, isEditorDraftDirty } from '#renderer/panes/drafts/drafts.ts'
-import { forgetEditorTab, reconcileEditorTabs, useEditorPreviewTab } from '#renderer/panes/drafts/editorTabs.ts'
+import { forgetEditorTab, reconcileEditorTabs, usePreviewEditorTab } from '#renderer/panes/drafts/editorTabs.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import { closeEditorTab, selectEditorTab, useWorkPane, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import type { OpenFiles } from './openFiles.ts'
@@ -13,7 +13,7 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
   const paths = useWorkPane(({ editorTabs, editorTarget }) => (editorTarget === scope ? editorTabs : none))
   const path = useWorkPane(({ editorPath, editorTarget }) => (editorTarget === scope ? editorPath : null))
   const following = useWorkPane(({ followAgent }) => followAgent)
-  const preview = useEditorPreviewTab(scope)
+  const preview = usePreviewEditorTab(scope)
   /** The one about which the person is being asked. */
   const [closing, setClosing] = useState<string | null>(null)
 
@@ -38,7 +38,7 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
 
   return {
     ...{ paths, path, preview, closing },
-    close(path: string) {
+    requestCloseTab(path: string) {
       if (isEditorDraftDirty(person, folder, path)) setClosing(path)
       else end(path)
     },

@@ -12,7 +12,7 @@ import type { PaneProps } from '#renderer/panes/panel/pane.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
 import styles from './simulator.module.css'
 import { tapPoint } from './tapPoint.ts'
-import { type Device, useSimulator } from './useSimulator.ts'
+import { type SimulatorDevice, useSimulator } from './useSimulator.ts'
 
 type Simulators = NonNullable<HostApi['simulators']>
 
@@ -59,7 +59,7 @@ function Phones({ simulators }: { simulators: Simulators }) {
 
 interface ScreenProps {
   simulators: Simulators
-  device: Device
+  device: SimulatorDevice
   picture: string
 }
 

@@ -3,7 +3,7 @@ import { useEffect, useReducer, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { systemClock } from '#core/clock.ts'
 
-export interface Device {
+export interface SimulatorDevice {
   id: string
   label: string
 }
@@ -17,7 +17,7 @@ type Frame = { id: string; picture: string } | 'failed' | null
 
 export function useSimulator(simulators: Simulators) {
   const [refreshes, refresh] = useReducer((count: number) => count + 1, 0)
-  const [devices, setDevices] = useState<readonly Device[] | null>(null)
+  const [devices, setDevices] = useState<readonly SimulatorDevice[] | null>(null)
   const [chosen, choose] = useState('')
   const device = devices?.find(({ id }) => id === chosen) ?? devices?.[0] ?? null
 

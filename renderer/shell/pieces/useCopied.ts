@@ -3,7 +3,7 @@ import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import { MOTION } from '#renderer/kit/styled/motion.ts'
 
-/** Copies a text, and for a moment after each success says that it has. */
+/** Copies a text, and for a moment after each success says that it has. `copy` answers whether it worked. */
 export function useCopied(text: string, forMs: number = MOTION.copyMs) {
   const [last, setLast] = useState<{ text: string } | null>(null)
   useEffect(() => (last ? afterTask(() => setLast(null), forMs) : undefined), [last, forMs])
@@ -13,7 +13,9 @@ export function useCopied(text: string, forMs: number = MOTION.copyMs) {
     latest.current = text
   })
   const copy = useCallback(() => {
-    if (copyText(latest.current)) setLast({ text: latest.current })
+    const isCopied = copyText(latest.current)
+    if (isCopied) setLast({ text: latest.current })
+    return isCopied
   }, [])
 
   return {

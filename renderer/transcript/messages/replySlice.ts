@@ -4,12 +4,12 @@ import { isOnlyText } from '#renderer/foundation/state/conversations/pace.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
 import type { ThreadState, ThreadTurn, ToolEntry } from '#renderer/foundation/thread/types.ts'
-import { type TurnArtifact, turnFileArtifacts } from '#renderer/transcript/slots.ts'
+import { type StripArtifact, turnFileArtifacts } from '#renderer/transcript/slots.ts'
 
 export interface ReplySlice {
   lastOfTurn: boolean
   /** Only the last reply of a turn has any. */
-  artifacts: readonly TurnArtifact[]
+  artifacts: readonly StripArtifact[]
   turnInfo: ThreadTurn | null
 }
 

@@ -12,7 +12,7 @@ import { artifactKindForPath, namedArtifactKind } from './kinds.ts'
 import { planMarkdown } from './plan.ts'
 import { pathsOf } from './strip.ts'
 
-export interface Artifact {
+export interface ArtifactItem {
   /** The same as long as the conversation lasts. */
   id: string
   kind: ArtifactKind
@@ -32,7 +32,10 @@ export interface ReturnedPicture {
 
 export const fileArtifactId = (threadId: string, path: string): string => `${threadId}:file:${path}`
 
-function published(threadId: string, { dispatch, title, endedAt, lastAt, startedAt }: ThreadAgent): Artifact | null {
+function published(
+  threadId: string,
+  { dispatch, title, endedAt, lastAt, startedAt }: ThreadAgent,
+): ArtifactItem | null {
   if (!dispatch) return null
   const { pr, branch } = dispatch
   const detail = dispatch.repository ?? null
@@ -47,7 +50,7 @@ function published(threadId: string, { dispatch, title, endedAt, lastAt, started
   return { id, kind: 'branch', title: branch, detail, target: { branch }, editedAt }
 }
 
-function picturesOf(thread: string, call: ToolEntry): Artifact[] {
+function picturesOf(thread: string, call: ToolEntry): ArtifactItem[] {
   const pictures = itemMediaRefs(call.item).filter(({ id }) => id?.startsWith('art_image_'))
   return pictures.map((picture) => ({
     ...{ id: `${thread}:media:${picture.id}`, kind: 'preview', title: translate('media.tool_image'), detail: null },
@@ -64,10 +67,14 @@ const declared = (value: unknown) =>
     return isFile ? [{ path: path as string, type: typeof content_type === 'string' ? content_type : undefined }] : []
   })
 
-export function collectArtifacts(state: ThreadState, folder: string | null, plan: ThreadPlan | null): Artifact[] {
+export function collectConversationArtifacts(
+  state: ThreadState,
+  folder: string | null,
+  plan: ThreadPlan | null,
+): ArtifactItem[] {
   const { threadId, agents, entries, turns } = state
-  const list: Artifact[] = []
-  const files = new Map<string, Artifact>()
+  const list: ArtifactItem[] = []
+  const files = new Map<string, ArtifactItem>()
   const places = new Map<string, string | null>()
   /** The same few files are named again and again. */
   function placeOf(path: string): string | null {
@@ -117,7 +124,7 @@ export function collectArtifacts(state: ThreadState, folder: string | null, plan
     }
   }
   // They may be many, and come after what was written.
-  const pictures = new Map<string, Artifact>()
+  const pictures = new Map<string, ArtifactItem>()
   for (const picture of calls.toReversed().flatMap((call) => picturesOf(threadId, call))) {
     if (!pictures.has(picture.id)) pictures.set(picture.id, picture)
   }
@@ -127,17 +134,17 @@ export function collectArtifacts(state: ThreadState, folder: string | null, plan
 /** Nothing is collected anew while a reply merely grows. */
 export function createArtifactsReader(folder: string | null, plan: ThreadPlan | null) {
   let seen: ThreadState | null = null
-  let list: readonly Artifact[] = []
-  return (state: ThreadState): readonly Artifact[] => {
-    if (state !== seen && !(seen && isOnlyText(state, seen))) list = collectArtifacts(state, folder, plan)
+  let list: readonly ArtifactItem[] = []
+  return (state: ThreadState): readonly ArtifactItem[] => {
+    if (state !== seen && !(seen && isOnlyText(state, seen))) list = collectConversationArtifacts(state, folder, plan)
     seen = state
     return list
   }
 }
 
 /** The one that was asked for, else the first. */
-export function pickArtifact(list: readonly Artifact[], id: string | null): Artifact | null {
+export function resolveSelectedArtifact(list: readonly ArtifactItem[], id: string | null): ArtifactItem | null {
   const path = id?.replace(/^[^:]*:file:/, '')
-  const isAsked = ({ target }: Artifact) => 'path' in target && target.path === path
+  const isAsked = ({ target }: ArtifactItem) => 'path' in target && target.path === path
   return list.find((artifact) => artifact.id === id) ?? list.find(isAsked) ?? list[0] ?? null
 }

@@ -27,11 +27,11 @@ const formats = table<TextFormat>({
   code: '',
 })
 
-const extensionOf = (path: string) => /[^/\\]\.([^./\\]+)[/\\]*$/.exec(path)?.[1]?.toLowerCase() ?? ''
+const fileExtension = (path: string) => /[^/\\]\.([^./\\]+)[/\\]*$/.exec(path)?.[1]?.toLowerCase() ?? ''
 
-export const artifactKindForPath = (path: string): FileKind | null => kinds.get(extensionOf(path)) ?? null
+export const artifactKindForPath = (path: string): FileKind | null => kinds.get(fileExtension(path)) ?? null
 
-export const textFormatOf = (path: string): TextFormat => formats.get(extensionOf(path)) ?? 'code'
+export const textFormatOf = (path: string): TextFormat => formats.get(fileExtension(path)) ?? 'code'
 
 const kindOfType: readonly [RegExp, FileKind][] = [
   [/^(?:text\/markdown|application\/pdf)/i, 'document'],

@@ -3,7 +3,7 @@ import { newThreadAgent } from '#renderer/foundation/thread/agents.ts'
 import { upsertEntry } from '#renderer/foundation/thread/entries.ts'
 import { initialThreadState } from '#renderer/foundation/thread/state.ts'
 import type { ThreadAgent, ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
-import { collectArtifacts, pickArtifact } from './artifacts.ts'
+import { collectConversationArtifacts, resolveSelectedArtifact } from './artifacts.ts'
 import { artifactKindForPath } from './kinds.ts'
 import { planMarkdown } from './plan.ts'
 import { turnStripArtifacts } from './strip.ts'
@@ -19,7 +19,7 @@ function call(path: string | null, more: Partial<ToolEntry['item']> = {}): ToolE
 const start = initialThreadState({ threadId: 'thr' })
 const stateOf = (calls: readonly ToolEntry[], more: Partial<ThreadState> = {}): ThreadState =>
   calls.reduce<ThreadState>((state, entry) => upsertEntry(state, entry), { ...start, ...more })
-const titles = (state: ThreadState) => collectArtifacts(state, '/work', null).map(({ title }) => title)
+const titles = (state: ThreadState) => collectConversationArtifacts(state, '/work', null).map(({ title }) => title)
 
 it('tells by its name what a file is to people', () => {
   const names = ['a/REPORT.CSV', 'notes.MD', '.env', 'a/.html', 'Makefile', 'a.b/c', 'x.svg']
@@ -57,9 +57,9 @@ it('lists each thing of a conversation once, with its last change', () => {
   const turns = new Map([['t', { id: 't', artifacts } as never]])
   const state = stateOf(calls, { agents: new Map([['k', agent]]), turns })
   expect(titles(state)).toEqual(['fix', 'a.md', 'data.json', 'notes'])
-  const list = collectArtifacts(state, '/work', null)
+  const list = collectConversationArtifacts(state, '/work', null)
   expect(list[1]!.editedAt).toBe('2026-01-02T00:00:00Z')
-  expect(['thr:file:data.json', 'gone', null].map((id) => pickArtifact(list, id)!.title)).toEqual([
+  expect(['thr:file:data.json', 'gone', null].map((id) => resolveSelectedArtifact(list, id)!.title)).toEqual([
     'data.json',
     'fix',
     'fix',
@@ -74,7 +74,7 @@ it('lists the pictures that tools have returned, each once', () => {
     const artifacts = [{ ...kept, item_id: item, content_type: 'image/png', size: 9 }]
     return call(null, { id: item, kind: 'tool_call', ...({ artifacts } as object) })
   }
-  const list = collectArtifacts(stateOf([returned('one'), returned('two'), call('a.md')]), null, null)
+  const list = collectConversationArtifacts(stateOf([returned('one'), returned('two'), call('a.md')]), null, null)
   expect(list.map(({ id }) => id)).toEqual(['thr:file:a.md', `thr:media:${id}`])
   expect(list[1]!.target).toMatchObject({ thread: 'thr', turn: 't', picture: { id, mime: 'image/png' } })
 })

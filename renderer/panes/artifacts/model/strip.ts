@@ -1,7 +1,7 @@
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
 import { changedFilePath, fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import type { ToolEntry } from '#renderer/foundation/thread/types.ts'
-import type { TurnArtifact } from '#renderer/transcript/slots.ts'
+import type { StripArtifact } from '#renderer/transcript/slots.ts'
 import { artifactKindForPath } from './kinds.ts'
 
 interface Paths {
@@ -28,8 +28,8 @@ export function turnStripArtifacts(
   calls: readonly ToolEntry[],
   turnId: string,
   folder: string | null,
-): readonly TurnArtifact[] {
-  const found = new Map<string, TurnArtifact>()
+): readonly StripArtifact[] {
+  const found = new Map<string, StripArtifact>()
   for (const call of calls) {
     if (call.turnId !== turnId || call.item.status !== 'completed') continue
     for (const named of pathsOf(call).named) {

@@ -16,7 +16,7 @@ import {
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
 import { textFormatOf } from '#renderer/panes/artifacts/model/kinds.ts'
 import { reviewBlocks } from '#renderer/panes/artifacts/review/blocks.ts'
 import { CHANGE_REQUEST, ChangeRequest } from '#renderer/panes/artifacts/review/ChangeRequest.tsx'
@@ -30,7 +30,7 @@ import { useWaysOut } from './useWaysOut.ts'
 
 const copiedMs = 1500
 
-export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode {
+export function ArtifactPreview({ artifact }: { artifact: ArtifactItem }): ReactNode {
   const { kind, title, detail, target, editedAt } = artifact
   const file = useContent(artifact)
   const ways = useWaysOut(artifact, file)
@@ -124,17 +124,28 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
           />
         )}
         {text !== null && format === 'html' && shown === 'preview' && canLive && (
-          <Button variant="ghost" className={styles.dial} aria-pressed={isLive} onClick={() => setLive(!isLive)}>
+          <Button
+            variant="ghost"
+            className={styles.dial}
+            aria-pressed={isLive}
+            data-artifact-interactive-toggle=""
+            onClick={() => setLive(!isLive)}
+          >
             {translate('artifacts.interactive')}
           </Button>
         )}
-        {isLive && shown === 'preview' && <Chip tone="muted">{translate('artifacts.sandboxed_offline')}</Chip>}
+        {isLive && shown === 'preview' && (
+          <Chip tone="muted" data-artifact-sandbox-badge="">
+            {translate('artifacts.sandboxed_offline')}
+          </Chip>
+        )}
         <span className={styles.space} />
         {canComment && (
           <IconButton
             data-size="compact"
             label={translate('artifacts.add_comment')}
             icon={<AddCommentIcon size={16} />}
+            data-artifact-toolbar-comment=""
             onClick={() => setSection(section === null ? 1 : null)}
           />
         )}
@@ -151,6 +162,7 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
             data-size="compact"
             label={translate('pane.editor')}
             icon={<FileCodeIcon size={16} />}
+            data-artifact-open-editor=""
             onClick={ways.edit}
           />
         )}
@@ -159,6 +171,7 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
             data-size="compact"
             label={translate('files.save_copy')}
             icon={<DownloadIcon size={16} />}
+            data-artifact-save-copy=""
             onClick={ways.save}
           />
         )}
@@ -167,6 +180,7 @@ export function ArtifactPreview({ artifact }: { artifact: Artifact }): ReactNode
             data-size="compact"
             label={translate('artifacts.request_changes')}
             icon={<AnnotateIcon size={16} />}
+            data-artifact-request-changes=""
             aria-expanded={isAsking || hasRequest}
             onClick={() => setAsking(!isAsking)}
           />

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { readMediaBytes } from '#renderer/content/media/readMedia.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
 import { type FileKind, fileOf, imageOf } from '#renderer/panes/editor/kinds.ts'
 import { readEditorFile, useEditorPlace } from '#renderer/panes/editor/place.ts'
 import { isPdfName, PDF_PREVIEW_LIMIT } from '#renderer/panes/previews/pdf.ts'
@@ -22,7 +22,7 @@ const canShow = (file: FileKind) =>
   !(file.kind === 'image' && file.isTooLarge)
 
 /** Null until it is read. What can't be shown, for whatever reason, is binary. */
-export function useContent({ target, editedAt }: Artifact): FileKind | null {
+export function useContent({ target, editedAt }: ArtifactItem): FileKind | null {
   const place = useEditorPlace()
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
   const readShared = useConversationPart(({ commands }) => commands.readFile)

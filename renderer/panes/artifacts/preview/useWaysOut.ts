@@ -5,12 +5,12 @@ import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
 import type { FileKind } from '#renderer/panes/editor/kinds.ts'
 import { type SaveNotice, saveCloudFileCopy, savePicture, saveWorkspaceFileCopy } from '#renderer/shell/files/saving.ts'
 import { useWays } from '#renderer/transcript/changes/useWays.ts'
 
-export function useWaysOut({ target, title }: Artifact, file: FileKind | null) {
+export function useWaysOut({ target, title }: ArtifactItem, file: FileKind | null) {
   const api = useHost(({ api }) => api)
   const readThread = useApp(({ readThread }) => readThread)
   const readShared = useConversationPart(({ meta, commands }) => (meta.conversationId ? commands.readFile : null))

@@ -2,14 +2,14 @@ import { type ReactNode, useState } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
 import { keepBegunWords, useArtifactScope } from './comments.ts'
 import { changeRequestMessage } from './messages.ts'
 import type { Meeting, Saying } from './useSaying.ts'
 import { WordsForm } from './WordsForm.tsx'
 
 interface ChangeRequestProps {
-  artifact: Artifact
+  artifact: ArtifactItem
   saying: Saying
   /** Given where it is there only because words were begun in it. */
   onTake?: (() => void) | undefined
@@ -46,19 +46,29 @@ export function ChangeRequest({ artifact, saying, onTake, onClose }: ChangeReque
         placeholder={translate('artifacts.request_changes_placeholder')}
         done={translate('artifacts.send_to_session')}
         busy={busy}
-        onDone={(text) => void send(text, 'ask')}
+        onDone={(text) => void send(text, 'confirm')}
         onChange={() => setWaiting(null)}
         onClose={onClose}
       >
         {waiting !== null && (
-          <div role="alert" className={styles.question}>
+          <div role="alert" className={styles.question} data-artifact-confirm-overwrite="">
             <strong>{translate('artifacts.overwrite_draft_title')}</strong>
             <p>{translate('artifacts.overwrite_draft_body')}</p>
             <footer>
-              <Button variant="ghost" data-size="compact" onClick={() => setWaiting(null)}>
+              <Button
+                variant="ghost"
+                data-size="compact"
+                data-artifact-confirm-cancel=""
+                onClick={() => setWaiting(null)}
+              >
                 {translate('action.cancel')}
               </Button>
-              <Button data-size="compact" loading={busy} onClick={() => void send(waiting, 'replace')}>
+              <Button
+                data-size="compact"
+                loading={busy}
+                data-artifact-confirm-replace=""
+                onClick={() => void send(waiting, 'replace')}
+              >
                 {translate('artifacts.replace_draft')}
               </Button>
             </footer>

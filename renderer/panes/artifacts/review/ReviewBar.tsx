@@ -4,7 +4,7 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
-import { type PendingComment, removePendingComments } from '#renderer/review/comments/pending.ts'
+import { type PendingReviewComment, removePendingComments } from '#renderer/review/comments/pending.ts'
 import { sendComments } from '#renderer/review/comments/sendComments.ts'
 import type { FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
 import { proceedMessage, reviewFeedbackMessage } from './messages.ts'
@@ -13,7 +13,7 @@ import type { Saying } from './useSaying.ts'
 interface ReviewBarProps {
   title: string
   scope: string
-  comments: readonly PendingComment[]
+  comments: readonly PendingReviewComment[]
   saying: Saying
 }
 
@@ -49,21 +49,29 @@ export function ReviewBar({ title, scope, comments, saying }: ReviewBarProps): R
       <div className={styles.bar}>
         {comments.length > 0 && (
           <>
-            <span className={styles.state}>{translatePlural('review.line.comments', comments.length)}</span>
-            <Button variant="ghost" disabled={busy !== null} onClick={clear}>
+            <span data-artifact-comment-count="" className={styles.state}>
+              {translatePlural('review.line.comments', comments.length)}
+            </span>
+            <Button variant="ghost" disabled={busy !== null} data-artifact-clear-comments="" onClick={clear}>
               {translate('terminal.clear')}
             </Button>
           </>
         )}
         <span className={styles.space} />
         {comments.length > 0 && (
-          <Button variant="ghost" loading={busy === 'comments'} onClick={() => void send('comments', sendAll)}>
+          <Button
+            variant="ghost"
+            loading={busy === 'comments'}
+            data-artifact-send-comments=""
+            onClick={() => void send('comments', sendAll)}
+          >
             {translate('artifacts.send_comments', { count: formatNumber(comments.length) })}
           </Button>
         )}
         <Button
           variant="primary"
           loading={busy === 'proceed'}
+          data-artifact-proceed=""
           onClick={() => void send('proceed', () => say(proceedMessage(title), 'append'))}
         >
           {translate('artifacts.proceed')}

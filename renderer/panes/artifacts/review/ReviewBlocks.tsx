@@ -7,9 +7,13 @@ import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { AddCommentIcon, CloseIcon, PencilIcon } from '#renderer/kit/icons/icons.ts'
 import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import styles from '#renderer/panes/artifacts/artifacts.module.css'
-import { type PendingComment, queuePendingComment, removePendingComments } from '#renderer/review/comments/pending.ts'
+import {
+  type PendingReviewComment,
+  queuePendingComment,
+  removePendingComments,
+} from '#renderer/review/comments/pending.ts'
 import type { ReviewBlock } from './blocks.ts'
-import { aboutSection, keepBegunWords, rewriteComment, useBegunWords, useWordsPastEnd } from './comments.ts'
+import { aboutSection, keepBegunWords, updateArtifactComment, useBegunWords, useWordsPastEnd } from './comments.ts'
 import { WordsForm } from './WordsForm.tsx'
 
 interface ReviewBlocksProps {
@@ -17,7 +21,7 @@ interface ReviewBlocksProps {
   isMarkdown: boolean
   title: string
   scope: string
-  comments: readonly PendingComment[]
+  comments: readonly PendingReviewComment[]
   /** The section that is being talked about, counted from one. */
   open: number | null
   onOpen(section: number | null): void
@@ -43,7 +47,7 @@ export function ReviewBlocks({ blocks, comments, ...rest }: ReviewBlocksProps): 
 interface SectionProps extends Omit<ReviewBlocksProps, 'blocks' | 'comments'> {
   block: ReviewBlock
   section: number
-  own: readonly PendingComment[]
+  own: readonly PendingReviewComment[]
   /** Sections that are gone, and of which somebody was writing. */
   left: readonly number[]
 }
@@ -70,13 +74,14 @@ function Section({ block: { text, excerpt }, section, own, left, isMarkdown, ...
           b: translate('artifacts.section', { n: formatNumber(section) }),
         })}
         icon={<AddCommentIcon size={16} />}
+        data-artifact-add-comment=""
         onClick={() => onOpen(section)}
       />
       {hasNotes && (
         // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: no press in here is one on the text
         <div className={styles.notes} onClick={(event) => event.stopPropagation()}>
           {own.length > 0 && (
-            <ul>
+            <ul data-block-comments="">
               {own.map((comment) => (
                 <Comment key={comment.id} scope={scope} comment={comment} />
               ))}
@@ -121,7 +126,7 @@ const BlockText = memo(function BlockText({ text, isMarkdown }: { text: string; 
   return isMarkdown ? <MarkdownView text={text} size="reading" /> : <pre dir="ltr">{text}</pre>
 })
 
-function Comment({ scope, comment: { id, text } }: { scope: string; comment: PendingComment }) {
+function Comment({ scope, comment: { id, text } }: { scope: string; comment: PendingReviewComment }) {
   const about = `comment ${id}`
   const isBegun = useBegunWords(scope, about) !== null
   const [isAsked, setEditing] = useState(false)
@@ -134,7 +139,7 @@ function Comment({ scope, comment: { id, text } }: { scope: string; comment: Pen
     const save = (text: string) => {
       end()
       keepBegunWords(scope, about, null)
-      rewriteComment(scope, id, text)
+      updateArtifactComment(scope, id, text)
     }
     return (
       <li ref={item} data-editing="">
@@ -156,12 +161,14 @@ function Comment({ scope, comment: { id, text } }: { scope: string; comment: Pen
         data-size="compact"
         label={translate('common.edit')}
         icon={<PencilIcon size={14} />}
+        data-artifact-comment-edit=""
         onClick={() => setEditing(true)}
       />
       <IconButton
         data-size="compact"
         label={translate('review.pending.remove')}
         icon={<CloseIcon size={14} />}
+        data-artifact-comment-remove=""
         onClick={({ currentTarget }) => {
           focusNeighbourOf(currentTarget.closest('li')!)
           removePendingComments(scope, [id])

@@ -43,8 +43,11 @@ export function WordsForm(props: WordsFormProps): ReactNode {
     else if (!opener.current) {
       opener.current = document.activeElement
       const own = field.current!
-      own.focus()
-      own.setSelectionRange(own.value.length, own.value.length)
+      // Who has gone into it themselves keeps their place there.
+      if (opener.current !== own) {
+        own.focus()
+        own.setSelectionRange(own.value.length, own.value.length)
+      }
     }
     return () => {
       const isLost = document.activeElement === document.body

@@ -3,18 +3,18 @@ import { useStore } from 'zustand'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
 import { keepBegunComment, useBegunComment, useBegunComments } from '#renderer/review/comments/begun.ts'
-import { type PendingComment, pendingComments } from '#renderer/review/comments/pending.ts'
+import { type PendingReviewComment, pendingComments } from '#renderer/review/comments/pending.ts'
 
 /** Beside the draft of the conversation. */
-export function useArtifactScope({ id }: Artifact): string {
+export function useArtifactScope({ id }: ArtifactItem): string {
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const conversation = useApp(({ activeId }) => activeId)
   return `${draftScope(person, conversation ?? '')}:artifact ${id}`
 }
 
-export const useArtifactComments = (scope: string): readonly PendingComment[] =>
+export const useArtifactComments = (scope: string): readonly PendingReviewComment[] =>
   useStore(pendingComments(scope), ({ comments }) => comments)
 
 /** Words that aren't finished: about a section, in place of a comment, or what should change. Null: none were begun. */
@@ -34,8 +34,8 @@ export const useWordsPastEnd = (scope: string, end: number, open: number | null)
   })
 
 /** Other words are another comment: the first ones may have left already. */
-export function rewriteComment(scope: string, id: string, text: string): void {
-  const rewrite = (comment: PendingComment) =>
+export function updateArtifactComment(scope: string, id: string, text: string): void {
+  const rewrite = (comment: PendingReviewComment) =>
     comment.id === id ? { ...comment, id: newOperationKey(), text: text.trim() } : comment
   pendingComments(scope).setState(({ comments }) => ({ comments: comments.map(rewrite) }))
 }

@@ -1,6 +1,6 @@
 /** What the person says about an artifact. For the model, and so in English. */
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
-import type { PendingComment } from '#renderer/review/comments/pending.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { PendingReviewComment } from '#renderer/review/comments/pending.ts'
 
 /** A fence that is longer than any inside. */
 function inlineCode(text: string): string {
@@ -11,7 +11,7 @@ function inlineCode(text: string): string {
 }
 
 /** The lines of a comment are the sections of the artifact. */
-export function reviewFeedbackMessage(title: string, comments: readonly PendingComment[]): string {
+export function reviewFeedbackMessage(title: string, comments: readonly PendingReviewComment[]): string {
   const lines = comments
     .toSorted((one, other) => one.startLine - other.startLine)
     .map(({ startLine, snippet, text }) => {
@@ -21,13 +21,13 @@ export function reviewFeedbackMessage(title: string, comments: readonly PendingC
   return [`Review feedback on "${title.trim() || 'Artifact'}":`, '', ...lines].join('\n')
 }
 
-function referenceOf({ target, detail }: Artifact): string | null {
+function referenceOf({ target, detail }: ArtifactItem): string | null {
   if ('path' in target) return target.path
   if ('url' in target) return target.url
   return 'branch' in target ? target.branch : detail
 }
 
-export function changeRequestMessage(artifact: Artifact, text: string): string {
+export function changeRequestMessage(artifact: ArtifactItem, text: string): string {
   const reference = referenceOf(artifact)
   return `Please update "${artifact.title}"${reference ? ` (${reference})` : ''}:\n\n${text.trim()}`
 }

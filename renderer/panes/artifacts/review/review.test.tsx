@@ -4,8 +4,8 @@ import { page, userEvent } from 'vitest/browser'
 import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
-import type { Artifact } from '#renderer/panes/artifacts/model/artifacts.ts'
-import type { PendingComment } from '#renderer/review/comments/pending.ts'
+import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
+import type { PendingReviewComment } from '#renderer/review/comments/pending.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { reviewBlocks } from './blocks.ts'
@@ -24,13 +24,13 @@ it('cuts a text where its reader would', () => {
 
 it('says all comments in the order of the text', () => {
   const about = (startLine: number, snippet: string, text: string) =>
-    ({ startLine, endLine: startLine, snippet, text }) as PendingComment
+    ({ startLine, endLine: startLine, snippet, text }) as PendingReviewComment
   expect(reviewFeedbackMessage(' ', [about(3, 'Use `x`', 'Why?'), about(1, '', 'Shorter.')])).toBe(
     'Review feedback on "Artifact":\n\n- **Section 1**: Shorter.\n- **Section 3** (`` Use `x` ``): Why?',
   )
 })
 
-const artifact: Artifact = {
+const artifact: ArtifactItem = {
   ...{ id: 'thr:file:a.md', kind: 'document', title: 'a.md', detail: 'a.md', editedAt: null },
   target: { path: 'a.md' },
 }

@@ -10,7 +10,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { type Feedback, type FeedbackResult, useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 
 /** What becomes of a draft that is in the way. */
-export type Meeting = 'append' | 'ask' | 'replace'
+export type Meeting = 'append' | 'confirm' | 'replace'
 
 /** `asks`: nothing was sent or written, because the draft would have to go. */
 export type Said = FeedbackResult | { ok: false; message: null; asks: true }
@@ -36,7 +36,7 @@ export function useSaying(): Saying | null {
     return { ok: true }
   }
 
-  async function deliver(text: string, meeting: Meeting, key: OperationKey): Promise<Said> {
+  async function deliverToConversation(text: string, meeting: Meeting, key: OperationKey): Promise<Said> {
     const place = document.activeElement
     const result = await send(text, key)
     if (result.ok) return tell('artifacts.feedback_sent')
@@ -51,7 +51,7 @@ export function useSaying(): Saying | null {
     const isFree = isEmptyDraft(there) && !draft.getState().sending
     // Under its own key it can't arrive twice. Joined with other words it would lose that.
     if (found === 'unknown' && !isFree) return { ok: false, message: translate('composer.unconfirmed') }
-    if (!isFree && meeting === 'ask') return { ok: false, message: null, asks: true }
+    if (!isFree && meeting === 'confirm') return { ok: false, message: null, asks: true }
     const before = meeting === 'replace' ? '' : there.text.trim()
     draft.setState((state) => ({
       ...rewritten(state, { text: before ? `${before}\n\n${text}` : text }),
@@ -68,7 +68,7 @@ export function useSaying(): Saying | null {
       const words = `${conversation} ${text}`
       const key = known ?? keys.get(words) ?? newOperationKey()
       keys.set(words, key)
-      const said = await deliver(text, meeting, key)
+      const said = await deliverToConversation(text, meeting, key)
       if (said.ok) keys.delete(words)
       return said
     },

@@ -19,7 +19,7 @@ export interface BuildResult {
 
 const failed: BuildResult = { ok: false, message: null }
 
-/** When the words don't arrive, the conversation is in plan mode again. */
+/** When the words don't arrive, the conversation is in plan mode again. If they may have, the agent must be free to work. */
 export async function buildFromPlan(
   host: EngineHost,
   threadId: string,
@@ -32,7 +32,9 @@ export async function buildFromPlan(
   announceConfigChanged()
   const outcome = await send().catch(() => null)
   if (outcome?.kind === 'sent' || outcome?.kind === 'queued') return { ok: true, message: null }
-  await patchThreadSettings(host, threadId, { mode: 'plan' })
-  announceConfigChanged()
+  if (outcome?.kind !== 'unconfirmed') {
+    await patchThreadSettings(host, threadId, { mode: 'plan' })
+    announceConfigChanged()
+  }
   return { ok: false, message: outcome?.message ?? null }
 }

@@ -60,6 +60,7 @@ it.each([
   ['sent', true, ['agent']],
   ['queued', true, ['agent']],
   ['busy', false, ['agent', 'plan']],
+  ['unconfirmed', false, ['agent']],
 ])('an answer of "%s" to the first words leaves the modes %j %j', async (kind, isOk, modes) => {
   const changes: unknown[] = []
   const { host } = createFakeHost(({ body }) => {

@@ -35,7 +35,7 @@ export function ChangesSection({ files }: { files: readonly ChangedFile[] }): Re
       id="changes"
       title={translate('overview.changes')}
       count={files.length}
-      onOpen={openReview && (() => openReview())}
+      onOpenPane={openReview && (() => openReview())}
       aside={
         totals && (
           <>

@@ -5,7 +5,7 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useOpenReview } from '#renderer/panes/overview/useOpenReview.ts'
-import { useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
+import { useReviewGitStatus } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { OverviewSection } from './OverviewSection.tsx'
 
 /** The branch, and how far it is from the one that it follows. `fallback` names it while git hasn't answered. */
@@ -28,7 +28,7 @@ export function GitSection({ summary }: { summary: string | null }): ReactNode {
       id="git"
       title={translate('overview.git')}
       aside={<bdi className="cut">{summary}</bdi>}
-      onOpen={openReview && (() => openReview())}
+      onOpenPane={openReview && (() => openReview())}
     />
   )
 }
@@ -44,6 +44,6 @@ export const ReportedGitSection = (): ReactNode => (
 /** Where a conversation works; null for the window's folder. */
 export function useGitSummary(threadId: string | null): string | null {
   const branch = useApp(({ workspace }) => workspace?.branch ?? null)
-  const { status } = useGitStatus(threadId, true)
+  const { status } = useReviewGitStatus(threadId, true)
   return gitSummaryText(status, branch)
 }

@@ -29,7 +29,7 @@ interface OverviewSectionProps {
   /** Without: it can't be folded. */
   startsOpen?: boolean
   /** Leads to the fuller view. */
-  onOpen?: (() => void) | null | undefined
+  onOpenPane?: (() => void) | null | undefined
   children?: ReactNode
 }
 
@@ -40,14 +40,14 @@ export function OverviewSection({
   aside,
   asideFolded = aside,
   startsOpen,
-  onOpen,
+  onOpenPane,
   children,
 }: OverviewSectionProps): ReactNode {
   const { opened, toggle } = use(FoldingContext)
   const [heading, body] = [useId(), useId()]
   const canFold = startsOpen !== undefined
   const isOpen = canFold ? (opened[id] ?? startsOpen) : true
-  const press = canFold ? () => toggle(id, !isOpen) : onOpen
+  const press = canFold ? () => toggle(id, !isOpen) : onOpenPane
   const shownAside = isOpen ? aside : asideFolded
   const words = (
     <>

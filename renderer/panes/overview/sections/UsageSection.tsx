@@ -33,7 +33,7 @@ export function UsageSection(): ReactNode {
     <OverviewSection
       id="usage"
       title={translate(`overview.${pane}`)}
-      onOpen={() => openWorkPane(openPane, pane)}
+      onOpenPane={() => openWorkPane(openPane, pane)}
       aside={
         percent && cost ? (
           <span>

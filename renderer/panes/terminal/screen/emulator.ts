@@ -3,7 +3,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { SearchAddon } from '@xterm/addon-search'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
-import { terminalTheme, terminalType } from './theme.ts'
+import { themeForMode, terminalType } from './theme.ts'
 
 export interface Emulator {
   term: Terminal
@@ -23,7 +23,7 @@ const lookOfPage = [
   'class',
 ]
 
-function optionsNow() {
+function terminalOptionsFromDocument() {
   const root = document.documentElement
   const style = getComputedStyle(root)
   const { fontFamily, fontSize, rowHeight } = terminalType(style)
@@ -31,7 +31,7 @@ function optionsNow() {
     ...{ fontFamily, fontSize },
     lineHeight: rowHeight / heightOf(`${fontSize}px ${fontFamily}`),
     screenReaderMode: root.dataset.screenReader === 'on',
-    theme: terminalTheme(style, root.dataset.theme === 'light' ? 'light' : 'dark'),
+    theme: themeForMode(style, root.dataset.theme === 'light' ? 'light' : 'dark'),
   }
 }
 
@@ -50,7 +50,12 @@ export async function createEmulator(element: HTMLElement, label: string): Promi
   const { fontFamily, fontSize } = terminalType(getComputedStyle(document.documentElement))
   await document.fonts.load(`${fontSize}px ${fontFamily}`).catch(() => {})
 
-  const term = new Terminal({ ...optionsNow(), scrollback: 5000, cursorBlink: false, cursorStyle: 'bar' })
+  const term = new Terminal({
+    ...terminalOptionsFromDocument(),
+    scrollback: 5000,
+    cursorBlink: false,
+    cursorStyle: 'bar',
+  })
   const fitting = new FitAddon()
   const search = new SearchAddon()
   term.loadAddon(fitting)
@@ -67,7 +72,7 @@ export async function createEmulator(element: HTMLElement, label: string): Promi
     }
   }
   const watcher = new MutationObserver(() => {
-    Object.assign(term.options, optionsNow())
+    Object.assign(term.options, terminalOptionsFromDocument())
     adjust()
   })
   watcher.observe(document.documentElement, { attributeFilter: lookOfPage })

@@ -1,7 +1,7 @@
 /** How the emulator looks: in the colours and the type of the page. */
 import type { ITheme } from '@xterm/xterm'
 
-const dark = {
+const ANSI_DARK_PALETTE = {
   ...{ foreground: '#edf1f7', cursor: '#94beff', selectionBackground: '#94beff47', background: '#05070b' },
   ...{ black: '#b2bfcd', red: '#f4a8a0', green: '#7fdfc8', yellow: '#f0be82' },
   ...{ blue: '#94beff', magenta: '#d6a8ff', cyan: '#7dd3fc', white: '#edf1f7' },
@@ -9,7 +9,7 @@ const dark = {
   ...{ brightBlue: '#b3d2ff', brightMagenta: '#e6c7ff', brightCyan: '#a5e4ff', brightWhite: '#ffffff' },
 }
 
-const light: typeof dark = {
+const ANSI_LIGHT_PALETTE: typeof ANSI_DARK_PALETTE = {
   ...{ foreground: '#162230', cursor: '#1552c6', selectionBackground: '#1552c647', background: '#f4f7fc' },
   ...{ black: '#162230', red: '#a42531', green: '#146857', yellow: '#7b4b06' },
   ...{ blue: '#1552c6', magenta: '#7c2d96', cyan: '#0e647a', white: '#45515f' },
@@ -17,7 +17,7 @@ const light: typeof dark = {
   ...{ brightBlue: '#0f41a3', brightMagenta: '#64217a', brightCyan: '#0a5063', brightWhite: '#374553' },
 }
 
-type Colour = keyof typeof dark
+type Colour = keyof typeof ANSI_DARK_PALETTE
 
 const tokens: Partial<Record<Colour, string>> = {
   ...{ background: '--surface', foreground: '--text', cursor: '--accent', selectionBackground: '--selection' },
@@ -33,8 +33,8 @@ const lightTokens: typeof tokens = {
 
 type Tokens = Pick<CSSStyleDeclaration, 'getPropertyValue'>
 
-export function terminalTheme(style: Tokens, mode: 'light' | 'dark'): ITheme {
-  const [palette, named] = mode === 'light' ? [light, lightTokens] : [dark, darkTokens]
+export function themeForMode(style: Tokens, mode: 'light' | 'dark'): ITheme {
+  const [palette, named] = mode === 'light' ? [ANSI_LIGHT_PALETTE, lightTokens] : [ANSI_DARK_PALETTE, darkTokens]
   const colours = Object.entries(palette).map(([name, colour]) => {
     const token = named[name as Colour]
     return [name, (token && style.getPropertyValue(token).trim()) || colour]

@@ -5,7 +5,7 @@ import { useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
 /** The commands of the conversation that go on by themselves. */
-export default restingDetail(function BackgroundDetail() {
+export default restingDetail(function WorkPaneBackgroundSection() {
   const thread = useThreadResourceKey({ followSeq: false })
   const { jobs, refresh } = useAgeingJobs()
   return (

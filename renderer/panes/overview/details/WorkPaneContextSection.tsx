@@ -16,7 +16,7 @@ import {
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
 /** How full the model's memory of the conversation is. */
-export default restingDetail(function ContextDetail() {
+export default restingDetail(function WorkPaneContextSection() {
   const key = useThreadResourceKey()
   const [rooms, setRooms] = useState(0)
   const { data: context } = useThreadContext(key && { ...key, seq: key.seq + rooms })
@@ -72,7 +72,11 @@ function ContextWindow({ percent, used, window, compactAt }: ContextWindowUsage)
       {percent !== null ? (
         <Meter value={percent} label={label} valueText={`${formatNumber(Math.round(percent))}%`} />
       ) : (
-        known !== null && <p className={styles.muted}>{translate('usage.tokens', { count: formatNumber(known) })}</p>
+        known !== null && (
+          <p data-context-window="" className={styles.muted}>
+            {translate('usage.tokens', { count: formatNumber(known) })}
+          </p>
+        )
       )}
       {compactAt !== null && (
         <p className={styles.muted}>{translate('work.context_room', { n: formatNumber(compactAt) })}</p>

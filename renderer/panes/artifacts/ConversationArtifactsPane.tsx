@@ -14,25 +14,34 @@ import { usePlan } from '#renderer/panes/overview/plan/usePlan.ts'
 import { useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
 import { selectArtifact, useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './artifacts.module.css'
-import { type Artifact, createArtifactsReader, pickArtifact } from './model/artifacts.ts'
+import { type ArtifactItem, createArtifactsReader, resolveSelectedArtifact } from './model/artifacts.ts'
 import { ArtifactPreview } from './preview/ArtifactPreview.tsx'
 import { useArtifactComments, useArtifactScope } from './review/comments.ts'
 
 /** Everything that the open conversation has made, with one of it in view. */
-export default restingDetail(function ArtifactsPane() {
+export default restingDetail(function ConversationArtifactsPane() {
   useLocale()
   const heading = useId()
   const list = useArtifacts()
   const shown = useShown(list)
   return (
-    <section aria-labelledby={heading} data-pane="artifacts" className={styles.pane}>
+    <section
+      aria-labelledby={heading}
+      data-pane="artifacts"
+      data-conversation-artifacts-pane=""
+      className={styles.pane}
+    >
       <div className={styles.strip}>
         <h2 id={heading}>
           {translate('artifacts.title')}
           {list && <CountTicker value={list.length} />}
         </h2>
         {list && shown && (
-          <fieldset aria-label={translate('artifacts.title')} className={classes.leaves}>
+          <fieldset
+            aria-label={translate('artifacts.title')}
+            data-conversation-artifacts-strip=""
+            className={classes.leaves}
+          >
             {list.map((artifact) => (
               <Leaf key={artifact.id} artifact={artifact} isShown={artifact === shown} />
             ))}
@@ -45,7 +54,7 @@ export default restingDetail(function ArtifactsPane() {
 })
 
 /** Null without a conversation. */
-function useArtifacts(): readonly Artifact[] | null {
+function useArtifacts(): readonly ArtifactItem[] | null {
   const folder = useThreadFolder()
   const plan = latestPlan(usePlan(useThreadResourceKey({ followSeq: false })?.threadId ?? null))
   const read = useMemo(() => createArtifactsReader(folder, plan), [folder, plan])
@@ -53,17 +62,17 @@ function useArtifacts(): readonly Artifact[] | null {
 }
 
 /** The one that was chosen, else the first. It stays in view, whatever the agent makes meanwhile. */
-function useShown(list: readonly Artifact[] | null): Artifact | null {
+function useShown(list: readonly ArtifactItem[] | null): ArtifactItem | null {
   const chosen = useWorkPane(({ selectedArtifactId }) => selectedArtifactId)
   const [seen, see] = useState<{ chosen: string | null; id: string } | null>(null)
   const before = seen?.chosen === chosen && list?.find(({ id }) => id === seen.id)
-  const shown = before || (list && pickArtifact(list, chosen))
+  const shown = before || (list && resolveSelectedArtifact(list, chosen))
   if (shown && !before) see({ chosen, id: shown.id })
   return shown
 }
 
 const Nothing = ({ hasConversation }: { hasConversation: boolean }): ReactNode => (
-  <div className={styles.nothing}>
+  <div className={styles.nothing} data-conversation-artifacts-empty="">
     {hasConversation && <ArtifactsIcon size={20} />}
     <p>{translate(hasConversation ? 'artifacts.session_empty' : 'work.no_conversation')}</p>
   </div>
@@ -71,7 +80,7 @@ const Nothing = ({ hasConversation }: { hasConversation: boolean }): ReactNode =
 
 const showLeaf = (leaf: HTMLElement | null) => leaf?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
-function Leaf({ artifact, isShown }: { artifact: Artifact; isShown: boolean }) {
+function Leaf({ artifact, isShown }: { artifact: ArtifactItem; isShown: boolean }) {
   const { id, kind, title, detail } = artifact
   const { length } = useArtifactComments(useArtifactScope(artifact))
   return (
@@ -87,7 +96,11 @@ function Leaf({ artifact, isShown }: { artifact: Artifact; isShown: boolean }) {
     >
       <ArtifactKindGlyph kind={kind} />
       <span className="cut">{title}</span>
-      {length > 0 && <span className={styles.badge}>{formatNumber(length)}</span>}
+      {length > 0 && (
+        <span data-artifact-chip-comments="" className={styles.badge}>
+          {formatNumber(length)}
+        </span>
+      )}
     </button>
   )
 }

@@ -20,7 +20,7 @@ import { useThreadResourceKey, useThreadTodo } from '#renderer/shell/stores/thre
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
 /** The agent's list of tasks, and the plan that it has made. */
-export default restingDetail(function TasksDetail() {
+export default restingDetail(function WorkPaneTasksSection() {
   const key = useThreadResourceKey({ followSeq: false })
   const { data: todo } = useThreadTodo(key)
   const artifact = usePlan(key?.threadId ?? null)

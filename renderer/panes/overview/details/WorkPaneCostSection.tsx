@@ -10,7 +10,7 @@ import { showTurnReceipt } from '#renderer/transcript/replyActions/turnReceipt.t
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
 /** What the conversation has cost, and who says so. */
-export default restingDetail(function CostDetail() {
+export default restingDetail(function WorkPaneCostSection() {
   const key = useThreadResourceKey()
   const { data: totals } = useThreadUsage(key)
   return (
