@@ -3,7 +3,7 @@ import { chordBinding } from '#core/keys/chords.ts'
 import { copyWithNotice } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
-import { lineSpot } from './lineSpot.ts'
+import { provenanceSpot } from './provenanceSpot.ts'
 import { openReviewFeedback } from './feedback/request.ts'
 import { askFileHistory, askLineOrigin } from './provenance/asked.ts'
 
@@ -67,7 +67,7 @@ const code: Action<'code'>[] = [
   },
 ]
 
-const hasSpot = () => lineSpot() !== null
+const hasSpot = () => provenanceSpot() !== null
 
 const review: Action<'app'>[] = [
   {
@@ -76,7 +76,7 @@ const review: Action<'app'>[] = [
     label: 'provenance.who_wrote_line',
     group: 2,
     when: hasSpot,
-    run: () => askLineOrigin(lineSpot()!),
+    run: () => askLineOrigin(provenanceSpot()!),
   },
   {
     id: 'review.file_history',
@@ -84,7 +84,7 @@ const review: Action<'app'>[] = [
     label: 'provenance.file_history',
     group: 2,
     when: hasSpot,
-    run: () => askFileHistory(lineSpot()!.path),
+    run: () => askFileHistory(provenanceSpot()!.path),
   },
   {
     id: 'review.comment',
@@ -93,7 +93,7 @@ const review: Action<'app'>[] = [
     group: 2,
     when: ({ conversation }) => conversation !== null && hasSpot(),
     run({ openPane }) {
-      const spot = lineSpot()!
+      const spot = provenanceSpot()!
       openWorkPane(openPane, 'review')
       openReviewFeedback({ ...spot, selection: '' })
     },

@@ -6,8 +6,5 @@ import { componentSlot } from '#renderer/foundation/slots.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
 import type { ReviewFile } from './changes/types.ts'
 
-/** The folders of the repository in which somebody works. Above everything else, while no conversation is open. */
-export const WorktreeBar = componentSlot()
-
 /** What others have said, below the code. */
-export const PlacedComments = componentSlot<{ file: ReviewFile; docs: DiffDocument; onJump(line: number): void }>()
+export const PlacedCommentsList = componentSlot<{ file: ReviewFile; docs: DiffDocument; onJump(line: number): void }>()

@@ -64,7 +64,7 @@ export function mergeCallChanges(changes: readonly CallChanges[]): ReviewFile[] 
   })
 }
 
-export const reportedPaths = (calls: readonly ChangeCall[], folder: string | null): string[] => [
+export const reportedEditPaths = (calls: readonly ChangeCall[], folder: string | null): string[] => [
   ...new Set(
     calls.flatMap(({ reported }) => (reported ?? []).flatMap((path) => workspaceRelativePath(path, folder) ?? [])),
   ),

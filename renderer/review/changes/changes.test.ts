@@ -3,7 +3,7 @@ import type { CallChanges } from '#core/engine/git.ts'
 import { GitStatus } from '#core/engine/git.ts'
 import { chooseReviewBase, reviewBaseCandidates } from './base.ts'
 import { mergeCallChanges } from './calls.ts'
-import { folderChanges, withStatus } from './folder.ts'
+import { workspaceChangeSource, withStatus } from './folder.ts'
 import { changeSignature } from './signature.ts'
 
 const patch = (was: string, is: string) => `@@ -1,1 +1,1 @@\n-${was}\n+${is}`
@@ -56,7 +56,7 @@ describe('a folder', () => {
   const changes = (...files: ReturnType<typeof entry>[]) => ({ files, truncated: true, repo: true })
 
   test('only files whose own patch is missing or cut have to be read', () => {
-    const { files } = folderChanges(
+    const { files } = workspaceChangeSource(
       changes(entry('whole', patch('1', '2')), entry('cut', '@@ -1,1 +1,1 @@\n-1'), entry('without', null)),
       () => {},
     )
@@ -65,10 +65,10 @@ describe('a folder', () => {
 
   test('a file is the same however much of its patch came along', () => {
     const signatures = [patch('1', '2'), null].map((patch) =>
-      changeSignature(folderChanges(changes(entry('a', patch)), () => {}).files[0]!),
+      changeSignature(workspaceChangeSource(changes(entry('a', patch)), () => {}).files[0]!),
     )
     expect(signatures[0]).toBe(signatures[1])
-    expect(changeSignature(folderChanges(changes(entry('a', null, 'other')), () => {}).files[0]!)).not.toBe(
+    expect(changeSignature(workspaceChangeSource(changes(entry('a', null, 'other')), () => {}).files[0]!)).not.toBe(
       signatures[0],
     )
   })
@@ -81,7 +81,7 @@ describe('a folder', () => {
         { path: 'new', status: 'untracked', rev: 'c-1' },
       ],
     })
-    const { files } = folderChanges(changes(entry('a', null)), () => {})
+    const { files } = workspaceChangeSource(changes(entry('a', null)), () => {})
     expect(withStatus(files, status, true)).toMatchObject([
       { path: 'a', status: 'renamed', oldPath: 'old' },
       { path: 'new', status: 'untracked', patches: null },
@@ -98,7 +98,7 @@ test.each([
   ['not what is checked out', { branch: 'other' }, 'other', 'main'],
 ])('the base of a branch: %s', (_, facts, selected, base) => {
   const status = { branches: ['other', 'master', 'main', 'work'], default_branch: undefined, ...facts }
-  const all = { selected, status, mainCheckout: null }
+  const all = { selectedBase: selected, status, mainWorktreeBranch: null }
   expect(chooseReviewBase(all)).toBe(base)
   expect(reviewBaseCandidates(all)).not.toContain(facts.branch)
 })

@@ -11,7 +11,7 @@ export interface FilePlace {
   folder: string | null
   /** Null: the last commit. */
   base: string | null
-  ignoresSpace: boolean
+  ignoreWhitespace: boolean
 }
 
 export type FileDiff =
@@ -23,8 +23,8 @@ export type FileDiff =
 const isBinary = (diff: string) => /^(?:Binary files .* differ|GIT binary patch)$/m.test(diff)
 
 export async function loadFileDiff(host: EngineHost, path: string, place: FilePlace): Promise<FileDiff> {
-  const { threadId, folder, base, ignoresSpace } = place
-  const query = { path, base, ignore_whitespace: ignoresSpace || null, ...(await threadScope(host, threadId)) }
+  const { threadId, folder, base, ignoreWhitespace } = place
+  const query = { path, base, ignore_whitespace: ignoreWhitespace || null, ...(await threadScope(host, threadId)) }
   const { body } = await ask(host, 'GET /v1/diff', { query, expectedWorkspace: folder })
   if (!body) return { kind: 'unavailable' }
   const patch = splitDiffByFile(body.diff).get(path) ?? body.diff

@@ -2,7 +2,7 @@
 import type { GitStatus } from '#core/engine/git.ts'
 import type { ChangedFileEntry, WorkspaceChanges } from '#renderer/foundation/state/workspace/types.ts'
 import { readPatch } from '#renderer/foundation/thread/patch.ts'
-import { noChanges, type ReviewChanges, type ReviewFile } from './types.ts'
+import { noChanges, type ChangeSource, type ReviewFile } from './types.ts'
 
 /** All the patches of a folder come cut at a length, so that most of a long list has none. Such a file is read by itself. */
 function isCut({ patch, added, removed }: ChangedFileEntry): boolean {
@@ -29,7 +29,7 @@ const listed =
     }
   }
 
-export function folderChanges(changes: WorkspaceChanges | null, retry: () => void): ReviewChanges {
+export function workspaceChangeSource(changes: WorkspaceChanges | null, retry: () => void): ChangeSource {
   if (!changes) return { ...noChanges, unavailable: true, retry }
   return { ...noChanges, files: changes.files.map(listed(changes.truncated)), retry }
 }

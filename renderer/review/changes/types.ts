@@ -18,7 +18,7 @@ export interface ReviewFile {
   revision: string | null
 }
 
-export interface ReviewChanges {
+export interface ChangeSource {
   files: readonly ReviewFile[]
   /** They can be read from the folder itself, on this computer. */
   local: boolean
@@ -33,7 +33,7 @@ export interface ReviewChanges {
   retry: (() => void) | null
 }
 
-export const noChanges: ReviewChanges = {
+export const noChanges: ChangeSource = {
   ...{ files: [], local: true, title: null, loading: false, unavailable: false, truncated: false },
   ...{ reportedEdits: null, retry: null },
 }

@@ -9,9 +9,9 @@ import { listedChanges } from '#renderer/foundation/state/workspace/diff.ts'
 import type { WorkspaceChanges } from '#renderer/foundation/state/workspace/types.ts'
 import { listWorktrees } from '#renderer/foundation/workspace/worktrees.ts'
 import { type BaseFacts, chooseReviewBase, reviewBaseCandidates, reviewBaseKey } from './base.ts'
-import { folderChanges } from './folder.ts'
-import { noChanges, type ReviewChanges } from './types.ts'
-import type { ReviewGit } from './useGitStatus.ts'
+import { workspaceChangeSource } from './folder.ts'
+import { noChanges, type ChangeSource } from './types.ts'
+import type { ReviewGit } from './useReviewGitStatus.ts'
 
 /** The Engine cuts all patches together at this length. */
 const longestDiff = 262_144
@@ -28,14 +28,14 @@ const isText = (text: string): text is string => text !== ''
 export function useReviewBase({ status }: ReviewGit, threadId: string | null, enabled: boolean): ReviewBase | null {
   const folder = useHost(({ state }) => state.workspace)
   const key = reviewBaseKey(folder, status?.remotes ?? [])
-  const [selected] = usePref(key, isText, '')
-  const mainCheckout = useMainCheckout(threadId, enabled && status !== null && !status.default_branch)
+  const [selectedBase] = usePref(key, isText, '')
+  const mainWorktreeBranch = useMainCheckout(threadId, enabled && status !== null && !status.default_branch)
   return useMemo(() => {
-    if (!status || mainCheckout === undefined) return null
-    const facts: BaseFacts = { selected: selected || null, status, mainCheckout }
+    if (!status || mainWorktreeBranch === undefined) return null
+    const facts: BaseFacts = { selectedBase: selectedBase || null, status, mainWorktreeBranch }
     const choose = (base: string) => writePref(key, base)
     return { base: chooseReviewBase(facts), candidates: reviewBaseCandidates(facts), choose }
-  }, [key, status, selected, mainCheckout])
+  }, [key, status, selectedBase, mainWorktreeBranch])
 }
 
 /** On which branch the repository's own folder stands. Only asked where git knows no better. Undefined while it is. */
@@ -62,7 +62,7 @@ interface Answer {
 }
 
 /** The list stays while it is read again. */
-export function useBranchChanges(threadId: string | null, base: string | null, { status }: ReviewGit): ReviewChanges {
+export function useBranchChanges(threadId: string | null, base: string | null, { status }: ReviewGit): ChangeSource {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const [tries, retry] = useReducer((count: number) => count + 1, 0)
@@ -93,6 +93,6 @@ export function useBranchChanges(threadId: string | null, base: string | null, {
   return useMemo(() => {
     if (base === null) return noChanges
     if (answer?.asked !== asked) return { ...noChanges, loading: true }
-    return { ...folderChanges(answer.changes, retry), loading: read !== reading }
+    return { ...workspaceChangeSource(answer.changes, retry), loading: read !== reading }
   }, [base, answer, asked, read, reading])
 }

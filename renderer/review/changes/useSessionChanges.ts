@@ -4,9 +4,9 @@ import type { FileChange } from '#core/engine/agentRuns.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { type ConversationHandle, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { ChangedFile } from '#renderer/foundation/thread/viewTypes.ts'
-import { changeCallsOf, mergeCallChanges, reportedPaths } from './calls.ts'
-import { capture, forgetUnavailable, readCaptures } from '#renderer/transcript/changes/captures.ts'
-import { noChanges, type ReviewChanges, type ReviewFile } from './types.ts'
+import { changeCallsOf, mergeCallChanges, reportedEditPaths } from './calls.ts'
+import { captureCallChanges, forgetUnavailable, readCaptures } from '#renderer/transcript/changes/captures.ts'
+import { noChanges, type ChangeSource, type ReviewFile } from './types.ts'
 
 const pendingMs = 1500
 const longestInline = 524_288
@@ -25,7 +25,7 @@ const described = ({ path, added, removed, patch }: FileChange | ChangedFile): R
 })
 
 /** `agentKey`: of that agent, if the conversation has it. */
-export function useSessionChanges(agentKey: string | null): ReviewChanges {
+export function useSessionChanges(agentKey: string | null): ChangeSource {
   const captured = useCaptured()
   const isShared = useConversationPart(thread) === null
   const shared = useConversationPart(told)
@@ -37,7 +37,7 @@ export function useSessionChanges(agentKey: string | null): ReviewChanges {
   }, [agent, isShared, shared, captured])
 }
 
-function useCaptured(): ReviewChanges {
+function useCaptured(): ChangeSource {
   const api = useHost(({ api }) => api)
   const threadId = useConversationPart(thread)
   const root = useConversationPart(folder)
@@ -52,7 +52,7 @@ function useCaptured(): ReviewChanges {
     let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined
     const look = async () => {
-      const isPending = await capture(api, threadId, all)
+      const isPending = await captureCallChanges(api, threadId, all)
       if (isOver) return
       noteAnswer()
       if (isPending) timer = setTimeout(look, pendingMs)
@@ -82,7 +82,7 @@ function useCaptured(): ReviewChanges {
       loading: found.some((changes) => changes === null || changes.state === 'pending'),
       unavailable: isUnknown,
       truncated: captures.some(({ truncated }) => truncated === true),
-      reportedEdits: reports.length > 0 ? reportedPaths(reports, root) : null,
+      reportedEdits: reports.length > 0 ? reportedEditPaths(reports, root) : null,
       retry() {
         forgetUnavailable(api, threadId)
         tryAgain()

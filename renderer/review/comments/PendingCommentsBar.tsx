@@ -1,5 +1,6 @@
 /** The comments that wait to be sent, on the ground of the person's own messages. */
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -10,7 +11,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import styles from './comments.module.css'
 import { pendingCommentRef } from './message.ts'
-import { type PendingComment, removePendingComments } from './pending.ts'
+import { type PendingReviewComment, removePendingComments } from './pending.ts'
 import { sendComments } from './sendComments.ts'
 import { useCommentScope, usePendingComments } from './useFileComments.ts'
 
@@ -26,7 +27,7 @@ export function PendingCommentsBar(props: PendingCommentsBarProps): ReactNode {
 
 interface BarProps extends PendingCommentsBarProps {
   scope: string
-  comments: readonly PendingComment[]
+  comments: readonly PendingReviewComment[]
 }
 
 function Bar({ scope, comments, onJump }: BarProps): ReactNode {
@@ -34,6 +35,7 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
   const name = useVuzezStatus(({ name }) => name)
   const feedback = useFeedback()
   const toasts = useToastManager()
+  const isHere = useIsHere()
   const [expanded, setExpanded] = useState(false)
   const [sending, setSending] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
@@ -53,7 +55,8 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
     const result = await sendComments(scope, feedback)
     setSending(false)
     if (result.ok) toasts.add({ title: translate('review.feedback.sent', { name }), data: { tone: 'success' } })
-    else setProblem(result.message)
+    else if (isHere()) setProblem(result.message)
+    else if (result.message) toasts.toaster.error(result.message)
   }
 
   const title = translatePlural('review.pending.review', comments.length)
@@ -108,7 +111,7 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
 
 interface CommentProps extends PendingCommentsBarProps {
   scope: string
-  comment: PendingComment
+  comment: PendingReviewComment
   sending: boolean
 }
 

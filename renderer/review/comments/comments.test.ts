@@ -11,7 +11,7 @@ import { keepBegunComment } from './begun.ts'
 import { batchedReviewMessage } from './message.ts'
 import { pendingComments, queuePendingComment, removePendingComments, savePendingComments } from './pending.ts'
 import { sendComments } from './sendComments.ts'
-import { commentMarks } from './useFileComments.ts'
+import { pendingCommentMarks } from './useFileComments.ts'
 
 let scope = ''
 beforeEach(async () => {
@@ -53,10 +53,10 @@ it('marks the first line of each comment that is shown', () => {
   queuePendingComment(scope, { ...about(2, 4), text: 'two' })
   queuePendingComment(scope, { ...about(9), text: 'not shown' })
   const { comments } = pendingComments(scope).getState()
-  expect(commentMarks(comments, 'src/a.ts', { modifiedNumbers: [null, 4, 5] })).toEqual([
+  expect(pendingCommentMarks(comments, 'src/a.ts', { modifiedNumbers: [null, 4, 5] })).toEqual([
     { editorLine: 2, count: 2, pending: true },
   ])
-  expect(commentMarks(comments, 'b.ts', { modifiedNumbers: [4] })).toEqual([])
+  expect(pendingCommentMarks(comments, 'b.ts', { modifiedNumbers: [4] })).toEqual([])
 })
 
 it('loses nothing when two windows write', async () => {

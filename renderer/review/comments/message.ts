@@ -1,8 +1,8 @@
 /** How comments reach the agent: all in one message, each with the lines that it is about. */
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
-import type { PendingComment } from './pending.ts'
+import type { PendingReviewComment } from './pending.ts'
 
-type Place = Pick<PendingComment, 'path' | 'startLine' | 'endLine'>
+type Place = Pick<PendingReviewComment, 'path' | 'startLine' | 'endLine'>
 
 /** Lines are told in plain digits, so that they can be looked up. */
 export const pendingCommentRef = ({ path, startLine, endLine }: Place): string =>
@@ -17,7 +17,7 @@ export const quoted = (text: string): string =>
     .map((line) => `> ${line}`)
     .join('\n')
 
-export function batchedReviewMessage(comments: readonly PendingComment[]): string {
+export function batchedReviewMessage(comments: readonly PendingReviewComment[]): string {
   const items = comments.map((comment, at) => {
     const head = `${at + 1}. ${pendingCommentRef(comment)}`
     const lines = comment.snippet.trimEnd() ? `\n${quoted(comment.snippet)}` : ''

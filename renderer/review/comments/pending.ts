@@ -26,10 +26,10 @@ const Saved = z.object({
 })
 type Saved = z.infer<typeof Saved>
 
-export type PendingComment = Readonly<z.infer<typeof Comment>>
+export type PendingReviewComment = Readonly<z.infer<typeof Comment>>
 
 export interface PendingComments {
-  comments: readonly PendingComment[]
+  comments: readonly PendingReviewComment[]
   tried: Saved['tried']
 }
 

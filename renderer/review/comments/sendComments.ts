@@ -3,7 +3,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { Feedback, FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
 import { batchedReviewMessage } from './message.ts'
-import { type PendingComment, pendingComments, removePendingComments, savePendingComments } from './pending.ts'
+import { type PendingReviewComment, pendingComments, removePendingComments, savePendingComments } from './pending.ts'
 
 const nothing: FeedbackResult = { ok: false, message: null }
 
@@ -14,7 +14,7 @@ const nothing: FeedbackResult = { ok: false, message: null }
 export async function sendComments(
   scope: string,
   feedback: Pick<Feedback, 'send' | 'find'>,
-  write: (comments: readonly PendingComment[]) => string = batchedReviewMessage,
+  write: (comments: readonly PendingReviewComment[]) => string = batchedReviewMessage,
 ): Promise<FeedbackResult> {
   const told = await holdMark(`review-send:${scope}`, async () => {
     await savePendingComments(scope)

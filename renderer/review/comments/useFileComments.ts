@@ -5,7 +5,7 @@ import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
 import { dropBegunComment, keepBegunComment, useBegunComment } from './begun.ts'
 import type { FileComments } from './types.ts'
-import { type PendingComment, pendingComments, queuePendingComment } from './pending.ts'
+import { type PendingReviewComment, pendingComments, queuePendingComment } from './pending.ts'
 
 /** Null while no conversation is open: there is nobody to hear a comment. */
 export function useCommentScope(): string | null {
@@ -16,12 +16,12 @@ export function useCommentScope(): string | null {
 
 const noScope = pendingComments('')
 
-export const usePendingComments = (scope: string | null): readonly PendingComment[] =>
+export const usePendingComments = (scope: string | null): readonly PendingReviewComment[] =>
   useStore(scope === null ? noScope : pendingComments(scope), ({ comments }) => comments)
 
 /** A comment stands at the first of its lines that is shown. */
-export function commentMarks(
-  comments: readonly PendingComment[],
+export function pendingCommentMarks(
+  comments: readonly PendingReviewComment[],
   path: string,
   { modifiedNumbers }: Pick<DiffDocument, 'modifiedNumbers'>,
 ): FileComments['marks'] {
@@ -39,7 +39,7 @@ export function useFileComments(path: string, docs: DiffDocument | null): FileCo
   const scope = useCommentScope()
   const comments = usePendingComments(scope)
   const begun = useBegunComment(scope, path)
-  const marks = useMemo(() => (docs ? commentMarks(comments, path, docs) : []), [comments, path, docs])
+  const marks = useMemo(() => (docs ? pendingCommentMarks(comments, path, docs) : []), [comments, path, docs])
   return useMemo(
     () => ({
       ...{ marks, begun },

@@ -20,7 +20,7 @@ export interface DiffViewNeeds {
   label: string
   split: boolean
   wraps: boolean
-  ignoresSpace: boolean
+  ignoreWhitespace: boolean
   /** The cursor stands on another line, or more is selected. */
   onCursor(): void
   /** What is on the screen has moved. */
@@ -30,9 +30,9 @@ export interface DiffViewNeeds {
 export type DiffView = ReturnType<typeof createDiffView>
 
 export function createDiffView(needs: DiffViewNeeds) {
-  const { parent, docs, path, label, split, ignoresSpace } = needs
+  const { parent, docs, path, label, split, ignoreWhitespace } = needs
   const plain = diffRows(docs)
-  const all = ignoresSpace ? withoutSpaceChanges(plain) : plain
+  const all = ignoreWhitespace ? withoutSpaceChanges(plain) : plain
   const words = changedWords(all)
   const options = { path: null, label, wraps: needs.wraps, readOnly: true }
   const extensions = (lines: DiffLines, more: Extension): Extension => [

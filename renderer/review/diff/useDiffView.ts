@@ -19,7 +19,7 @@ export interface DiffControls {
 
 /** At which change a file opens, and whether the keys go on in there. */
 export interface Opening {
-  edge: 'first' | 'last'
+  hunkEdge: 'first' | 'last'
   takesFocus: boolean
   /** The number of the line to go to, whatever the edge. */
   line?: number
@@ -30,7 +30,7 @@ export interface DiffViewOptions {
   path: string
   split: boolean
   wraps: boolean
-  ignoresSpace: boolean
+  ignoreWhitespace: boolean
   opening: Opening
   controls: Ref<DiffControls>
   /** It has gone to the line of its opening. */
@@ -40,7 +40,7 @@ export interface DiffViewOptions {
 /** Makes a view for each document and layout. It stays at the line that was read. */
 export function useDiffView(
   frame: RefObject<HTMLDivElement | null>,
-  { docs, path, split, wraps, ignoresSpace, opening, controls, onArrive }: DiffViewOptions,
+  { docs, path, split, wraps, ignoreWhitespace, opening, controls, onArrive }: DiffViewOptions,
   onCursor: (view: DiffView) => void,
   onMove: () => void,
 ): DiffView | null {
@@ -56,7 +56,7 @@ export function useDiffView(
     if (!parent) return
     const { wraps, opening } = first()
     const made: DiffView = createDiffView({
-      ...{ parent, docs, path, split, wraps, ignoresSpace },
+      ...{ parent, docs, path, split, wraps, ignoreWhitespace },
       label: translate('review.diff_label', { path }),
       onCursor: () => tellCursor(made),
       onMove: () => tellMove(),
@@ -66,7 +66,7 @@ export function useDiffView(
     const before = read.current?.path === path ? read.current : null
     const last = docs.hunks.at(-1)
     if (before) made.scrollToNumber(before.line)
-    else if (opening.edge === 'last' && last && docs.hunks.length > 1) {
+    else if (opening.hunkEdge === 'last' && last && docs.hunks.length > 1) {
       const row = made.rowOfLine(last.modifiedLine)
       if (row) made.reveal(row, false)
     }
@@ -77,7 +77,7 @@ export function useDiffView(
       made.destroy()
       setView(null)
     }
-  }, [frame, docs, path, split, ignoresSpace])
+  }, [frame, docs, path, split, ignoreWhitespace])
 
   useEffect(() => view?.wrap(wraps), [view, wraps])
   const { line } = opening

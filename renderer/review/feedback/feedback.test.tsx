@@ -7,7 +7,7 @@ import { PendingCommentsBar } from '#renderer/review/comments/PendingCommentsBar
 import { queuePendingComment } from '#renderer/review/comments/pending.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
-import { ReviewFeedbackHost } from './FeedbackDialog.tsx'
+import { ReviewFeedbackHost } from './ReviewFeedbackDialog.tsx'
 import { openReviewFeedback } from './request.ts'
 
 function Parts({ thread }: { thread: string }) {

@@ -7,9 +7,9 @@ import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
 import { SideBySideIcon, UnifiedIcon } from '#renderer/kit/icons/icons.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { DiffCounts, type LineCounts } from '#renderer/shell/pieces/DiffCounts.tsx'
-import { FileGitActions } from '#renderer/review/gitPanel/FileActions.tsx'
+import { FileHeaderGitActions } from '#renderer/review/gitPanel/FileActions.tsx'
 import styles from './file.module.css'
 
 interface FileTitleProps {
@@ -50,7 +50,7 @@ export function FileTitle(props: FileTitleProps): ReactNode {
             aria-pressed={layout === 'split'}
             onClick={() => onLayout('split')}
           />
-          <FileGitActions git={git} path={path} />
+          <FileHeaderGitActions git={git} path={path} />
         </div>
       </div>
       {hunks > 0 && (

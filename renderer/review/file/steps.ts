@@ -26,20 +26,21 @@ export function reviewStepKey(event: KeyboardEvent): Step | null {
 
 export interface StepPlace {
   paths: readonly string[]
-  path: string | null
+  currentPath: string | null
   /** The change that is shown, counted from 1, and how many the file has. */
-  hunk: number
-  hunks: number
+  currentHunk: number
+  totalHunks: number
 }
 
-export type NextStep = { kind: 'hunk'; hunk: number } | { kind: 'file'; path: string; edge: 'first' | 'last' } | null
+export type NextStep =
+  { kind: 'hunk'; hunk: number } | { kind: 'file'; path: string; hunkEdge: 'first' | 'last' } | null
 
-export function nextReviewStep({ paths, path, hunk, hunks }: StepPlace, step: Step): NextStep {
-  const next = Math.min(Math.max(hunk, 1), Math.max(hunks, 1)) + step
-  if (hunks > 1 && next >= 1 && next <= hunks) return { kind: 'hunk', hunk: next }
+export function nextReviewStep({ paths, currentPath, currentHunk, totalHunks }: StepPlace, step: Step): NextStep {
+  const next = Math.min(Math.max(currentHunk, 1), Math.max(totalHunks, 1)) + step
+  if (totalHunks > 1 && next >= 1 && next <= totalHunks) return { kind: 'hunk', hunk: next }
   // A single file begins again.
-  if (paths.length <= 1) return hunks > 1 ? { kind: 'hunk', hunk: next < 1 ? hunks : 1 } : null
-  const at = path === null ? -1 : paths.indexOf(path)
+  if (paths.length <= 1) return totalHunks > 1 ? { kind: 'hunk', hunk: next < 1 ? totalHunks : 1 } : null
+  const at = currentPath === null ? -1 : paths.indexOf(currentPath)
   const to = at < 0 ? (step > 0 ? 0 : paths.length - 1) : (at + step + paths.length) % paths.length
-  return { kind: 'file', path: paths[to]!, edge: step > 0 ? 'first' : 'last' }
+  return { kind: 'file', path: paths[to]!, hunkEdge: step > 0 ? 'first' : 'last' }
 }

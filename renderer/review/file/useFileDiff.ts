@@ -45,14 +45,14 @@ interface Wanted {
   /** Null: it isn't on this computer, and what the list brought is all there is. */
   place: FilePlace | null
   /** The changes are those of a conversation, which the folder no longer tells. */
-  isPast: boolean
+  sessionScoped: boolean
   whole: boolean
 }
 
-export function useFileDiff(file: ReviewFile, { place, isPast, whole }: Wanted): ShownDiff {
+export function useFileDiff(file: ReviewFile, { place, sessionScoped, whole }: Wanted): ShownDiff {
   const api = useHost(({ api }) => api)
   const { path, patches, truncated, revision } = file
-  const isAsked = place !== null && !isPast && (patches === null || truncated || place.ignoresSpace)
+  const isAsked = place !== null && !sessionScoped && (patches === null || truncated || place.ignoreWhitespace)
   const asked = isAsked ? JSON.stringify([path, revision, patches?.[0]?.length, place]) : null
   const fresh = useRead(asked, () => loadFileDiff(api, path, place!))
 
@@ -60,7 +60,7 @@ export function useFileDiff(file: ReviewFile, { place, isPast, whole }: Wanted):
   const read = asked === null ? null : (fresh?.value ?? null)
   const shown = asked === null ? (patches ?? []) : read?.kind === 'patch' ? [read.patch] : []
   const isSingle = shown.length === 1
-  const text = useWholeText(file, place, whole && isSingle)
+  const text = useWholeFileText(file, place, whole && isSingle)
   const key = shown.join('\0')
   const docs = useMemo(() => {
     const parts = key.split('\0')
@@ -88,7 +88,7 @@ function reasonFor(read: FileDiff | null, { patches }: ReviewFile): TextKey {
   return patches?.some((patch) => /^Binary files /m.test(patch)) ? 'editor.binary' : 'review.no_text'
 }
 
-function useWholeText({ path, revision }: ReviewFile, place: FilePlace | null, enabled: boolean): string | null {
+function useWholeFileText({ path, revision }: ReviewFile, place: FilePlace | null, enabled: boolean): string | null {
   const api = useHost(({ api }) => api)
   const asked = enabled && place ? JSON.stringify([path, revision, place]) : null
   const read = useRead(asked, () => readReviewFileText(api, path, place!))

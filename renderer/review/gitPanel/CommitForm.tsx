@@ -5,13 +5,13 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { useCommentScope, usePendingComments } from '#renderer/review/comments/useFileComments.ts'
 import { GitHistory } from './GitHistory.tsx'
 import { useCommitMessage } from './commitMessage.ts'
 import styles from './gitPanel.module.css'
 import { pushRemote } from './pushRemote.ts'
-import { type GitFileGroups, isMergeSolved } from './rows.ts'
+import { type GitFileGroups, hasConflicts, isMergeSolved } from './rows.ts'
 import type { GitActions } from './useGitActions.ts'
 import { useGitWork } from './work.ts'
 
@@ -24,7 +24,7 @@ interface CommitFormProps {
   actions: GitActions
   /** The review shows only some of the changed files. */
   isPart: boolean
-  settled: boolean
+  scopeSettled: boolean
   onShowOthers: (() => void) | null
 }
 
@@ -34,7 +34,7 @@ export function CommitForm({
   groups,
   actions,
   isPart,
-  settled,
+  scopeSettled,
   onShowOthers,
 }: CommitFormProps): ReactNode {
   const { files, staged, changed, others, otherStaged } = groups
@@ -46,7 +46,8 @@ export function CommitForm({
 
   const endsMerge = isMergeSolved(status)
   const isClosed = (staged.length === 0 && !endsMerge) || otherStaged.length > 0
-  const canCommit = !isClosed && message.text.trim() !== '' && busy === null
+  const inConflict = hasConflicts(status)
+  const canCommit = !isClosed && !inConflict && message.text.trim() !== '' && busy === null
   async function commit() {
     // Hooks take their time: what was written meanwhile is for the next one.
     if (canCommit && (await actions.commit(message.text.trim()))) message.finish(message.text)
@@ -58,7 +59,13 @@ export function CommitForm({
   }
 
   const elsewhere = otherStaged.map(({ path }) => path).join(', ')
-  const about = endsMerge ? 'review.git.commit_merge' : staged.length === 0 ? 'review.git.commit_none' : null
+  const about = inConflict
+    ? 'review.git.commit_conflicts'
+    : endsMerge
+      ? 'review.git.commit_merge'
+      : staged.length === 0
+        ? 'review.git.commit_none'
+        : null
   const note = elsewhere
     ? translate('common.pair', { a: translate('review.git.state.staged'), b: elsewhere })
     : about && translate(about)
@@ -78,7 +85,7 @@ export function CommitForm({
   )
   return (
     <>
-      {settled && others.length > 0 && (
+      {scopeSettled && others.length > 0 && (
         <div className={styles.others}>
           {translatePlural('review.git.others', others.length)}
           {onShowOthers && (
@@ -119,7 +126,7 @@ export function CommitForm({
                 loading={busy === 'stage_all'}
                 disabled={busy !== null}
                 focusableWhenDisabled
-                onClick={() => void actions.stageAll(isPart ? changed : null)}
+                onClick={() => void actions.stageAllInScope(isPart ? changed : null)}
               >
                 {translate('review.git.stage_all')}
               </Button>
@@ -131,7 +138,7 @@ export function CommitForm({
                 loading={busy === 'unstage_all'}
                 disabled={busy !== null}
                 focusableWhenDisabled
-                onClick={() => void actions.unstageAll(isPart ? staged : null)}
+                onClick={() => void actions.unstageAllInScope(isPart ? staged : null)}
               >
                 {translate('review.git.unstage_all')}
               </Button>

@@ -4,7 +4,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isDiscardableChange } from '#renderer/foundation/workspace/git.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, MinusIcon, UndoIcon } from '#renderer/kit/icons/icons.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import styles from './fileActions.module.css'
 import { canStageFile, gitStateWord, isPartlyStaged } from './rows.ts'
 import { useGitActions } from './useGitActions.ts'
@@ -21,21 +21,29 @@ interface InRow extends FileProps {
 }
 
 /** None while git can't say how the file stands. */
-const rowOf = ({ git, path }: FileProps) =>
-  git.unavailable ? undefined : git.status?.files.find((file) => file.path === path)
+function useReviewGitRow({ git, path }: FileProps) {
+  const { stage, unstage, discard } = useGitActions(git)
+  const busy = useGitWork(({ busy }) => busy !== null)
+  const row = git.unavailable ? undefined : git.status?.files.find((file) => file.path === path)
+  if (!row) return null
+  return {
+    ...{ row, busy, canStage: canStageFile(row), canUnstage: row.staged, canDiscard: isDiscardableChange(row) },
+    stage: () => void stage(path),
+    unstage: () => void unstage(path),
+    discard: () => discard(row),
+  }
+}
 
 /** Stands where the file's icon is: under the pointer, when it is staged, and while one is committing. */
 export function StageBox({ icon, tabIndex, ...file }: InRow & { icon: ReactNode }): ReactNode {
-  const row = rowOf(file)
-  const { stage, unstage } = useGitActions(file.git)
-  const isBusy = useGitWork(({ busy }) => busy !== null)
+  const found = useReviewGitRow(file)
   const committing = useGitWork(({ committing }) => committing)
-  if (!row) return icon
-  const { path, staged } = row
-  const canStage = canStageFile(row)
-  const checked = isPartlyStaged(row) ? 'mixed' : staged
+  if (!found) return icon
+  const { row, busy, canStage, canUnstage, stage, unstage } = found
+  const checked = isPartlyStaged(row) ? 'mixed' : row.staged
+  const isOff = busy || !(canStage || canUnstage)
   return (
-    <span className={styles.stage} data-shown={committing || staged ? '' : undefined}>
+    <span className={styles.stage} data-shown={committing || row.staged ? '' : undefined}>
       {icon}
       {/* biome-ignore lint/a11y/useSemanticElements: drawn in the place of an icon */}
       <button
@@ -43,10 +51,10 @@ export function StageBox({ icon, tabIndex, ...file }: InRow & { icon: ReactNode 
         role="checkbox"
         tabIndex={tabIndex}
         aria-checked={checked}
-        aria-disabled={isBusy || !(canStage || staged)}
-        aria-label={translate('review.git.stage_file', { path })}
+        aria-disabled={isOff}
+        aria-label={translate('review.git.stage_file', { path: row.path })}
         onClick={() => {
-          if (!isBusy && (canStage || staged)) void (canStage ? stage(path) : unstage(path))
+          if (!isOff) (canStage ? stage : unstage)()
         }}
       >
         {checked === 'mixed' ? <MinusIcon size={16} /> : checked && <CheckIcon size={12} />}
@@ -57,53 +65,49 @@ export function StageBox({ icon, tabIndex, ...file }: InRow & { icon: ReactNode 
 
 /** A word beside the name, where the letter doesn't say it all. */
 export function GitStateWord(file: FileProps): ReactNode {
-  const row = rowOf(file)
-  const word = row && gitStateWord(row)
+  const found = useReviewGitRow(file)
+  const word = found && gitStateWord(found.row)
   return word && <small className={styles.word}>{translate(word)}</small>
 }
 
 export function DiscardButton({ tabIndex, ...file }: InRow): ReactNode {
-  const row = rowOf(file)
-  const { discard } = useGitActions(file.git)
-  const isBusy = useGitWork(({ busy }) => busy !== null)
-  if (!row || !isDiscardableChange(row)) return null
+  const found = useReviewGitRow(file)
+  if (!found?.canDiscard) return null
   return (
     <IconButton
       data-size="compact"
       className={styles.discard}
       tabIndex={tabIndex}
-      label={translate('review.git.discard_file', { path: row.path })}
+      label={translate('review.git.discard_file', { path: file.path })}
       icon={<UndoIcon size={14} />}
-      disabled={isBusy}
+      disabled={found.busy}
       focusableWhenDisabled
-      onClick={() => discard(row)}
+      onClick={found.discard}
     />
   )
 }
 
-export function FileGitActions(file: FileProps): ReactNode {
-  const row = rowOf(file)
-  const { stage, unstage, discard } = useGitActions(file.git)
-  const isBusy = useGitWork(({ busy }) => busy !== null)
-  if (!row) return null
-  const { path } = row
-  const button = (word: string, act: () => unknown) => (
+export function FileHeaderGitActions(file: FileProps): ReactNode {
+  const found = useReviewGitRow(file)
+  if (!found) return null
+  const { busy, canStage, canUnstage, canDiscard, stage, unstage, discard } = found
+  const button = (word: string, act: () => void) => (
     <Button
       variant="ghost"
       data-size="compact"
-      disabled={isBusy}
+      disabled={busy}
       focusableWhenDisabled
-      aria-label={translate('common.pair', { a: word, b: path })}
-      onClick={() => void act()}
+      aria-label={translate('common.pair', { a: word, b: file.path })}
+      onClick={act}
     >
       {word}
     </Button>
   )
   return (
     <>
-      {canStageFile(row) && button(translate('review.git.stage_btn'), () => stage(path))}
-      {row.staged && button(translate('review.git.unstage_btn'), () => unstage(path))}
-      {isDiscardableChange(row) && button(translate('review.git.discard_btn'), () => discard(row))}
+      {canStage && button(translate('review.git.stage_btn'), stage)}
+      {canUnstage && button(translate('review.git.unstage_btn'), unstage)}
+      {canDiscard && button(translate('review.git.discard_btn'), discard)}
     </>
   )
 }

@@ -1,3 +1,4 @@
+import { Activity } from 'react'
 import { afterEach, describe, expect, it, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { GitFileStatus, GitStatus } from '#core/engine/git.ts'
@@ -6,10 +7,10 @@ import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { readRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
-import { useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
+import { useReviewGitStatus } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { StageBox } from './FileActions.tsx'
-import { GitPanel } from './GitPanel.tsx'
+import { ReviewGitPanel } from './ReviewGitPanel.tsx'
 import { canStageFile, gitStateWord, groupGitFiles } from './rows.ts'
 
 const row = (path: string, letters: string, more: Partial<GitFileStatus> = {}) =>
@@ -37,7 +38,7 @@ it('tells the files that the review shows from others', () => {
 })
 
 function Parts({ paths }: { paths: readonly string[] | null }) {
-  const git = useGitStatus(null, true)
+  const git = useReviewGitStatus(null, true)
   return (
     <>
       <ul>
@@ -47,7 +48,7 @@ function Parts({ paths }: { paths: readonly string[] | null }) {
           </li>
         ))}
       </ul>
-      <GitPanel git={git} paths={paths} settled onShowOthers={null} />
+      <ReviewGitPanel git={git} scopedPaths={paths} scopeSettled onShowOthers={null} />
     </>
   )
 }
@@ -68,10 +69,18 @@ async function show(files: GitFileStatus[], paths: readonly string[] | null = nu
     acts.push(`${line.replace(/^.*\/v1\/git\//, '')} ${JSON.stringify(body)}`)
     return act(line, body)
   }
-  showInWindow(<Parts paths={paths} />, { world })
+  const view = (mode: 'visible' | 'hidden') => (
+    <Activity mode={mode}>
+      <Parts paths={paths} />
+    </Activity>
+  )
+  const window = showInWindow(view('visible'), { world })
   await world.settle()
   return {
     ...{ acts, status, commits, world },
+    /** Puts another pane in front of it, and back. */
+    rest: () => window.show(view('hidden')),
+    wake: () => window.show(view('visible')),
     answer: (next: typeof act) => {
       act = next
     },
@@ -124,10 +133,35 @@ test('what is written while git commits is for the next commit', async () => {
   await expect.element(message).toHaveValue('Second')
 })
 
+test('git goes on behind another pane, and afterwards one reads how it ended', async () => {
+  const { answer, rest, wake, world } = await show([])
+  let finish = () => {}
+  const refused = { status: 422, body: { error: { code: 'git_failed', message: 'Pull first.' } } }
+  answer(() => new Promise((resolve) => (finish = () => resolve(refused))))
+  await button('Push to origin/work').click()
+  rest()
+  wake()
+  await expect.element(button('Push to origin/work')).toBeDisabled()
+  rest()
+  finish()
+  await world.settle()
+  wake()
+  await expect.element(page.getByText('Git didn’t do this: Pull first.')).toHaveRole('alert')
+})
+
 test('what is staged outside the review keeps one from committing, and is named', async () => {
   await show([row('a', 'M '), row('b', 'M ')], ['a'])
   await expect.element(message).toBeDisabled()
   await expect.element(page.getByText('Staged · b')).toBeVisible()
+})
+
+test('nothing is committed beside a conflict, and one reads what to do', async () => {
+  const { acts } = await show([row('a', 'M '), row('b', 'UU', { status: 'conflicted' })])
+  await message.fill('Why')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.element(message).toHaveAccessibleDescription(/^Some files are in conflict\./)
+  await expect.element(button('Commit')).toBeDisabled()
+  expect(acts).toEqual([])
 })
 
 test('a merge that was solved as things were here is committed with nothing staged', async () => {

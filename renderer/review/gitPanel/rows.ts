@@ -17,8 +17,11 @@ export function canStageFile(row: GitFileStatus): boolean {
   return !row.staged && row.index !== 'D' && row.worktree !== 'D'
 }
 
+/** Git commits nothing before each of them is solved. */
+export const hasConflicts = ({ files }: GitStatus): boolean => files.some(isConflicted)
+
 /** Its commit may have nothing of its own to say, when everything was solved in favour of what was here. */
-export const isMergeSolved = ({ merging, files }: GitStatus): boolean => merging === true && !files.some(isConflicted)
+export const isMergeSolved = (status: GitStatus): boolean => status.merging === true && !hasConflicts(status)
 
 export function gitStateWord(row: GitFileStatus): TextKey | null {
   if (isConflicted(row)) return 'review.git.state.conflicted'

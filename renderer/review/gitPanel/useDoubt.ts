@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { readGitGraph } from '#renderer/foundation/workspace/git.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { isMessageOf, useCommitMessage } from './commitMessage.ts'
 import { changeGitWork, gitStateOf, useGitWork } from './work.ts'
 

@@ -3,7 +3,7 @@ import type { GitFileStatus, GitStatus } from '#core/engine/git.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import * as client from '#renderer/foundation/workspace/git.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { changeGitWork, type GitActor, type GitQuestion, runGitAction } from './work.ts'
 
 const pathsOf = (rows: readonly GitFileStatus[]) => rows.map(({ path }) => path)
@@ -36,14 +36,14 @@ function createGitActions(actor: GitActor) {
         () => translate('review.git.done.unstage', { path }),
       ),
     /** `rows`: only these; null for everything that has changed. */
-    stageAll: (rows: readonly GitFileStatus[] | null) =>
+    stageAllInScope: (rows: readonly GitFileStatus[] | null) =>
       run(
         'stage_all',
         (api, scope, status) =>
           rows ? client.stageGitPaths(api, scope, status, pathsOf(rows)) : client.stageAllGit(api, scope, status),
         () => translate('review.git.done.stage_all'),
       ),
-    unstageAll: (rows: readonly GitFileStatus[] | null) =>
+    unstageAllInScope: (rows: readonly GitFileStatus[] | null) =>
       run(
         'unstage_all',
         (api, scope, status) =>

@@ -5,7 +5,8 @@ import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type EngineFailure, type EngineResult, failed } from '#renderer/foundation/workspace/engineCall.ts'
 import type { GitScope } from '#renderer/foundation/workspace/git.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { hookOf } from '#renderer/shell/stores/hook.ts'
 
 /** Asked before changes are lost, or carried to another branch. `seen`: how it stood when the person was asked. */
@@ -14,7 +15,7 @@ export type GitQuestion =
   | { kind: 'switch'; branch: string; count: number; seen: GitStatus }
 
 interface GitWork {
-  /** Where; null while nothing was done yet. */
+  /** Where; null while nobody has looked at any folder. */
   scope: GitScope | null
   /** What is being done, with what it is about. */
   busy: string | null
@@ -32,7 +33,10 @@ export const useGitWork = hookOf(Work)
 
 export const changeGitWork = (change: Partial<Pick<GitWork, 'question' | 'committing' | 'said'>>): void =>
   Work.setState(change)
-export const forgetGitWork = (): void => Work.setState(idle)
+/** What was done in one folder is no news in another. */
+export function enterGitWork(scope: GitScope | null): void {
+  if (scope && scope !== Work.getState().scope) Work.setState({ ...idle, scope })
+}
 
 /** Nobody knows how it ended. The host doesn't wait for a hook that runs all tests, but git does. */
 const isUncertain = ({ status, message }: EngineFailure) => status === 0 || (status >= 500 && !message)
@@ -80,14 +84,13 @@ export async function runGitAction(
 ): Promise<boolean> {
   const { scope, status } = git()
   if (!scope || !status || Work.getState().busy) return false
-  Work.setState({ scope, busy, said: null })
+  Work.setState({ busy, said: null })
   const told = await operation(api, scope, status).catch(() => failed(0, null))
   // The person may look at another folder by now.
-  const isHere = () => Work.getState().scope === scope && git().scope === scope
-  if (isHere()) {
+  if (Work.getState().scope === scope && git().scope === scope) {
     if (told.ok) git().take(told.value)
     Work.setState({ busy: null, said: saidOf(told, status, done) })
-  }
+  } else if (!told.ok) pageToasts.toaster.error(gitProblemText(told))
   void refreshChanges()
   return told.ok
 }

@@ -14,12 +14,12 @@ import { useSteps } from './useSteps.ts'
 import { Way } from './Way.tsx'
 
 /** Nothing is kept from another conversation, folder or Engine. */
-export function IntegratePanel({ threadId }: { threadId: string | null }): ReactNode {
+export function IntegratePanelHost({ threadId }: { threadId: string | null }): ReactNode {
   const owner = useHost(({ state }) => ownerOf(state))
-  return threadId !== null && <Panel key={`${owner} ${threadId}`} threadId={threadId} />
+  return threadId !== null && <IntegratePanel key={`${owner} ${threadId}`} threadId={threadId} />
 }
 
-function Panel({ threadId }: { threadId: string }): ReactNode {
+function IntegratePanel({ threadId }: { threadId: string }): ReactNode {
   useLocale()
   const [isBusy, setBusy] = useState(false)
   const home = useHome(threadId, isBusy)

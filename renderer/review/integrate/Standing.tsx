@@ -4,7 +4,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ArchiveIcon, InfoIcon, PullRequestIcon, TerminalIcon } from '#renderer/kit/icons/icons.ts'
-import type { IntegrateData } from './data.ts'
+import type { IntegratePanelData } from './data.ts'
 import { BackgroundWork, RecoveryAlert } from './Recovery.tsx'
 import styles from './integrate.module.css'
 import { Outcome } from './Outcome.tsx'
@@ -12,7 +12,7 @@ import type { Home } from './useHome.ts'
 import type { Steps } from './useSteps.ts'
 import { checksText } from './words.ts'
 
-export function Standing({ home, steps, data }: { home: Home; steps: Steps; data: IntegrateData }): ReactNode {
+export function Standing({ home, steps, data }: { home: Home; steps: Steps; data: IntegratePanelData }): ReactNode {
   const { traffic, lookup, marks, isLoading, areOperationsKnown } = home
   const { outcome, open, isBusy, isOver } = steps
   const isWaiting = isLoading || (marks.intent !== null && !marks.isStuck && !isBusy)

@@ -6,7 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArchiveIcon, BringBackIcon, GitBranchIcon, GitCompareIcon, PlayIcon } from '#renderer/kit/icons/icons.ts'
 import { showBranchReview } from '#renderer/review/openReview.ts'
-import type { IntegrateData } from './data.ts'
+import type { IntegratePanelData } from './data.ts'
 import type { Work } from './facts.ts'
 import styles from './integrate.module.css'
 import { keepsFolder, useCompany } from './useCompany.ts'
@@ -16,7 +16,7 @@ import type { Steps } from './useSteps.ts'
 interface ToolsProps {
   home: Home
   steps: Steps
-  data: IntegrateData
+  data: IntegratePanelData
   work: Work
 }
 

@@ -7,7 +7,7 @@ import { readGitSummary } from '#renderer/foundation/workspace/gitSummary.ts'
 import { readScriptsManifest, type ScriptsManifest } from '#renderer/foundation/workspace/setup/commands.ts'
 import { listWorktrees, supportsWorktrees } from '#renderer/foundation/workspace/worktrees.ts'
 
-export interface IntegrateData {
+export interface IntegratePanelData {
   status: GitStatus
   tree: EngineWorktree
   /** The folder of the repository's first checkout, and the branch that it shows. */
@@ -29,8 +29,8 @@ const marksOf = ({ workspace, head_oid, branch, revision, upstream, ahead, behin
 export async function readIntegrateData(
   api: HostApi,
   threadId: string,
-  last: IntegrateData | null,
-): Promise<IntegrateData | null> {
+  last: IntegratePanelData | null,
+): Promise<IntegratePanelData | null> {
   const told = await readGitSummary(api, threadId)
   if (!told.ok || !told.value.git_repo) return null
   const status = told.value

@@ -7,7 +7,7 @@ import type { EngineJob } from '#renderer/foundation/state/polled/resources.ts'
 import { isTrackedWorktreeChange } from '#renderer/foundation/workspace/git.ts'
 import { isInTheWay, isJobOperationActive } from '#renderer/foundation/workspace/jobs/active.ts'
 import { jobsOfCheckout, lastingJobs } from '#renderer/review/integrateActions/folderJobs.ts'
-import type { IntegrateData } from './data.ts'
+import type { IntegratePanelData } from './data.ts'
 import type { Marks } from './useMarks.ts'
 
 // The work ---------------------------------------------------------------------------------------------------------------
@@ -30,7 +30,7 @@ export interface Work {
   isNothingNew: boolean
 }
 
-export function workOf({ status, tree, parentBranch, preview }: IntegrateData): Work {
+export function workOf({ status, tree, parentBranch, preview }: IntegratePanelData): Work {
   const branch = status.branch || null
   const base = (typeof status.default_branch === 'string' && status.default_branch) || parentBranch
   const isOnBase = base ? branch === base : branch === 'main' || branch === 'master'

@@ -4,7 +4,7 @@ import type { JobOperation } from '#core/engine/jobs.ts'
 import type { EngineJob } from '#renderer/foundation/state/polled/resources.ts'
 import { bringBackOutcomeText } from '#renderer/review/integrateActions/merge.ts'
 import { conflictPrompt } from '#renderer/review/integrateActions/conflictPrompt.ts'
-import type { IntegrateData } from './data.ts'
+import type { IntegratePanelData } from './data.ts'
 import { type Place, pullOf, trafficOf, workOf } from './facts.ts'
 import { noMarks } from './useMarks.ts'
 import { legsOf } from './Way.tsx'
@@ -12,7 +12,7 @@ import { pullRequestTitleFromBranch } from './words.ts'
 
 const [main, tree] = ['/work', '/work/.ridavuz/worktrees/side']
 
-const dataOf = (status: Partial<GitStatus>, { isMain = false, ahead = 1 } = {}): IntegrateData => ({
+const dataOf = (status: Partial<GitStatus>, { isMain = false, ahead = 1 } = {}): IntegratePanelData => ({
   status: {
     ...{ git_repo: true, workspace: tree, branch: 'side', head_oid: 'h', default_branch: 'main', files: [] },
     ...{ status_unavailable: false, detached: false, staged: 0, unstaged: 0, untracked: 0 },
@@ -32,7 +32,7 @@ const dataOf = (status: Partial<GitStatus>, { isMain = false, ahead = 1 } = {}):
 
 const file = { path: 'a', index: 'M', worktree: 'M', staged: true, status: 'modified' }
 
-it.each<[string, IntegrateData, Parameters<typeof pullOf>[0], (string | null)[]]>([
+it.each<[string, IntegratePanelData, Parameters<typeof pullOf>[0], (string | null)[]]>([
   ['changes', dataOf({ files: [file] }), { kind: 'none' }, ['commit', 'commit_push', 'commit_push_pr']],
   ['commits that nobody has sent', dataOf({}), { kind: 'none' }, [null, 'push', 'pr']],
   ['nothing yet', dataOf({}, { ahead: 0 }), { kind: 'none' }, [null, null]],

@@ -7,7 +7,7 @@ import { windowAttentive } from '#renderer/foundation/state/vuzez/attention.ts'
 import { useJobOperations } from '#renderer/foundation/workspace/jobs/useJobOperations.ts'
 import { viewPullRequest } from '#renderer/review/integrateActions/codeHost.ts'
 import { useWorkspaceJobs } from '#renderer/shell/stores/threadResources.ts'
-import { type IntegrateData, readIntegrateData } from './data.ts'
+import { type IntegratePanelData, readIntegrateData } from './data.ts'
 import { pullOf, trafficOf, workOf } from './facts.ts'
 import { useMarks } from './useMarks.ts'
 
@@ -51,14 +51,14 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
   const api = useHost(({ api }) => api)
   const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
   const changesRead = useApp(({ changesRead }) => changesRead)
-  const [data, setData] = useState<IntegrateData | null>(null)
+  const [data, setData] = useState<IntegratePanelData | null>(null)
   const [lookup, setLookup] = useState<PullRequestViewAnswer | null>(null)
   const [begin] = useState(latest)
   const [beginLookup] = useState(latest)
   const last = useRef(data)
 
   const look = useCallback(
-    async (data: IntegrateData | null) => {
+    async (data: IntegratePanelData | null) => {
       const isLatest = beginLookup()
       const branch = data && workOf(data).hasWay && data.status.remotes.length > 0 ? data.status.branch : null
       const place = { workspace: data?.tree.path ?? '' }

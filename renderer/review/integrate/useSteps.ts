@@ -1,23 +1,24 @@
 /** What the person does to finish the work. One step at a time; how it ended stays until the next one. */
 import { useContext, useRef, useState } from 'react'
-import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
-import { AppContext, useHost } from '#renderer/foundation/state/contexts.ts'
+import { AppContext, HostContext, useHost } from '#renderer/foundation/state/contexts.ts'
+import { ownerOf } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { leaveWorktree } from '#renderer/foundation/threadActions/worktrees.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import { finishArchive } from '#renderer/review/integrateActions/archive.ts'
 import { conflictPrompt } from '#renderer/review/integrateActions/conflictPrompt.ts'
 import { done, type IntegrateOutcome, problem, type Site } from '#renderer/review/integrateActions/site.ts'
-import type { IntegrateData } from './data.ts'
+import type { IntegratePanelData } from './data.ts'
 import type { Home } from './useHome.ts'
 
 export type StepKind =
   'commit' | 'commit_push' | 'commit_push_pr' | 'push' | 'pr' | 'merge' | 'bring_back' | 'run' | 'archive'
 
 /** `seen` is what the person has been shown: a script or a commit that has come since is another one. */
-export type OpenStep = { kind: StepKind; seen: IntegrateData }
+export type OpenStep = { kind: StepKind; seen: IntegratePanelData }
 
 /** A dialog that says by itself what came before it. */
 const keepsOutcome: readonly StepKind[] = ['push', 'run', 'archive']
@@ -43,7 +44,11 @@ export function useSteps(
   /** The work has arrived, and its folder could go. */
   const [isOver, setOver] = useState(false)
   const isActing = useRef(false)
-  const isHere = useIsHere()
+  const { toaster } = useToastManager()
+  const host = useContext(HostContext)!
+  const [owner] = useState(() => ownerOf(host.getState().state))
+  /** Also while another pane is in front of this one. */
+  const isHere = () => app.getState().readThread === threadId && ownerOf(host.getState().state) === owner
 
   async function run(step: () => Promise<IntegrateOutcome | null>) {
     if (isActing.current) return
@@ -57,7 +62,10 @@ export function useSteps(
     // The next step is about what there is by now.
     const now = isHere() ? await refresh({ looksUp: true }) : null
     isActing.current = false
-    if (!isHere()) return
+    if (!isHere()) {
+      if (ended?.tone === 'problem') toaster.error(ended.text)
+      return
+    }
     setOutcome(ended)
     setOpen((old) => (ended?.tone === 'done' || !now ? null : old && { ...old, seen: now }))
     setBusy(false)
@@ -85,7 +93,7 @@ export function useSteps(
     keepFolder: () => setOver(false),
     offerArchive: () => setOver(true),
     /** `seen`: what the step is about. */
-    act: (seen: IntegrateData, step: (site: Site) => Promise<IntegrateOutcome | null>) =>
+    act: (seen: IntegratePanelData, step: (site: Site) => Promise<IntegrateOutcome | null>) =>
       run(async () => {
         const { tree, repository, parentBranch, status } = seen
         if (!status.branch) return null

@@ -2,7 +2,7 @@
 import type { GhPullRequestView } from '#core/pullRequests/single.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { IntegrateData } from './data.ts'
+import type { IntegratePanelData } from './data.ts'
 import type { Work } from './facts.ts'
 
 const own = /^users\/[^/]+\//i
@@ -22,7 +22,7 @@ export function pullRequestTitleFromBranch(branch: string, conversation: string 
 }
 
 /** Where a pull request can go. */
-export const baseOptions = ({ parentBranch, branches }: IntegrateData, { base, branch }: Work): string[] =>
+export const baseOptions = ({ parentBranch, branches }: IntegratePanelData, { base, branch }: Work): string[] =>
   [...new Set([base, parentBranch, ...branches])].filter((name): name is string => !!name && name !== branch)
 
 export const checksText = ({ checks: { passed, failed, pending } }: GhPullRequestView): string =>

@@ -4,9 +4,9 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef }
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { useScopeKey } from '#renderer/review/pieces/useScopeKey.ts'
-import { FileChip, FileRow } from './FileRow.tsx'
+import { FileChip, ReviewFileRow } from './ReviewFileRow.tsx'
 import styles from './pane.module.css'
 import type { Viewed } from './viewed.ts'
 
@@ -75,7 +75,7 @@ export function FileList(props: FileListProps): ReactNode {
     <ul ref={list} className={`scroll ${styles.files}`} aria-label={translate('review.files')} onKeyDown={onKeyDown}>
       <li aria-hidden style={{ height: rows.getTotalSize() }} />
       {rows.getVirtualItems().map(({ index, start, key }) => (
-        <FileRow
+        <ReviewFileRow
           key={key}
           file={files[index]!}
           git={git}

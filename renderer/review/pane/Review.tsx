@@ -15,21 +15,21 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import type { Opening } from '#renderer/review/diff/useDiffView.ts'
-import { FileView, type HunkControl, loadDiffEditor } from '#renderer/review/file/FileView.tsx'
+import { ReviewFileView, type HunkControl, loadDiffEditor } from '#renderer/review/file/ReviewFileView.tsx'
 import { nextReviewStep, reviewStepKey } from '#renderer/review/file/steps.ts'
-import { IntegratePanel } from '#renderer/review/integrate/IntegratePanel.tsx'
+import { IntegratePanelHost } from '#renderer/review/integrate/IntegratePanel.tsx'
 import { PendingCommentsBar } from '#renderer/review/comments/PendingCommentsBar.tsx'
-import { ReviewFeedbackHost } from '#renderer/review/feedback/FeedbackDialog.tsx'
-import { GitPanel } from '#renderer/review/gitPanel/GitPanel.tsx'
-import { WorktreeBar } from '#renderer/review/slots.ts'
+import { ReviewFeedbackHost } from '#renderer/review/feedback/ReviewFeedbackDialog.tsx'
+import { ReviewGitPanel } from '#renderer/review/gitPanel/ReviewGitPanel.tsx'
 import { rememberReviewPlace, useReviewPlace } from '#renderer/shell/stores/review.ts'
 import { FileList, FileStrip } from './FileList.tsx'
 import { Notices } from './Notices.tsx'
 import styles from './pane.module.css'
-import { ScopeBar, useWrap } from './ScopeBar.tsx'
+import { ReviewScopeBar, useWrap } from './ReviewScopeBar.tsx'
 import { SummaryBar } from './SummaryBar.tsx'
 import { type ShownReview, useReview, useTarget } from './useReview.ts'
 import { useViewed } from './viewed.ts'
+import { WorktreeChipBar } from './WorktreeChipBar.tsx'
 
 export function Review(): ReactNode {
   useLocale()
@@ -37,7 +37,7 @@ export function Review(): ReactNode {
   const { threadId, scope, changes, git, base } = review
   const { files, local } = changes
   const folder = useHost(({ state }) => state.workspace)
-  const [ignoresSpace, setIgnoresSpace] = useState(false)
+  const [ignoreWhitespace, setIgnoresSpace] = useState(false)
   const [expanded, setExpanded] = useState(true)
   const [wrap] = useWrap()
   const viewed = useViewed(useReviewName(review), files)
@@ -51,8 +51,8 @@ export function Review(): ReactNode {
   const keepsFocus = useKeptFocus(pane)
 
   const place = useMemo(
-    () => ({ threadId, folder, base: scope === 'branch' ? (base?.base ?? null) : null, ignoresSpace }),
-    [threadId, folder, scope, base, ignoresSpace],
+    () => ({ threadId, folder, base: scope === 'branch' ? (base?.base ?? null) : null, ignoreWhitespace }),
+    [threadId, folder, scope, base, ignoreWhitespace],
   )
   const List = expanded || files.length <= 1 ? FileList : FileStrip
   const path = file?.path ?? null
@@ -66,9 +66,9 @@ export function Review(): ReactNode {
       aria-label={translate('pane.review')}
       aria-busy={changes.loading || undefined}
     >
-      <WorktreeBar />
-      <IntegratePanel threadId={threadId} />
-      <ScopeBar review={review} ignoresSpace={ignoresSpace} onIgnoreSpace={setIgnoresSpace} />
+      <WorktreeChipBar />
+      <IntegratePanelHost threadId={threadId} />
+      <ReviewScopeBar review={review} ignoreWhitespace={ignoreWhitespace} onIgnoreSpace={setIgnoresSpace} />
       {changes.title && <h3 className={styles.heading}>{changes.title}</h3>}
       <Notices review={review} />
       <PendingCommentsBar
@@ -86,20 +86,20 @@ export function Review(): ReactNode {
         </>
       )}
       {file && (
-        <FileView
+        <ReviewFileView
           key={`${folder} ${threadId} ${scope} ${file.path}`}
           {...{ file, git, place, local, opening, control }}
           onArrive={arrive}
-          isPast={scope === 'session'}
+          sessionScoped={scope === 'session'}
           viewed={viewed.isViewed(file)}
           wraps={wrap === 'on'}
           onView={viewed.toggle}
         />
       )}
-      <GitPanel
+      <ReviewGitPanel
         git={git}
-        paths={scope === 'session' ? files.map(({ path }) => path) : null}
-        settled={!changes.loading}
+        scopedPaths={scope === 'session' ? files.map(({ path }) => path) : null}
+        scopeSettled={!changes.loading}
         onShowOthers={scope === 'session' && review.scopes.length > 1 ? () => review.setScope('working') : null}
       />
       <ReviewFeedbackHost />
@@ -118,7 +118,7 @@ function useReviewName({ threadId, scope }: ShownReview) {
   )
 }
 
-const plainly: Opening = { edge: 'first', takesFocus: false }
+const plainly: Opening = { hunkEdge: 'first', takesFocus: false }
 
 /** The file that somebody has led to, else the one at which the review was left, else the first. */
 function useOpenFile(threadId: string | null, files: readonly ReviewFile[]) {
@@ -184,15 +184,22 @@ function useSteps(
     const step = reviewStepKey(event)
     if (!step) return
     const { files, file, control } = place()
-    const { hunk = 0, hunks = 0 } = control ?? {}
-    const next = nextReviewStep({ paths: files.map(({ path }) => path), path: file?.path ?? null, hunk, hunks }, step)
+    const next = nextReviewStep(
+      {
+        paths: files.map(({ path }) => path),
+        currentPath: file?.path ?? null,
+        currentHunk: control?.current ?? 0,
+        totalHunks: control?.total ?? 0,
+      },
+      step,
+    )
     if (!next) return
     event.preventDefault()
     event.stopPropagation()
     if (next.kind === 'hunk') control?.jumpTo(next.hunk, true)
     else {
       const isInList = (event.target as Element).closest('[data-review-file]') !== null
-      select(next.path, { edge: next.edge, takesFocus: !isInList })
+      select(next.path, { hunkEdge: next.hunkEdge, takesFocus: !isInList })
       // The lines that had it are gone; the next ones take it once they are there.
       if (!isInList) pane.current?.focus({ preventScroll: true })
       else requestAnimationFrame(() => pane.current?.querySelector<HTMLElement>(openRow)?.focus())

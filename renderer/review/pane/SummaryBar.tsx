@@ -7,7 +7,7 @@ import { ArrowDownIcon, ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
 import { DiffCounts, DiffMeter } from '#renderer/shell/pieces/DiffCounts.tsx'
 import styles from './pane.module.css'
-import { nextUnviewed, type Viewed } from './viewed.ts'
+import { nextUnviewedPath, type Viewed } from './viewed.ts'
 
 interface SummaryBarProps {
   files: readonly ReviewFile[]
@@ -24,7 +24,7 @@ const total = (files: readonly ReviewFile[], side: 'added' | 'removed') =>
 
 export function SummaryBar({ files, path, viewed, expanded, onExpand, onSelect }: SummaryBarProps): ReactNode {
   const counts = { added: total(files, 'added'), removed: total(files, 'removed') }
-  const next = nextUnviewed(files, path, viewed.isViewed)
+  const next = nextUnviewedPath(files, path, viewed.isViewed)
   const progress = `${formatNumber(viewed.count)}/${formatNumber(files.length)}`
   const fold = translate(expanded ? 'sessions.collapse_all' : 'sessions.expand_all')
   const Chevron = expanded ? ChevronDownIcon : ChevronRightIcon
@@ -55,10 +55,10 @@ export function SummaryBar({ files, path, viewed, expanded, onExpand, onSelect }
       {files.length > 1 && (
         <IconButton
           data-size="compact"
-          label={next ? `${translate('review.next_file')}: ${next.path}` : translate('review.next_file')}
+          label={next ? `${translate('review.next_file')}: ${next}` : translate('review.next_file')}
           icon={<ArrowDownIcon size={14} />}
           disabled={!next}
-          onClick={() => next && onSelect(next.path)}
+          onClick={() => next && onSelect(next)}
         />
       )}
     </div>

@@ -4,10 +4,10 @@ import { z } from '#core/schema.ts'
 import { useApp, useHost, useReviewTarget } from '#renderer/foundation/state/contexts.ts'
 import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
-import { folderChanges, withStatus } from '#renderer/review/changes/folder.ts'
-import { noChanges, type ReviewChanges, type ReviewScope } from '#renderer/review/changes/types.ts'
+import { workspaceChangeSource, withStatus } from '#renderer/review/changes/folder.ts'
+import { noChanges, type ChangeSource, type ReviewScope } from '#renderer/review/changes/types.ts'
 import { type ReviewBase, useBranchChanges, useReviewBase } from '#renderer/review/changes/useBranchChanges.ts'
-import { type ReviewGit, useGitStatus } from '#renderer/review/changes/useGitStatus.ts'
+import { type ReviewGit, useReviewGitStatus } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { useSessionChanges } from '#renderer/review/changes/useSessionChanges.ts'
 import { rememberReviewScope, useReviewPlace } from '#renderer/shell/stores/review.ts'
 
@@ -18,7 +18,7 @@ export interface ShownReview {
   /** Which others there are; one, where there is no choice. */
   scopes: readonly ReviewScope[]
   setScope(scope: ReviewScope): void
-  changes: ReviewChanges
+  changes: ChangeSource
   git: ReviewGit
   base: ReviewBase | null
   /** On the base branch: there is nothing to compare it with. */
@@ -61,7 +61,7 @@ export function useReview(): ShownReview {
   const scopes = scopesOf(hasConversation, hasFolder)
   const scope = [chosen, usual].find((one) => one && scopes.includes(one)) ?? scopes[0]!
 
-  const git = useGitStatus(threadId, hasFolder)
+  const git = useReviewGitStatus(threadId, hasFolder)
   const base = useReviewBase(git, threadId, scope === 'branch')
   const branch = useBranchChanges(threadId, scope === 'branch' ? (base?.base ?? null) : null, git)
   const isOnBase = scope === 'branch' && base?.base === null
@@ -69,7 +69,7 @@ export function useReview(): ShownReview {
   const working = useMemo(() => {
     if (!hasPlace) return noChanges
     const isLoading = folder === null && (!isFolderRead || !isReady)
-    return isLoading ? { ...noChanges, loading: true } : folderChanges(folder, () => void refresh())
+    return isLoading ? { ...noChanges, loading: true } : workspaceChangeSource(folder, () => void refresh())
   }, [hasPlace, folder, isFolderRead, isReady, refresh])
 
   const source = { session, working, branch }[scope]

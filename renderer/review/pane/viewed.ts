@@ -88,11 +88,11 @@ export function useViewed(review: readonly (string | null)[], files: readonly Re
 }
 
 /** The next one to look at: behind the open file, then from the beginning. */
-export function nextUnviewed(
+export function nextUnviewedPath(
   files: readonly ReviewFile[],
   path: string | null,
   isViewed: Viewed['isViewed'],
-): ReviewFile | null {
+): string | null {
   const at = files.findIndex((file) => file.path === path)
-  return [...files.slice(at + 1), ...files.slice(0, Math.max(at, 0))].find((file) => !isViewed(file)) ?? null
+  return [...files.slice(at + 1), ...files.slice(0, Math.max(at, 0))].find((file) => !isViewed(file))?.path ?? null
 }

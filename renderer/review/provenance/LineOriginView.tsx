@@ -9,7 +9,7 @@ import { VuzezRestMark } from '#renderer/transcript/marks/marks.tsx'
 import { closeProvenance } from './asked.ts'
 import type { ProvenanceCall } from './calls.ts'
 import styles from './provenance.module.css'
-import type { LineOrigin, ThreadTouches } from './trace.ts'
+import type { LineOrigin, LaterTouch } from './trace.ts'
 
 const useTitle = (thread: string) =>
   useApp(({ conversations }) => conversations.find(({ id }) => id === thread)?.title ?? null)
@@ -69,7 +69,7 @@ function OpenButton({ call: { thread, message } }: { call: ProvenanceCall }) {
   )
 }
 
-export function LaterTouchesList({ touches, label }: { touches: readonly ThreadTouches[]; label: string }): ReactNode {
+export function LaterTouchesList({ touches, label }: { touches: readonly LaterTouch[]; label: string }): ReactNode {
   const heading = useId()
   if (touches.length === 0) return null
   return (
@@ -86,7 +86,7 @@ export function LaterTouchesList({ touches, label }: { touches: readonly ThreadT
   )
 }
 
-function ThreadButton({ thread, at, calls }: ThreadTouches) {
+function ThreadButton({ thread, at, calls }: LaterTouch) {
   const open = useApp(({ open }) => open)
   const title = useTitle(thread) ?? translate('provenance.a_conversation')
   return (

@@ -1,17 +1,17 @@
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import type { Question } from './asked.ts'
-import { findCalls, type Place, touchesOf } from './reading.ts'
-import { groupByThread, type LineOrigin, type ThreadTouches, type Touch, traceLine } from './trace.ts'
+import { provenanceSearch, type Place, touchesOf } from './reading.ts'
+import { groupByThread, type LineOrigin, type LaterTouch, type Touch, traceLineOrigin } from './trace.ts'
 
 export type Answer =
   | { kind: 'line'; origin: LineOrigin | null }
   /** The conversations that have changed the file, the newest first. */
-  | { kind: 'file'; threads: readonly ThreadTouches[] }
+  | { kind: 'file'; threads: readonly LaterTouch[] }
 
 export async function answerTo(host: EngineHost, place: Place, question: Question): Promise<Answer> {
-  const calls = await findCalls(host, place, question.path)
+  const calls = await provenanceSearch(host, place, question.path)
   const touches = touchesOf(host, calls, question.path)
-  if (question.kind === 'line') return { kind: 'line', origin: await traceLine(touches, question) }
+  if (question.kind === 'line') return { kind: 'line', origin: await traceLineOrigin(touches, question) }
   const all: Touch[] = []
   for await (const touch of touches) all.push(touch)
   return { kind: 'file', threads: groupByThread(all) }

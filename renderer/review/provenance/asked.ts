@@ -13,10 +13,10 @@ export interface AskedLine {
 export type Question = ({ kind: 'line' } & AskedLine) | { kind: 'file'; path: string }
 
 /** Each asking makes a new record, so that the same question is answered anew. */
-const Asked = createStore(() => ({ question: null as Question | null }))
-const useAsked = hookOf(Asked)
+const ProvenanceAskStore = createStore(() => ({ question: null as Question | null }))
+const useAsked = hookOf(ProvenanceAskStore)
 
-export const useProvenanceQuestion = (): Question | null => useAsked(({ question }) => question)
+export const useProvenanceAsk = (): Question | null => useAsked(({ question }) => question)
 
 /** What one can ask from passes, and so does the answer itself. */
 const passing = '[role="menu"], [role="dialog"], [data-provenance]'
@@ -29,7 +29,7 @@ document.addEventListener('focusin', ({ target }) => {
 
 function ask(question: Question) {
   returnFocus = lastFocus
-  Asked.setState({ question })
+  ProvenanceAskStore.setState({ question })
 }
 
 export const askLineOrigin = ({ path, line, text }: AskedLine): void => ask({ kind: 'line', path, line, text })
@@ -39,6 +39,6 @@ export const askFileHistory = (path: string): void => ask({ kind: 'file', path }
 export function closeProvenance(goesOn = false): void {
   const back = returnFocus
   returnFocus = null
-  if (Asked.getState().question) Asked.setState({ question: null })
+  if (ProvenanceAskStore.getState().question) ProvenanceAskStore.setState({ question: null })
   if (back?.isConnected && !goesOn) giveFocus(back)
 }

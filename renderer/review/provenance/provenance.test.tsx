@@ -4,8 +4,8 @@ import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { askFileHistory, askLineOrigin } from './asked.ts'
-import { ProvenanceHost } from './ProvenanceHost.tsx'
-import { findCalls } from './reading.ts'
+import { ProvenancePopover } from './ProvenancePopover.tsx'
+import { provenanceSearch } from './reading.ts'
 
 const edit = (id: string, turn_id: string) => ({
   ...{
@@ -50,7 +50,7 @@ function show() {
   const window = showInWindow(
     <>
       <button type="button">Line 2</button>
-      <ProvenanceHost />
+      <ProvenancePopover />
     </>,
     { world },
   )
@@ -91,6 +91,6 @@ test('finds who has worked here, however much was done in worktrees since', asyn
     .thread('old', { workspace: '/work' }, [edit('old', '1')])
     .turns.push({ id: '1', thread_id: 'old', status: 'completed' })
   for (let n = 0; n < 30; n++) world.thread(`tree-${n}`, { workspace: `/work/.ridavuz/worktrees/${n}` })
-  const calls = await findCalls(world.host, { folders: ['/work'], first: null }, 'a.ts')
+  const calls = await provenanceSearch(world.host, { folders: ['/work'], first: null }, 'a.ts')
   expect(calls.map(({ thread }) => thread)).toEqual(['old'])
 })

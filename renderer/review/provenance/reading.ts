@@ -7,7 +7,7 @@ import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
 import { parseUnifiedHunks } from '#renderer/foundation/workspace/hunks.ts'
 import { type ProvenanceCall, provenanceCalls } from './calls.ts'
-import { createRecent } from './recent.ts'
+import { createRecent } from '#renderer/content/recent.ts'
 import type { Touch } from './trace.ts'
 
 /** In the folders themselves, and as many in other worktrees. */
@@ -31,7 +31,7 @@ function once<Answer>(key: string, load: () => Promise<Answer>): Promise<Answer>
   return answer
 }
 
-async function readCalls(host: EngineHost, { id, updated_at }: ThreadListing): Promise<ProvenanceCall[]> {
+async function loadProvenanceThread(host: EngineHost, { id, updated_at }: ThreadListing): Promise<ProvenanceCall[]> {
   const known = threads.get(id)
   if (known && known.updated === updated_at) return known.calls
   return once(`${id} ${updated_at}`, async () => {
@@ -53,7 +53,11 @@ export interface Place {
 }
 
 /** All calls that may have changed the file, the newest first. */
-export async function findCalls(host: EngineHost, { folders, first }: Place, path: string): Promise<ProvenanceCall[]> {
+export async function provenanceSearch(
+  host: EngineHost,
+  { folders, first }: Place,
+  path: string,
+): Promise<ProvenanceCall[]> {
   const query = { limit: 500, include_archived: true }
   const listed = (await look(host, 'GET /v1/threads/summary', { query })) ?? []
   const here = new Set(folders.map((folder) => pathKey(folder)))
@@ -68,7 +72,7 @@ export async function findCalls(host: EngineHost, { folders, first }: Place, pat
   const recent = [...all.filter(isHere).slice(0, mostThreads), ...others.slice(0, mostThreads)]
   const found: ProvenanceCall[][] = recent.map(() => [])
   await runWithConcurrencyLimit([...recent.entries()], atOnce, async ([at, thread]) => {
-    found[at] = await readCalls(host, thread)
+    found[at] = await loadProvenanceThread(host, thread)
   })
   return found
     .flat()
@@ -77,7 +81,7 @@ export async function findCalls(host: EngineHost, { folders, first }: Place, pat
     .reverse()
 }
 
-async function readPatch(host: EngineHost, { thread, turn, call }: ProvenanceCall, path: string) {
+async function provenanceCallChanges(host: EngineHost, { thread, turn, call }: ProvenanceCall, path: string) {
   const key = `${thread}/${turn}/${call}`
   if (harmless.has(key)) return undefined
   const params = { id: thread, turn, call }
@@ -102,7 +106,7 @@ export async function* touchesOf(
 ): AsyncGenerator<Touch> {
   for (let at = 0; at < calls.length; at += atOnce) {
     const some = calls.slice(at, at + atOnce)
-    const patches = await Promise.all(some.map((call) => readPatch(host, call, path)))
+    const patches = await Promise.all(some.map((call) => provenanceCallChanges(host, call, path)))
     for (const [index, patch] of patches.entries()) {
       if (!patch) continue
       const isCut = !patch.diff || patch.diff_truncated === true

@@ -11,7 +11,7 @@ export interface Touch {
 }
 
 /** One call or more of a conversation. */
-export interface ThreadTouches {
+export interface LaterTouch {
   thread: string
   at: string
   calls: number
@@ -20,7 +20,7 @@ export interface ThreadTouches {
 export interface LineOrigin {
   call: ProvenanceCall
   /** Other conversations that have changed the file since. */
-  later: ThreadTouches[]
+  later: LaterTouch[]
 }
 
 const plain = (text: string) => text.replace(/\r$/, '')
@@ -42,7 +42,10 @@ function numbered({ oldStart, newStart, lines }: UnifiedHunk) {
 }
 
 /** The number that the line had before. With its text where the patch shows it, and null if it wasn't there. */
-export function lineBefore(hunks: readonly UnifiedHunk[], line: number): { text: string | null; line: number | null } {
+export function lineBeforePatch(
+  hunks: readonly UnifiedHunk[],
+  line: number,
+): { text: string | null; line: number | null } {
   let offset = 0
   for (const hunk of hunks) {
     const count = hunk.lines.filter(isNew).length
@@ -66,8 +69,8 @@ const hasWritten = ({ hunks }: Touch, text: string) =>
   hunks.some(({ lines }) => lines.some((line) => line.type === '+' && plain(line.text) === text))
 
 /** The newest first. */
-export function groupByThread(touches: readonly Touch[]): ThreadTouches[] {
-  const threads = new Map<string, ThreadTouches>()
+export function groupByThread(touches: readonly Touch[]): LaterTouch[] {
+  const threads = new Map<string, LaterTouch>()
   for (const { call } of touches) {
     const known = threads.get(call.thread)
     if (known) known.calls++
@@ -80,7 +83,7 @@ export function groupByThread(touches: readonly Touch[]): ThreadTouches[] {
  * `touches` come the newest first, and no more of them are read than are needed. Where somebody else has written in the file
  * between two of them, its numbers no longer lead anywhere: then the newest call counts that wrote such a line at all.
  */
-export async function traceLine(
+export async function traceLineOrigin(
   touches: AsyncIterable<Touch>,
   asked: { line: number; text: string },
 ): Promise<LineOrigin | null> {
@@ -97,7 +100,7 @@ export async function traceLine(
     const { call, hunks, isCut } = touch
     if (!likely && isTelling(text) && hasWritten(touch, text)) likely = call
     if (line !== null) {
-      const before = lineBefore(hunks, line)
+      const before = lineBeforePatch(hunks, line)
       const isSame = before.text === null || before.text === text
       const isNewHere = before.text !== null && before.line === null
       const from = isNewHere ? movedFrom(hunks, text) : before.line

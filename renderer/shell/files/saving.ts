@@ -4,7 +4,7 @@ import { read } from '#core/records/open.ts'
 import type { CloudFile, SaveOutcome } from '#core/records/files.ts'
 import { threadScope } from '#renderer/foundation/engine/threadReads.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
-import { WorkspaceFileRead } from '#renderer/foundation/state/shared/files.ts'
+import { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ThreadCommands } from '#renderer/foundation/thread/commandTypes.ts'
@@ -44,7 +44,7 @@ export async function saveWorkspaceFileCopy(
 /** A file of a shared conversation, which only the conversation can read. */
 export async function readCloudFile(readFile: ReadFile, path: string): Promise<CloudFile | 'too_large' | 'failed'> {
   const answer = await readFile(path).catch(() => null)
-  const file = answer?.status === 200 ? read(WorkspaceFileRead, answer.body) : null
+  const file = answer?.status === 200 ? read(WorkspaceFileContent, answer.body) : null
   if (file?.path !== path) return 'failed'
   if (file.truncated || file.preview_unavailable) return 'too_large'
   const { content, encoding, revision = null, size = null } = file

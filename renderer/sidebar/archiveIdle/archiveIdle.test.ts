@@ -5,7 +5,7 @@ import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { writeRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
-import { archiveIdle } from './archiveIdle.ts'
+import { runIdleArchive } from './runIdleArchive.ts'
 import { setArchiveIdleDays } from './choice.ts'
 import { selectIdleThreads } from './idleThreads.ts'
 
@@ -50,7 +50,7 @@ function createEngine() {
     return status ? ok(status) : refusal(410)
   }
   const run = (at = now) =>
-    archiveIdle({
+    runIdleArchive({
       api: world.host as unknown as HostApi,
       refresh: async () => {},
       clock: { now: () => at, after: () => () => {} },

@@ -3,7 +3,7 @@ import { onTheBeat, systemClock } from '#core/clock.ts'
 import { followPref } from '#renderer/foundation/kept/prefs.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
-import { archiveIdle } from './archiveIdle.ts'
+import { runIdleArchive } from './runIdleArchive.ts'
 
 const lookAgainMs = 1_800_000
 
@@ -18,7 +18,7 @@ export function useArchiveIdle(): void {
     const look = () => {
       cancel()
       if (document.hidden) return
-      archiveIdle({ api, refresh }).catch(() => {})
+      runIdleArchive({ api, refresh }).catch(() => {})
       cancel = systemClock.after(onTheBeat(systemClock, lookAgainMs), look)
     }
     look()

@@ -75,7 +75,11 @@ export function SetupStepView({ step }: { step: WorkspaceStep }): ReactNode {
         ? translate('workspace.setup_parse_error_key', { line, key, message })
         : translate('workspace.setup_parse_error_line', { line, message })
       const title = translate('workspace.setup_parse_error_title', { file: setupSourcePath(step.source) })
-      return <Trouble tone="error" title={title} text={text} />
+      return (
+        <div data-workspace-setup-parse-error="">
+          <Trouble tone="error" title={title} text={text} />
+        </div>
+      )
     }
     case 'failed':
       return <Trouble tone="error" text={step.message} />

@@ -17,7 +17,7 @@ import styles from './changes.module.css'
 import { collectTurnCalls, deniedCallIds, type TurnCalls } from './turnCalls.ts'
 import { turnChangesOf } from './turnChanges.ts'
 import { useCaptures } from './useCaptures.ts'
-import { type ChangedFile, writtenFiles } from './writes.ts'
+import { type ChangedFile, summarizeTurnWrites } from './writes.ts'
 
 interface TurnSlice extends TurnCalls {
   /** As the tools tell it themselves. */
@@ -38,7 +38,7 @@ function createSliceReader(turnId: string, folder: string | null) {
     const items = tools.filter((entry) => entry.turnId === turnId).map(({ item }) => item)
     return {
       ...collectTurnCalls(items, turnId, deniedCallIds(approvals)),
-      written: writtenFiles(items, folder),
+      written: summarizeTurnWrites(items, folder),
       isLatest: activeTurnId === null && tools.at(-1)?.turnId === turnId,
     }
   }

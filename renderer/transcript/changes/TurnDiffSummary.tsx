@@ -3,13 +3,13 @@ import { type ReactNode, useMemo } from 'react'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ToolRow } from '#renderer/foundation/thread/types.ts'
 import { ChangesCard } from './ChangesCard.tsx'
-import { writtenFiles } from './writes.ts'
+import { summarizeTurnWrites } from './writes.ts'
 
 export function TurnDiffSummary({ rows, folder }: { rows: readonly ToolRow[]; folder: string | null }): ReactNode {
   useLocale()
   const files = useMemo(
     () =>
-      writtenFiles(
+      summarizeTurnWrites(
         rows.map(({ item }) => item),
         folder,
       ),

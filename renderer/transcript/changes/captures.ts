@@ -47,7 +47,11 @@ const unread: CallChanges = { state: 'unavailable', reason: 'unread', files: [],
 export const isUnread = ({ reason }: CallChanges): boolean => reason === 'unread'
 
 /** Asks for those that nobody knows yet. Answers whether some call is still being worked out. */
-export async function capture(host: EngineHost, thread: string, calls: readonly CallRef[]): Promise<boolean> {
+export async function captureCallChanges(
+  host: EngineHost,
+  thread: string,
+  calls: readonly CallRef[],
+): Promise<boolean> {
   const captures = capturesOf(host, thread)
   const isSettled = (call: CallRef) => {
     const old = captures.get(keyOf(call))

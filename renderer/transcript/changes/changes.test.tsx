@@ -15,7 +15,7 @@ import { ToolChangesView } from './ToolChangesView.tsx'
 import { TurnChangesCard } from './TurnChangesCard.tsx'
 import { collectTurnCalls, deniedCallIds } from './turnCalls.ts'
 import { turnChangesOf } from './turnChanges.ts'
-import { totalsOf, writtenFiles } from './writes.ts'
+import { totalsOf, summarizeTurnWrites } from './writes.ts'
 
 type File = CallChanges['files'][number]
 
@@ -66,9 +66,9 @@ test('a file that was changed twice stands once', () => {
   const writes = ['1', '2'].map((id) =>
     call('edit_file', { path: 'src\\a.ts', old_string: 'a', new_string: 'b' }, ref(id)),
   )
-  const written = writtenFiles([writes[0]!, writes[0]!], null)
+  const written = summarizeTurnWrites([writes[0]!, writes[0]!], null)
   expect([written, totalsOf(written)]).toMatchObject([[{ path: 'src/a.ts', added: 1 }], { added: 1, removed: 1 }])
-  expect(totalsOf(writtenFiles(writes, null))).toEqual({ added: null, removed: null })
+  expect(totalsOf(summarizeTurnWrites(writes, null))).toEqual({ added: null, removed: null })
 })
 
 test('of a long patch only the beginning is drawn, and no hunk without a line', () => {

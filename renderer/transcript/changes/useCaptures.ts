@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useReducer } from 'react'
 import type { CallChanges } from '#core/engine/git.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
-import { type CallRef, capture, forgetUnavailable, readCaptures } from './captures.ts'
+import { type CallRef, captureCallChanges, forgetUnavailable, readCaptures } from './captures.ts'
 
 const pendingMs = 1500
 /** Then it is up to the person to ask on. */
@@ -23,7 +23,7 @@ export function useCaptures(api: EngineHost, threadId: string, calls: readonly C
     let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined
     async function look(tries: number) {
-      const isPending = await capture(api, threadId, calls)
+      const isPending = await captureCallChanges(api, threadId, calls)
       if (isOver) return
       noteAnswer()
       if (isPending && tries < mostTries) timer = setTimeout(look, pendingMs, tries + 1)

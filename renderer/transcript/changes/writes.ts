@@ -16,7 +16,7 @@ export interface ChangedFile {
 }
 
 /** Each file once. What was written twice has no counts: the second write may have undone the first. */
-export function writtenFiles(items: readonly EngineItem[], folder: string | null): ChangedFile[] {
+export function summarizeTurnWrites(items: readonly EngineItem[], folder: string | null): ChangedFile[] {
   const files = new Map<string, ChangedFile>()
   const seen = new Set<string>()
   for (const item of items) {

@@ -8,7 +8,7 @@ function show(path: string, patch: string) {
   parent.style.cssText = 'position: fixed; inset: 0'
   document.body.append(parent)
   const quiet = { onCursor() {}, onMove() {} }
-  const how = { split: false, wraps: false, ignoresSpace: false }
+  const how = { split: false, wraps: false, ignoreWhitespace: false }
   const view = createDiffView({ parent, docs: diffDocumentFromPatches([patch]), path, label: path, ...how, ...quiet })
   view.dom.style.height = '100%'
   parent.prepend(view.dom)

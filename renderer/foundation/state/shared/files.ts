@@ -3,7 +3,7 @@ import { z } from '#core/schema.ts'
 import { count, orAbsent, orNull, record, words } from '#core/records/open.ts'
 import { isMac } from './platform.ts'
 
-export const WorkspaceFileRead = record(() => ({
+export const WorkspaceFileContent = record(() => ({
   path: words,
   content: words,
   encoding: z.enum(['utf-8', 'base64']).default('utf-8'),
@@ -13,7 +13,7 @@ export const WorkspaceFileRead = record(() => ({
   size: orNull(count),
   preview_unavailable: orAbsent(z.boolean()),
 }))
-export type WorkspaceFileRead = z.infer<typeof WorkspaceFileRead>
+export type WorkspaceFileContent = z.infer<typeof WorkspaceFileContent>
 
 export const saveFileKey = () => (isMac ? 'files.save_to_mac' : 'files.save_to_computer')
 export const saveChangedFilesKey = () => (isMac ? 'files.save_changed_to_mac' : 'files.save_changed_to_computer')

@@ -8,6 +8,7 @@ import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import { useCommitMessage } from '#renderer/review/gitPanel/commitMessage.ts'
+import { hasConflicts } from '#renderer/review/gitPanel/rows.ts'
 import { commit, commitAndOpenPull, commitAndPush } from '#renderer/review/integrateActions/commit.ts'
 import styles from './dialogs.module.css'
 import { PullFields, usePullForm } from './PullFields.tsx'
@@ -35,7 +36,8 @@ export function CommitDialog(props: CommitDialogProps): ReactNode {
   const branch = work.branch ?? ''
   const { staged, unstaged } = work
   const opensPull = kind === 'commit_push_pr'
-  const canCommit = message.text.trim() !== '' && (staged.length > 0 || (all && unstaged.length > 0))
+  const inConflict = hasConflicts(seen.status)
+  const canCommit = !inConflict && message.text.trim() !== '' && (staged.length > 0 || (all && unstaged.length > 0))
   const canOpen = form.isReady && !home.traffic.isBlocked && home.pull.canOpen
   const isReady = canCommit && (!opensPull || canOpen)
 
@@ -83,7 +85,11 @@ export function CommitDialog(props: CommitDialogProps): ReactNode {
           <Checkbox label={translate('integrate.stage_all_commit')} checked={all} onCheckedChange={setAll} />
         </>
       )}
-      {staged.length === 0 && !all && <p className={styles.hint}>{translate('integrate.no_staged_hint')}</p>}
+      {inConflict ? (
+        <p className={styles.hint}>{translate('review.git.commit_conflicts')}</p>
+      ) : (
+        staged.length === 0 && !all && <p className={styles.hint}>{translate('integrate.no_staged_hint')}</p>
+      )}
     </StepDialog>
   )
 }

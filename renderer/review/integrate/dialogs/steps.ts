@@ -1,4 +1,4 @@
-import type { IntegrateData } from '#renderer/review/integrate/data.ts'
+import type { IntegratePanelData } from '#renderer/review/integrate/data.ts'
 import type { Work } from '#renderer/review/integrate/facts.ts'
 import type { Home } from '#renderer/review/integrate/useHome.ts'
 import type { Steps } from '#renderer/review/integrate/useSteps.ts'
@@ -7,6 +7,6 @@ export interface StepProps {
   home: Home
   steps: Steps
   /** What the dialog shows, and the step is about. */
-  seen: IntegrateData
+  seen: IntegratePanelData
   work: Work
 }

@@ -29,7 +29,6 @@ export function WorktreeList({ rows, targets, status, disabled, onChoose }: Work
       <ul className={styles.trees}>
         {rows.map((row) => {
           const target = targets.find(({ path }) => path === row.path)
-          const shown = target ? { ...row, sessionId: target.sessionId, agent: target.agent } : row
           return (
             <li key={row.path}>
               <button
@@ -38,21 +37,12 @@ export function WorktreeList({ rows, targets, status, disabled, onChoose }: Work
                 disabled={disabled}
                 aria-current={row.current || undefined}
                 data-worktree={row.path}
-                onClick={() => onChoose(shown)}
+                onClick={() => onChoose(row)}
               >
-                {shown.agent.kind === 'acp' ? (
-                  <BrandMark
-                    name={shown.agent.name}
-                    service={brandKeyFor(shown.agent.id, shown.agent.name)}
-                    kind="agent"
-                    size={16}
-                  />
-                ) : (
-                  <GitBranchIcon />
-                )}
+                <WorktreeMark agent={row.agent} />
                 <bdi className="cut">{row.branch}</bdi>
-                <End row={shown} target={target} />
-                <small className="cut">{factsOf(shown, status).join(' · ')}</small>
+                <End row={row} target={target} />
+                <small className="cut">{factsOf(row, status).join(' · ')}</small>
               </button>
             </li>
           )
@@ -61,6 +51,14 @@ export function WorktreeList({ rows, targets, status, disabled, onChoose }: Work
     </section>
   )
 }
+
+/** Whose work it is, where that isn't the Engine's. */
+export const WorktreeMark = ({ agent }: Pick<WorktreeRow, 'agent'>): ReactNode =>
+  agent.kind === 'acp' ? (
+    <BrandMark name={agent.name} service={brandKeyFor(agent.id, agent.name)} kind="agent" size={16} />
+  ) : (
+    <GitBranchIcon />
+  )
 
 function End({ row, target }: { row: WorktreeRow; target: WorktreeSessionTarget | undefined }) {
   if (row.current) return <CheckIcon size={14} />

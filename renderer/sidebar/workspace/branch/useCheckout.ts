@@ -22,6 +22,29 @@ export async function readWorktrees(host: EngineHost, threadId: string | null): 
   return lastWorktrees
 }
 
+/** The worktrees of a folder's repository. Those that are known stay while nobody can tell. */
+export function useWorktrees(threadId: string | null, folder: string | null) {
+  const api = useHost(({ api }) => api)
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  const changes = useApp(({ changesRead }) => changesRead)
+  const [worktrees, setWorktrees] = useState(() => (isAmong(lastWorktrees, folder) ? lastWorktrees : []))
+  const [begin] = useState(latest)
+
+  const read = useCallback(async () => {
+    const isLatest = begin()
+    if (!HOST_CAN.files || !folder || !isReady) return
+    const found = await readWorktrees(api, threadId)
+    if (isLatest() && (found.length > 0 || !isAmong(lastWorktrees, folder))) setWorktrees(found)
+  }, [begin, api, threadId, folder, isReady])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the changes are read whenever something may have happened
+  useEffect(() => {
+    void read()
+    return () => void begin()
+  }, [read, begin, changes])
+  return { worktrees, read }
+}
+
 interface Checkout {
   folder: string
   status: GitStatus
@@ -33,20 +56,18 @@ export function useCheckout(threadId: string | null, folder: string | null) {
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
   const changes = useApp(({ changesRead }) => changesRead)
   const [checkout, setCheckout] = useState<Checkout | null>(null)
-  const [worktrees, setWorktrees] = useState(() => (isAmong(lastWorktrees, folder) ? lastWorktrees : []))
+  const { worktrees, read: readTrees } = useWorktrees(threadId, folder)
   const [begin] = useState(latest)
 
-  const read = useCallback(async () => {
+  const readStatus = useCallback(async () => {
     const isLatest = begin()
     if (!HOST_CAN.files || !folder || !windowFolder || !isReady) return
     const scope = await resolveGitScope(api, threadId, windowFolder)
-    const [status, trees, preview] = await Promise.all([
+    const [status, preview] = await Promise.all([
       readGitStatus(api, scope),
-      readWorktrees(api, threadId),
       api.worktrees?.preview(folder).catch(() => null),
     ])
     if (!isLatest()) return
-    if (trees.length > 0 || !isAmong(lastWorktrees, folder)) setWorktrees(trees)
     if (!status.ok) return setCheckout(null)
     const isBound = status.value.ahead || status.value.behind
     // Without an upstream, it is compared with the branch of the main checkout.
@@ -56,9 +77,10 @@ export function useCheckout(threadId: string | null, folder: string | null) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the changes are read whenever something may have happened
   useEffect(() => {
-    void read()
+    void readStatus()
     return () => void begin()
-  }, [read, begin, changes])
+  }, [readStatus, begin, changes])
+  const read = () => Promise.all([readStatus(), readTrees()])
 
   const status = checkout?.folder === folder ? checkout?.status : null
   const isUsable = status?.git_repo && !status.status_unavailable && HOST_CAN.files

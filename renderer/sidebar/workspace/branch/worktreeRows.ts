@@ -25,6 +25,7 @@ export interface Sessions {
   conversations: readonly RosterRow[]
   summaries: SummaryIndex
   homeId: string | null
+  activeId: string | null
 }
 
 export const headLabel = (head: string | null | undefined): string => head?.slice(0, 7) || 'HEAD'
@@ -43,14 +44,17 @@ export function worktreeRows(
   folder: string | null,
   sessions: Sessions,
 ): WorktreeRow[] {
+  const { conversations, activeId } = sessions
+  // Several can work in one folder. Then the open one stands for it.
+  const ids = [...(activeId ? [activeId] : []), ...conversations.map(({ id }) => id)]
   return worktrees.filter(isUsable).map(({ path, branch, head, main }) => {
-    const session = sessions.conversations.find(({ id }) => workingIn(sessions, id, path))
-    const summary = session && sessions.summaries.get(session.id)
+    const sessionId = ids.find((id) => workingIn(sessions, id, path)) ?? null
+    const summary = sessionId ? sessions.summaries.get(sessionId) : undefined
     return {
       ...{ path, main, detached: branch === null, branch: branch ?? headLabel(head) },
       current: folder !== null && samePath(path, folder),
       dirty: summary?.dirty ?? false,
-      sessionId: session?.id ?? null,
+      sessionId,
       agent: threadExecutor(summary),
     }
   })
@@ -115,18 +119,16 @@ export const agentName = (agent: ExecutorInfo): string | null => {
 export function worktreeSessionTargets(
   worktrees: readonly EngineWorktree[],
   folder: string | null,
-  sessions: Sessions & { activeId: string | null },
+  sessions: Sessions,
 ): WorktreeSessionTarget[] {
   const { summaries, activeId } = sessions
   const places = new Set(worktrees.filter((tree) => isUsable(tree) && tree.branch).map(({ path }) => pathKey(path)))
   const activeFolder = activeId && summaries.get(activeId)?.workspace
   if (activeFolder && !places.has(pathKey(activeFolder))) return []
 
-  const targets = worktreeRows(worktrees, folder, sessions).flatMap((row) => {
-    // Several can work in one folder. Then the open one stands for it.
-    const sessionId = activeId && workingIn(sessions, activeId, row.path) ? activeId : row.sessionId
-    return sessionId ? [targetOf(row, sessionId, sessions)] : []
-  })
+  const targets = worktreeRows(worktrees, folder, sessions).flatMap((row) =>
+    row.sessionId ? [targetOf(row, row.sessionId, sessions)] : [],
+  )
   const isWorthIt = targets.length >= 2 && targets.some(({ main }) => !main)
   return isWorthIt ? targets : []
 }
@@ -134,10 +136,10 @@ export function worktreeSessionTargets(
 function targetOf(
   row: WorktreeRow,
   sessionId: string,
-  { conversations, summaries, activeId }: Parameters<typeof worktreeSessionTargets>[2],
+  { conversations, summaries, activeId }: Sessions,
 ): WorktreeSessionTarget {
   const summary = summaries.get(sessionId)
-  const agent = threadExecutor(summary)
+  const { agent } = row
   const branch = shortBranch(row.branch)
   const label = agentName(agent) ?? branch
   const outside = agent.kind === 'acp' ? externalAgentModelName(agent.id, agent.model) : null

@@ -2,7 +2,7 @@
 import { createStore } from 'zustand/vanilla'
 import { hookOf } from '#renderer/shell/stores/hook.ts'
 
-export interface LineSpot {
+export interface ProvenanceSpot {
   path: string
   /** Of the file, counted from 1. */
   line: number
@@ -11,14 +11,14 @@ export interface LineSpot {
   local: boolean
 }
 
-const Spot = createStore(() => ({ spot: null as LineSpot | null, by: null as object | null }))
+const Spot = createStore(() => ({ spot: null as ProvenanceSpot | null, by: null as object | null }))
 const useSpot = hookOf(Spot)
 
-export const lineSpot = (): LineSpot | null => Spot.getState().spot
-export const useLineSpot = (): LineSpot | null => useSpot(({ spot }) => spot)
+export const provenanceSpot = (): ProvenanceSpot | null => Spot.getState().spot
+export const useProvenanceSpot = (): ProvenanceSpot | null => useSpot(({ spot }) => spot)
 
 /** `by`: whose cursor it is. A view that goes takes along its own spot, and not that of the one that has come for it. */
-export function setLineSpot(by: object, spot: LineSpot | null): void {
+export function setProvenanceSpot(by: object, spot: ProvenanceSpot | null): void {
   const old = Spot.getState()
   if (!spot && old.by !== by) return
   const isSame = old.spot?.path === spot?.path && old.spot?.line === spot?.line && old.spot?.text === spot?.text

@@ -40,10 +40,16 @@ export function ReviewFeedbackHost(): ReactNode {
   const owner = useHost(({ state }) => reviewFeedbackOwner(state, feedback?.conversation ?? null))
   // biome-ignore lint/correctness/useExhaustiveDependencies: with its owner a request goes too
   useEffect(() => closeReviewFeedback, [owner])
-  return request && feedback && <Dialog key={owner} request={request} feedback={feedback} />
+  return request && feedback && <ReviewFeedbackDialog key={owner} request={request} feedback={feedback} />
 }
 
-function Dialog({ request, feedback }: { request: ReviewFeedbackRequest; feedback: Feedback }): ReactNode {
+function ReviewFeedbackDialog({
+  request,
+  feedback,
+}: {
+  request: ReviewFeedbackRequest
+  feedback: Feedback
+}): ReactNode {
   useLocale()
   const { path, line } = request
   const name = useVuzezStatus(({ name }) => name)
@@ -63,7 +69,12 @@ function Dialog({ request, feedback }: { request: ReviewFeedbackRequest; feedbac
     if (tried.current.text !== comment) tried.current = { text: comment, key: newOperationKey() }
     const result = await feedback.send(composeReviewFeedback(request, comment), tried.current.key)
     setSending(false)
-    if (!result.ok) return setProblem(result.message)
+    if (!result.ok) {
+      setProblem(result.message)
+      // Nobody reads it in a dialog that is closed.
+      if (result.message && !isReviewFeedbackOpen(request)) toasts.toaster.error(result.message)
+      return
+    }
     finish(text)
     // By now another one may be open.
     if (isReviewFeedbackOpen(request)) closeReviewFeedback()

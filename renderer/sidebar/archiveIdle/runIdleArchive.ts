@@ -21,7 +21,7 @@ export interface ArchiveIdleNeeds {
 }
 
 /** Not while another window is at it. */
-export const archiveIdle = (needs: ArchiveIdleNeeds): Promise<void> =>
+export const runIdleArchive = (needs: ArchiveIdleNeeds): Promise<void> =>
   navigator.locks.request('archive-idle', { ifAvailable: true }, async (lock) => {
     if (lock) await run(needs)
   })

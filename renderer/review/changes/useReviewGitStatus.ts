@@ -25,7 +25,7 @@ interface Known {
 }
 
 /** `threadId`: the conversation whose checkout is meant; null for the window's folder. */
-export function useGitStatus(threadId: string | null, enabled: boolean): ReviewGit {
+export function useReviewGitStatus(threadId: string | null, enabled: boolean): ReviewGit {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')

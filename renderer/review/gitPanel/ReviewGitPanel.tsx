@@ -1,5 +1,5 @@
 /** Git at the foot of the review: one line at rest, from which one commits. */
-import { type ReactNode, useEffect, useId } from 'react'
+import { type ReactNode, useEffect, useId, useLayoutEffect } from 'react'
 import type { GitStatus } from '#core/engine/git.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -8,7 +8,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronDownIcon, ChevronUpIcon, RefreshIcon } from '#renderer/kit/icons/icons.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { BranchMenu } from './BranchMenu.tsx'
 import { CommitForm } from './CommitForm.tsx'
 import { GitQuestionDialog } from './GitQuestionDialog.tsx'
@@ -17,27 +17,25 @@ import { pushRemote } from './pushRemote.ts'
 import { groupGitFiles, isMergeSolved } from './rows.ts'
 import { useDoubt } from './useDoubt.ts'
 import { type GitActions, useGitActions } from './useGitActions.ts'
-import { changeGitWork, forgetGitWork, useGitWork } from './work.ts'
+import { changeGitWork, enterGitWork, useGitWork } from './work.ts'
 
-export interface GitPanelProps {
+export interface ReviewGitPanelProps {
   git: ReviewGit
   /** The files that the review shows, where that isn't all of them. */
-  paths: readonly string[] | null
+  scopedPaths: readonly string[] | null
   /** These are all that there will be. */
-  settled: boolean
+  scopeSettled: boolean
   /** Shows all that git knows of. */
   onShowOthers: (() => void) | null
 }
 
-export function GitPanel(props: GitPanelProps): ReactNode {
+export function ReviewGitPanel(props: ReviewGitPanelProps): ReactNode {
   useLocale()
-  const { git, paths } = props
+  const { git, scopedPaths } = props
   const { scope, status, unavailable, refresh } = git
-  // What was done in one folder is no news in another.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each
-  useEffect(() => forgetGitWork, [scope])
+  useLayoutEffect(() => enterGitWork(scope), [scope])
 
-  if (paths?.length === 0) return null
+  if (scopedPaths?.length === 0) return null
   if (unavailable || status?.status_unavailable) {
     const again = { label: translate('action.try_again'), onPress: () => void refresh() }
     return (
@@ -51,7 +49,13 @@ export function GitPanel(props: GitPanelProps): ReactNode {
   return status && <Panel {...props} status={status} />
 }
 
-function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { status: GitStatus }): ReactNode {
+function Panel({
+  git,
+  status,
+  scopedPaths,
+  scopeSettled,
+  onShowOthers,
+}: ReviewGitPanelProps & { status: GitStatus }): ReactNode {
   const actions = useGitActions(git)
   // What the review lists comes from there, and git is asked again whenever that was read.
   const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
@@ -59,7 +63,7 @@ function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { 
   const busy = useGitWork(({ busy }) => busy)
   const said = useGitWork(({ said }) => said)
   const committing = useGitWork(({ committing }) => committing)
-  const groups = groupGitFiles(status.files, paths)
+  const groups = groupGitFiles(status.files, scopedPaths)
   const region = useId()
 
   // Who stages a file is about to commit it, and so is who has solved the last conflict.
@@ -106,7 +110,7 @@ function Panel({ git, status, paths, settled, onShowOthers }: GitPanelProps & { 
       </div>
       <div id={region} hidden={!committing}>
         {committing && (
-          <CommitForm {...{ git, status, groups, actions, settled, onShowOthers }} isPart={paths !== null} />
+          <CommitForm {...{ git, status, groups, actions, scopeSettled, onShowOthers }} isPart={scopedPaths !== null} />
         )}
       </div>
       <p className={styles.said} role={said?.tone === 'problem' ? 'alert' : 'status'} data-tone={said?.tone}>

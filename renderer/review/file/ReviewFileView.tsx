@@ -12,12 +12,12 @@ import { firstChangedLine } from '#renderer/foundation/workspace/hunks.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import type { FilePlace } from '#renderer/review/changes/fileDiff.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
-import type { DiffEditorProps } from '#renderer/review/diff/DiffEditor.tsx'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
+import type { ReviewDiffEditorProps } from '#renderer/review/diff/ReviewDiffEditor.tsx'
 import type { DiffControls, Opening } from '#renderer/review/diff/useDiffView.ts'
-import { useLineSpot } from '#renderer/review/lineSpot.ts'
+import { useProvenanceSpot } from '#renderer/review/provenanceSpot.ts'
 import { useScopeKey } from '#renderer/review/pieces/useScopeKey.ts'
-import { PlacedComments } from '#renderer/review/slots.ts'
+import { PlacedCommentsList } from '#renderer/review/slots.ts'
 import { useFileComments } from '#renderer/review/comments/useFileComments.ts'
 import { openReviewFeedback } from '#renderer/review/feedback/request.ts'
 import { openFileInEditor } from '#renderer/shell/stores/workPane.ts'
@@ -27,22 +27,22 @@ import { LoadingLines } from './LoadingLines.tsx'
 import { useFileDiff } from './useFileDiff.ts'
 
 /** The editor is large, and the list can be read before it is there. */
-const DiffEditor = lazyPart<DiffEditorProps>(
-  async () => (await import('#renderer/review/diff/DiffEditor.tsx')).DiffEditor,
+const ReviewDiffEditor = lazyPart<ReviewDiffEditorProps>(
+  async () => (await import('#renderer/review/diff/ReviewDiffEditor.tsx')).ReviewDiffEditor,
   LoadingLines,
 )
 
 /** So that it comes while the changes are still being read. */
-export const loadDiffEditor = (): Promise<void> => DiffEditor.load().catch(() => {})
+export const loadDiffEditor = (): Promise<void> => ReviewDiffEditor.load().catch(() => {})
 
 /** What the keys of the review need to know of the open file. */
 export interface HunkControl {
-  hunk: number
-  hunks: number
+  current: number
+  total: number
   jumpTo(hunk: number, takesFocus: boolean): void
 }
 
-export interface FileViewProps {
+export interface ReviewFileViewProps {
   file: ReviewFile
   git: ReviewGit
   /** Where it can be read. */
@@ -50,7 +50,7 @@ export interface FileViewProps {
   /** On this computer. */
   local: boolean
   /** What the conversation has done to it; the file itself may have gone on since. */
-  isPast: boolean
+  sessionScoped: boolean
   viewed: boolean
   wraps: boolean
   opening: Opening
@@ -62,19 +62,19 @@ export interface FileViewProps {
 const isLayout = (text: string): text is 'split' | 'unified' => text === 'split' || text === 'unified'
 const isChoice = (text: string): text is 'true' | 'false' => text === 'true' || text === 'false'
 
-export function FileView(props: FileViewProps): ReactNode {
-  const { file, git, place, local, isPast, viewed, wraps, opening, onArrive, onView, control } = props
+export function ReviewFileView(props: ReviewFileViewProps): ReactNode {
+  const { file, git, place, local, sessionScoped, viewed, wraps, opening, onArrive, onView, control } = props
   useLocale()
   const [layout, setLayout] = usePref('review.diff_layout', isLayout, 'unified')
   const [whole, setWhole] = usePref('review.whole_file', isChoice, 'false')
-  const diff = useFileDiff(file, { place: local ? place : null, isPast, whole: whole === 'true' })
+  const diff = useFileDiff(file, { place: local ? place : null, sessionScoped, whole: whole === 'true' })
   const { docs } = diff
   const comments = useFileComments(file.path, docs)
   const diffControls = useRef<DiffControls>(null)
 
   const hunks = docs?.hunks.length ?? 0
   const [at, setAt] = useState<{ docs: DiffDocument | null; hunk: number }>({ docs: null, hunk: 0 })
-  const hunk = hunks === 0 ? 0 : at.docs === docs ? at.hunk : opening.edge === 'last' ? hunks : 1
+  const hunk = hunks === 0 ? 0 : at.docs === docs ? at.hunk : opening.hunkEdge === 'last' ? hunks : 1
   const setHunk = (next: number) => setAt({ docs, hunk: next })
 
   function jumpTo(next: number, takesFocus: boolean) {
@@ -88,7 +88,7 @@ export function FileView(props: FileViewProps): ReactNode {
     const index = docs?.modifiedNumbers.indexOf(line) ?? -1
     if (index >= 0) diffControls.current?.reveal(index + 1, true)
   }
-  useImperativeHandle(control, () => ({ hunk, hunks, jumpTo }))
+  useImperativeHandle(control, () => ({ current: hunk, total: hunks, jumpTo }))
 
   return (
     <section className={styles.view} aria-label={file.path}>
@@ -101,18 +101,18 @@ export function FileView(props: FileViewProps): ReactNode {
       />
       {diff.loading && <LoadingLines />}
       {docs && (
-        <DiffEditor
+        <ReviewDiffEditor
           {...{ docs, local, wraps, comments, onArrive }}
           path={file.path}
           split={layout === 'split'}
-          ignoresSpace={place.ignoresSpace}
+          ignoreWhitespace={place.ignoreWhitespace}
           opening={opening}
           controls={diffControls}
           onHunk={setHunk}
         />
       )}
       {!docs && !diff.loading && <p className={styles.nothing}>{translate(diff.reason ?? 'review.no_text')}</p>}
-      {docs && <PlacedComments file={file} docs={docs} onJump={jumpToLine} />}
+      {docs && <PlacedCommentsList file={file} docs={docs} onJump={jumpToLine} />}
       {diff.truncated && (
         <Notice className={styles.notice} announce={false}>
           {translate('review.truncated')}
@@ -141,7 +141,7 @@ interface DoingsProps {
 function Doings({ file: { path, status }, line: patch, whole, onWhole }: DoingsProps): ReactNode {
   const openPane = useOpenPane()
   const scope = useScopeKey()
-  const spot = useLineSpot()
+  const spot = useProvenanceSpot()
   const own = spot?.path === path ? spot : null
   const hasConversation = useApp(({ activeId }) => activeId !== null)
   const canEdit = HOST_CAN.files && hasWorkPane('editor') && status !== 'deleted'

@@ -11,13 +11,13 @@ import { RightPanelHandleContext } from '#renderer/shell/frame/rightPanel.tsx'
 import styles from './pane.module.css'
 import type { ShownReview } from './useReview.ts'
 
-interface ScopeBarProps {
+interface ReviewScopeBarProps {
   review: ShownReview
-  ignoresSpace: boolean
+  ignoreWhitespace: boolean
   onIgnoreSpace(ignores: boolean): void
 }
 
-export function ScopeBar({ review, ignoresSpace, onIgnoreSpace }: ScopeBarProps): ReactNode {
+export function ReviewScopeBar({ review, ignoreWhitespace, onIgnoreSpace }: ReviewScopeBarProps): ReactNode {
   const { scope, scopes, setScope, base, changes } = review
   const [wrap, setWrap] = useWrap()
   const { set: setTarget } = useReviewTarget()
@@ -67,8 +67,8 @@ export function ScopeBar({ review, ignoresSpace, onIgnoreSpace }: ScopeBarProps)
             data-size="compact"
             label={translate('review.ignore_whitespace')}
             icon={<WhitespaceIcon size={14} />}
-            aria-pressed={ignoresSpace}
-            onClick={() => onIgnoreSpace(!ignoresSpace)}
+            aria-pressed={ignoreWhitespace}
+            onClick={() => onIgnoreSpace(!ignoreWhitespace)}
           />
         )}
         <WidenPanelButton />

@@ -4,7 +4,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import type { ReviewGit } from '#renderer/review/changes/useGitStatus.ts'
+import type { ReviewGit } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { ChangeKindBadge, changeKindLetter } from '#renderer/review/pieces/ChangeKindBadge.tsx'
 import { DiffCounts } from '#renderer/shell/pieces/DiffCounts.tsx'
 import { DiscardButton, GitStateWord, StageBox } from '#renderer/review/gitPanel/FileActions.tsx'
@@ -19,7 +19,7 @@ interface ItemProps {
   onSelect(path: string): void
 }
 
-interface FileRowProps extends ItemProps {
+interface ReviewFileRowProps extends ItemProps {
   git: ReviewGit
   /** Whose panes the file opens in. */
   scope: string
@@ -33,8 +33,17 @@ export const folderOf = (path: string): string => path.slice(0, Math.max(0, path
 /** Where a file came from belongs to its name. */
 export const fullName = ({ path, oldPath }: ReviewFile): string => (oldPath ? `${oldPath} → ${path}` : path)
 
-export const FileRow = memo(
-  function FileRow({ file, selected, viewed, git, scope, place, onSelect, onView }: FileRowProps): ReactNode {
+export const ReviewFileRow = memo(
+  function ReviewFileRow({
+    file,
+    selected,
+    viewed,
+    git,
+    scope,
+    place,
+    onSelect,
+    onView,
+  }: ReviewFileRowProps): ReactNode {
     const { path } = file
     const Icon = fileKindIcon(path)
     return (

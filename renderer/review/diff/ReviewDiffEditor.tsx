@@ -7,7 +7,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
-import { setLineSpot } from '#renderer/review/lineSpot.ts'
+import { setProvenanceSpot } from '#renderer/review/provenanceSpot.ts'
 import type { FileComments } from '#renderer/review/comments/types.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import type { ActionTarget } from '#renderer/shell/actions/types.ts'
@@ -24,7 +24,7 @@ const LineOriginCard = lazyPart(
   async () => (await import('#renderer/review/provenance/LineOriginCard.tsx')).LineOriginCard,
 )
 
-export interface DiffEditorProps extends DiffViewOptions {
+export interface ReviewDiffEditorProps extends DiffViewOptions {
   /** The file is on this computer. */
   local: boolean
   comments: FileComments
@@ -32,7 +32,7 @@ export interface DiffEditorProps extends DiffViewOptions {
   onHunk(hunk: number): void
 }
 
-export function DiffEditor(props: DiffEditorProps): ReactNode {
+export function ReviewDiffEditor(props: ReviewDiffEditorProps): ReactNode {
   useLocale()
   const { docs, path, local, comments } = props
   const frame = useRef<HTMLDivElement>(null)
@@ -55,7 +55,7 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
     const line = row && view.numberOf(row)
     const hunk = row ? hunkAt(docs, row) : 0
     if (hunk > 0) props.onHunk(hunk)
-    setLineSpot(frame, row && line ? { path, line, text: row.text, local } : null)
+    setProvenanceSpot(frame, row && line ? { path, line, text: row.text, local } : null)
     if (view.main.hasFocus && row && row !== cursor) view.announce(spoken(view, row, comments))
   }
 
@@ -70,7 +70,7 @@ export function DiffEditor(props: DiffEditorProps): ReactNode {
   }
   useLayoutEffect(place)
 
-  useEffect(() => () => setLineSpot(frame, null), [])
+  useEffect(() => () => setProvenanceSpot(frame, null), [])
   useComments(view, comments)
   const rested = useRested(local)
 
