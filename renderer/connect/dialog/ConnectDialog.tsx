@@ -93,7 +93,7 @@ function StepBody({ api, request, flow }: StepBodyProps): ReactNode {
               mark={<Glyph icon={GlobeIcon} />}
               name={translate('connect.method.browser', { provider: providerDisplayName(step.provider) })}
               end={<Onward />}
-              onClick={() => flow.signIn(step.provider)}
+              onClick={() => flow.startBrowserSignIn(step.provider)}
             />
           </div>
         </Step>
@@ -105,11 +105,18 @@ function StepBody({ api, request, flow }: StepBodyProps): ReactNode {
           provider={step.provider}
           api={api}
           initialKey={step.initialKey}
-          onSaved={(outcome) => flow.finish(step.provider, outcome)}
+          onSaved={(outcome) => flow.finishConnect(step.provider, outcome)}
         />
       )
     case 'browser':
-      return <BrowserSignInStep api={api} step={step} onRetry={() => flow.signIn(step.provider)} onCancel={flow.back} />
+      return (
+        <BrowserSignInStep
+          api={api}
+          step={step}
+          onRetry={() => flow.startBrowserSignIn(step.provider)}
+          onCancel={flow.back}
+        />
+      )
     case 'local':
       return step.busy ? (
         <ConnectLoading word={translate('connect.loading_models')} rows={2} />

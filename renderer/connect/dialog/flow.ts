@@ -71,7 +71,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
   }
   const goBackTo = () => show(group ? { kind: 'variants', group } : { kind: 'list' })
 
-  const signIn = createSignIn({ api, workspace, clock, begin, show, finish })
+  const signIn = createSignIn({ api, workspace, clock, begin, show, finishConnect })
 
   // Reading --------------------------------------------------------------------------------------------------------------
 
@@ -127,7 +127,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     const { credentialState: state, browserConnect } = provider
     begin()
     if (state === 'configured') {
-      if (request.connectOnly) finish(provider)
+      if (request.connectOnly) finishConnect(provider)
       else show({ kind: 'models', provider, forNow: provider.credentialScope === 'session' })
     } else if (isHostSignIn(provider)) void signIn.start(provider)
     else if (state === 'local' || state === 'no_auth') void checkLocal(provider)
@@ -144,7 +144,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
   }
 
   /** The provider is connected now. */
-  function finish(provider: EngineProvider, saved?: KeySaveOutcome) {
+  function finishConnect(provider: EngineProvider, saved?: KeySaveOutcome) {
     const { replace, ask, connectOnly } = request
     const isEnd = Boolean(replace || ask || connectOnly)
     const forNow = saved === 'saved_for_now'
@@ -187,7 +187,7 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     goBackTo()
     if (kind !== 'browser') return
     const done = await signIn.takeBack()
-    if (done && isLatest()) finish(done)
+    if (done && isLatest()) finishConnect(done)
   }
 
   return {
@@ -217,9 +217,9 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
       go({ kind: 'agent', service })
     },
     enterKey: (provider: EngineProvider) => go({ kind: 'key', provider, replace: false }),
-    signIn: (provider: EngineProvider) => void signIn.start(provider),
+    startBrowserSignIn: (provider: EngineProvider) => void signIn.start(provider),
     checkLocal: (provider: EngineProvider) => void checkLocal(provider),
-    finish,
+    finishConnect,
     choose,
     back: () => void back(),
     /** The dialog is gone: nothing that is under way may still show, and no sign-in stays open. */

@@ -47,7 +47,7 @@ function begin({ polls = [waiting], url: address = url, taken = ok({ status: 'ca
 
 it('opens the provider’s page, waits, and goes on to its models', async () => {
   const { flow, step, fake, said, openExternal } = begin({ polls: [waiting, ok({ status: 'connected' })] })
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait()
   expect([step(), openExternal.mock.calls]).toEqual(['browser waiting', [[url]]])
   await fake.wait(1200)
@@ -64,7 +64,7 @@ it('opens the provider’s page, waits, and goes on to its models', async () => 
 
 it('opens no page but the provider’s, and takes the sign-in back', async () => {
   const { flow, step, fake, openExternal, deleted } = begin({ url: 'https://evil.example/auth' })
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait()
   expect([step(), deleted(), openExternal.mock.calls.length]).toEqual(['browser failed', 1, 0])
 })
@@ -80,16 +80,16 @@ it.each([
   ['a person who declined', [ok({ status: 'denied' })], 'failed'],
 ])('after %s it is %s', async (_, polls, problem) => {
   const { flow, step, fake } = begin({ polls })
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait(10 * 1200)
   expect(step()).toBe(`browser ${problem}`)
 })
 
 it('takes back what is left: before the next sign-in, and when the dialog closes', async () => {
   const { flow, fake, deleted } = begin({ polls: [ok({ status: 'denied' })] })
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait(1200)
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait()
   expect(deleted()).toBe(1)
   flow.leave()
@@ -99,7 +99,7 @@ it('takes back what is left: before the next sign-in, and when the dialog closes
 
 it('goes on with a person who was quicker than their way back, once', async () => {
   const { flow, step, fake, said } = begin({ taken: ok({ status: 'connected' }) })
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait()
   flow.back()
   expect(step()).toBe('list')
@@ -111,9 +111,9 @@ it('hears nothing more of a provider that another one took the place of', async 
   const providerSignIn = vi.fn(async ({ command }) => ({ state: command === 'cancel' ? 'idle' : 'waiting', url: null }))
   const host = { providerSignIn } as unknown as Partial<HostApi>
   const { flow, fake, deleted } = begin({ host, polls: [ok({ status: 'connected' })] })
-  flow.signIn(orca)
+  flow.startBrowserSignIn(orca)
   await fake.wait()
-  flow.signIn(chat)
+  flow.startBrowserSignIn(chat)
   await fake.wait(1200)
   expect([flow.store.getState().step, deleted()]).toMatchObject([{ kind: 'browser', provider: chat }, 1])
   flow.leave()

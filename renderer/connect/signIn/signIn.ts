@@ -25,13 +25,13 @@ interface SignInNeeds {
   /** Says that the dialog goes on from here; what is still under way then comes too late. */
   begin(): () => boolean
   show(step: BrowserStep): void
-  finish(provider: EngineProvider): void
+  finishConnect(provider: EngineProvider): void
 }
 
 const pollMs = 1200
 const patience = 5
 
-export function createSignIn({ api, workspace, clock, begin, show, finish }: SignInNeeds) {
+export function createSignIn({ api, workspace, clock, begin, show, finishConnect }: SignInNeeds) {
   let open: { provider: EngineProvider; cancel: Cancel } | null = null
   let stopPolling = () => {}
 
@@ -49,7 +49,7 @@ export function createSignIn({ api, workspace, clock, begin, show, finish }: Sig
     const isLatest = begin()
     const done = await takeBack()
     if (!isLatest()) return
-    if (done?.id === provider.id && routeIdOf(done) === routeIdOf(provider)) return finish(provider)
+    if (done?.id === provider.id && routeIdOf(done) === routeIdOf(provider)) return finishConnect(provider)
 
     const step = { kind: 'browser', provider, attempt: null, url: null, problem: null } as const
     const fail = (reason?: string | null) => {
@@ -58,7 +58,7 @@ export function createSignIn({ api, workspace, clock, begin, show, finish }: Sig
     const succeed = () => {
       open = null
       announceConfigChanged()
-      finish(provider)
+      finishConnect(provider)
     }
     const remember = (cancel: Cancel) => {
       open = { provider, cancel }

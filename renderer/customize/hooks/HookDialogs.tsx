@@ -14,11 +14,11 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import type { HookChange } from './changeHooksText.ts'
 import styles from './hooks.module.css'
 import { HOOK_EVENTS, type HookEntry, type HookForm, USUAL_EVENT } from './hooksFile.ts'
-import { type HooksFile, saveHook } from './useHooks.ts'
+import { type HooksFileModel, saveHook } from './useHooks.ts'
 
 interface HookDialogProps {
   api: HostApi
-  file: HooksFile
+  file: HooksFileModel
   onClose(): void
   onSaved(): void
 }

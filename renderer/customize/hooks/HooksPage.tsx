@@ -21,11 +21,12 @@ import { HooksTable } from './HooksTable.tsx'
 import styles from './hooks.module.css'
 import type { HookEntry } from './hooksFile.ts'
 import { groupHooks, HOOK_GROUPS, type HookGroup, siftHooks } from './rows.ts'
-import { type HooksFile, useHooks } from './useHooks.ts'
+import { type HooksFileModel, useHooks } from './useHooks.ts'
 
 /** A dialog keeps the file that it was opened from. */
 type Open =
-  { kind: 'write'; file: HooksFile; entry: HookEntry | null } | { kind: 'delete'; file: HooksFile; entry: HookEntry }
+  | { kind: 'write'; file: HooksFileModel; entry: HookEntry | null }
+  | { kind: 'delete'; file: HooksFileModel; entry: HookEntry }
 
 export function HooksPage(): ReactNode {
   useLocale()
@@ -50,7 +51,7 @@ export function HooksPage(): ReactNode {
 
   function add() {
     if (file) setOpen({ kind: 'write', file, entry: null })
-    else toasts.add({ title: translate('hooks.needs_workspace') })
+    else toasts.add({ title: translate(folder === null ? 'hooks.needs_workspace' : 'hooks.file_unreadable') })
   }
 
   // A hook that was deleted takes the focus along once the file is read again.
@@ -113,7 +114,7 @@ export function HooksPage(): ReactNode {
 
 interface HooksProps {
   hooks: EngineHooks
-  file: HooksFile | null
+  file: HooksFileModel | null
   onReload(): Promise<void>
   onEdit(entry: HookEntry): void
   onDelete(entry: HookEntry): void

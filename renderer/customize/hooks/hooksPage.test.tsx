@@ -70,9 +70,18 @@ test('a change over a file that is another by now is refused, and its text stays
   expect(file.content).toContain('"b"')
 })
 
+test('a change goes into the file as others have left it', async () => {
+  const file = open('[[hooks]]\ncommand = "a"\n')
+  await button(/^Edit hook/).click({ force: true })
+  Object.assign(file, { content: '[[hooks]]\ncommand = "b"\n\n[[hooks]]\ncommand = "a"\n', revision: 7 })
+  await userEvent.fill(page.getByRole('textbox', { name: 'Command' }), 'c')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(commands).toEqual(['by global', 'by unheard', 'b', 'c', 'by plugin'])
+})
+
 test('a file that can’t be read is left alone', async () => {
   open('[[hooks]')
   await expect.poll(commands).toEqual(['by global', 'by unheard', 'by project', 'by plugin'])
   await button('Add hook').click()
-  await expect.element(page.getByText('Open a folder to add hooks').first()).toBeVisible()
+  await expect.element(page.getByText(/^This folder’s hooks can’t be read/).first()).toBeVisible()
 })

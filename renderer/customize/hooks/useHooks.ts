@@ -11,7 +11,7 @@ import { type HookEntry, parseHooksFile } from './hooksFile.ts'
 const HOOKS_PATH = '.ridavuz/hooks.toml'
 
 /** As it was read. A change goes only over this very text. */
-export interface HooksFile {
+export interface HooksFileModel {
   folder: string
   text: string
   revision: string | null
@@ -24,10 +24,10 @@ interface Loaded {
   /** Null when they can't be told. */
   hooks: EngineHooks | null
   /** Null without a folder, and while the file can't be read. */
-  file: HooksFile | null
+  file: HooksFileModel | null
 }
 
-async function readFile(api: HostApi, folder: string): Promise<HooksFile | null> {
+async function readFile(api: HostApi, folder: string): Promise<HooksFileModel | null> {
   const query = { path: HOOKS_PATH }
   const { answer, body } = await ask(api, 'GET /v1/workspace/files/read', { query, expectedWorkspace: folder })
   if (answer?.status === 404) return { folder, text: '', revision: null, entries: [] }
@@ -36,8 +36,8 @@ async function readFile(api: HostApi, folder: string): Promise<HooksFile | null>
   return entries && { folder, text: body.content, revision: body.revision ?? null, entries }
 }
 
-export async function saveHook(api: HostApi, file: HooksFile, change: HookChange): Promise<boolean> {
-  const { kind } = await ask(api, 'PUT /v1/workspace/files', {
+async function writeFile(api: HostApi, file: HooksFileModel, change: HookChange) {
+  const { kind, answer } = await ask(api, 'PUT /v1/workspace/files', {
     body: {
       path: HOOKS_PATH,
       content: changeHooksText(file.text, change),
@@ -46,7 +46,24 @@ export async function saveHook(api: HostApi, file: HooksFile, change: HookChange
     },
     expectedWorkspace: file.folder,
   })
-  return kind === 'done'
+  return { isDone: kind === 'done', isStale: answer?.status === 409 }
+}
+
+/** What others have changed in the file meanwhile stays. If that was this very hook, nothing is saved. */
+export async function saveHook(api: HostApi, file: HooksFileModel, change: HookChange): Promise<boolean> {
+  const { isDone, isStale } = await writeFile(api, file, change)
+  const newer = isStale ? await readFile(api, file.folder) : null
+  const same = newer && changeIn(newer, file, change)
+  return same ? (await writeFile(api, newer, same)).isDone : isDone
+}
+
+/** The same change to another text. Null where its hook isn't there as it was. */
+function changeIn(newer: HooksFileModel, file: HooksFileModel, change: HookChange): HookChange | null {
+  if (change.at === undefined) return change
+  const print = (entry: HookEntry | undefined) => JSON.stringify({ ...entry, at: null })
+  const old = print(file.entries.find(({ at }) => at === change.at))
+  const [found, ...more] = newer.entries.filter((entry) => print(entry) === old)
+  return found && more.length === 0 ? { ...change, at: found.at } : null
 }
 
 export function useHooks() {

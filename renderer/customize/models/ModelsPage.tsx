@@ -26,7 +26,7 @@ import { AgentsSection } from './AgentsSection.tsx'
 import { DefaultModelRow, EffortRow } from './DefaultRows.tsx'
 import { ModelDrawer } from './ModelDrawer.tsx'
 import styles from './models.module.css'
-import { ProviderRow } from './ProviderRow.tsx'
+import { ModelsProviderRow } from './ModelsProviderRow.tsx'
 import { connectedProviders, type Filter, FILTERS, hasFailed, inOrder, isFound, keyOf, passes } from './providers.ts'
 import { useModelLists } from './useModelLists.ts'
 import { type ModelsRecord, useModelsRecord } from './useModelsRecord.ts'
@@ -184,7 +184,7 @@ function Providers({ page, record }: { page: Page; record: ModelsRecord }) {
                 const key = keyOf(provider)
                 const inUse = routeIdOf(provider) === current ? model : null
                 return (
-                  <ProviderRow
+                  <ModelsProviderRow
                     key={key}
                     {...{ provider, inUse, person, preferences }}
                     isOpen={open.has(key)}
@@ -201,7 +201,7 @@ function Providers({ page, record }: { page: Page; record: ModelsRecord }) {
                       models={lists.get(provider) ?? null}
                       onChoose={({ id, route }) => chooseDefault(provider, id, route?.selection ?? null)}
                     />
-                  </ProviderRow>
+                  </ModelsProviderRow>
                 )
               })}
             </MeasuredList>

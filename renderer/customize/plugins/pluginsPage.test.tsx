@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { PluginsPage } from './page/PluginsPage.tsx'
 import '#renderer/customize/place/actions/register.ts'
@@ -99,6 +100,8 @@ beforeEach(() => selectPlugin(null))
 
 test('what was turned off is on again by the key that takes things back, which belongs to a text first', async () => {
   const engine = open(fake('notes', { enabled: true, trusted: true }))
+  // The offer to take it back doesn't stay for ever.
+  holdTimers()
   await power('Notes').click()
   await expect.element(page.getByText('Notes is off').first()).toBeVisible()
   await page.getByRole('searchbox', { name: 'Search' }).click()

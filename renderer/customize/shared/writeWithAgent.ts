@@ -9,11 +9,11 @@ const WAITS_MS = 5000
 export function writeWithAgent(startNew: () => void, skill: string): void {
   closeCustomize({ restoreFocus: false })
   startNew()
-  insertWhenReady(translate('composer.use_skill', { name: skill }))
+  insertIntoComposerWhenReady(translate('composer.use_skill', { name: skill }))
 }
 
 /** As soon as there is a composer to write into. */
-function insertWhenReady(text: string, clock: Clock = systemClock) {
+function insertIntoComposerWhenReady(text: string, clock: Clock = systemClock) {
   const end = clock.now() + WAITS_MS
   const look = () => {
     const composer = document.querySelector('[data-composer]') && activeComposer()

@@ -10,7 +10,7 @@ import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { ArchiveIdleRow } from './ArchiveIdleRow.tsx'
 import { BranchPrefixRow } from './BranchPrefixRow.tsx'
-import { AllowShellRow, CompactThresholdRow, DefaultModeRow, PermissionPostureRow } from './engineRows.tsx'
+import { AllowShellRow, AutoCompactThresholdRow, DefaultModeRow, PermissionPostureRow } from './engineRows.tsx'
 import { InterfaceLayoutSetting } from './InterfaceLayoutSetting.tsx'
 import { MidTurnEnterRow, SendKeyRow } from './inputRows.tsx'
 import { PluginsRow } from './PluginsRow.tsx'
@@ -53,7 +53,7 @@ export function GeneralPage(): ReactNode {
           ofEngine
           rows={{
             auto_compact: <SchemaToggleRow id="auto_compact" />,
-            auto_compact_threshold_percent: compacts && <CompactThresholdRow />,
+            auto_compact_threshold_percent: compacts && <AutoCompactThresholdRow />,
           }}
         />
       </AdvancedRows>

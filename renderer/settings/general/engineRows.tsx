@@ -56,7 +56,7 @@ export function AllowShellRow(): ReactNode {
 
 const THRESHOLD = 'auto_compact_threshold_percent'
 
-export function CompactThresholdRow(): ReactNode {
+export function AutoCompactThresholdRow(): ReactNode {
   const row = useSchemaRow(THRESHOLD)
   const write = useConfigWriter()
   const [problem, setProblem] = useState<string | null>(null)

@@ -127,7 +127,7 @@ export function buildShortcutGroups(sendKey: SendKey, overrides: ShortcutOverrid
   return groups.filter(({ rows }) => rows.length > 0)
 }
 
-function searchText(row: ShortcutRow, says: (key: TextKey) => string, mac: boolean): string {
+function shortcutSearchText(row: ShortcutRow, says: (key: TextKey) => string, mac: boolean): string {
   const bindings = row.kind === 'action' ? row.bindings : [row.keys]
   const slash = row.kind === 'action' && row.slash ? [`/${row.slash}`] : []
   const keys = bindings.flatMap((binding) => [keyCaps(binding, mac).join(' '), binding.mac, binding.other])
@@ -145,7 +145,7 @@ export function filterShortcutGroups(
   if (sought === '') return groups
   return groups.flatMap((group) => {
     if (says(group.title).toLowerCase().includes(sought)) return [group]
-    const rows = group.rows.filter((row) => searchText(row, says, mac).includes(sought))
+    const rows = group.rows.filter((row) => shortcutSearchText(row, says, mac).includes(sought))
     return rows.length > 0 ? [{ ...group, rows }] : []
   })
 }

@@ -42,9 +42,9 @@ export function ToolSubmenus({ cloud, onSkill, onPlugin, onConnector }: Componen
         key={kind}
         icon={<Icon />}
         label={
-          <>
+          <span data-menu={kind}>
             {translate(`customize.${kind}`)} {Array.isArray(list) && <CountTicker value={list.length} max={999} />}
-          </>
+          </span>
         }
       >
         <Tools kind={kind} list={list} onPick={(tool) => pick(kind, tool)} />

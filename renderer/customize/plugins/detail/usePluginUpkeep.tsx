@@ -8,6 +8,7 @@ import { updatePlugin } from '#renderer/apps/plugins/flows.ts'
 import { revokePluginTrust } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { type Approval, NetworkApproval } from '#renderer/customize/browse/NetworkApproval.tsx'
+import { endedText } from '#renderer/customize/plugins/review/texts.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { clearPluginIntent, usePluginSelection } from '#renderer/foundation/state/shared/customize.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -34,21 +35,14 @@ export function usePluginUpkeep({ api, plugin, onReview, onDone }: UpkeepNeeds) 
     setBusy('update')
     const result = await updatePlugin(api, name)
     setBusy(null)
-    switch (result.kind) {
-      case 'review':
-        // Whoever has gone on to something else hears of it, and is asked nothing.
-        if (!isHere()) {
-          toasts.add({ title: translateLive('common.pair', { a: label.name, b: translate('plugins.review_again') }) })
-        } else if (!result.detail || !pluginUnsupported(result.detail)) onReview()
-        break
-      case 'error':
-        if (result.approvalHost && isHere())
-          return setStopped({ host: result.approvalHost, retry: () => void update() })
-        reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
-        break
-      default:
-        toasts.add({ title: translateLive(result.kind === 'on' ? 'plugins.updated' : 'plugins.no_update', label) })
-    }
+    if (result.kind === 'error') {
+      if (result.approvalHost && isHere()) {
+        return setStopped({ host: result.approvalHost, retry: () => void update() })
+      }
+      reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
+    } else if (result.kind === 'review' && isHere()) {
+      if (!result.detail || !pluginUnsupported(result.detail)) onReview()
+    } else toasts.add({ title: endedText(name, result) })
     onDone()
   }
 

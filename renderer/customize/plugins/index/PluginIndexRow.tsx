@@ -11,7 +11,7 @@ import { onwardWord, wayToItem } from './openItem.ts'
 
 type PartKind = Exclude<PluginIndexItem['kind'], 'plugin'>
 
-const looks: Record<PartKind, readonly [Icon, TextKey]> = {
+const PLUGIN_INDEX_KIND_LOOKS: Record<PartKind, readonly [Icon, TextKey]> = {
   skill: [SkillIcon, 'plugins.kind.skill'],
   connector: [ConnectorIcon, 'plugins.kind.connector'],
   hook: [HookIcon, 'plugins.kind.hook'],
@@ -19,7 +19,7 @@ const looks: Record<PartKind, readonly [Icon, TextKey]> = {
   profile: [AgentIcon, 'plugins.kind.agent'],
 }
 
-function StateWord({ state }: Pick<PluginIndexItem, 'state'>) {
+function PluginIndexStateWord({ state }: Pick<PluginIndexItem, 'state'>) {
   switch (state) {
     case 'needs_sign_in':
       return <StatusLine state="needs-you" word={translate('connectors.catalog_sign_in')} />
@@ -39,7 +39,7 @@ export function PluginIndexRow({ row, plugins }: { row: IndexRow; plugins: reado
   const { item, name, from } = row
   const { kind, state, description } = item
   if (kind === 'plugin') return null
-  const [Glyph, word] = looks[kind]
+  const [Glyph, word] = PLUGIN_INDEX_KIND_LOOKS[kind]
   const open = wayToItem(item, plugins)
   return (
     <ThingRow
@@ -47,7 +47,7 @@ export function PluginIndexRow({ row, plugins }: { row: IndexRow; plugins: reado
       name={name}
       facts={[translate(word), from && translate('plugins.from', { name: from })].filter(Boolean).join(' · ')}
       line={description && <span title={description}>{description}</span>}
-      status={state !== 'enabled' && <StateWord state={state} />}
+      status={state !== 'enabled' && <PluginIndexStateWord state={state} />}
       {...(open && { onOpen: open, onward: translate(onwardWord(item)) })}
     />
   )

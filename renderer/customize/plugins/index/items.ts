@@ -27,17 +27,17 @@ export async function readPluginIndex(api: EngineHost): Promise<PluginIndex> {
   }
 }
 
-export const INDEX_GROUPS = {
+export const PLUGIN_INDEX_GROUPS = {
   needs_you: 'state.needs_you',
   yours: 'skills.group.yours',
   project: 'skills.group.project',
   other_apps: 'skills.group.other_apps',
   built_in: 'skills.group.built_in',
 } as const satisfies Record<string, TextKey>
-export type IndexGroup = keyof typeof INDEX_GROUPS
+export type IndexGroup = keyof typeof PLUGIN_INDEX_GROUPS
 
 /** By what plugins and others add. */
-export const INDEX_FILTERS = {
+export const PLUGIN_INDEX_FILTERS = {
   all: 'customize.plugins.all',
   plugin: 'customize.plugins',
   skill: 'customize.skills',
@@ -47,10 +47,10 @@ export const INDEX_FILTERS = {
   tool: 'connectors.tools',
   profile: 'customize.profiles',
 } as const satisfies Record<string, TextKey>
-export type IndexFilter = keyof typeof INDEX_FILTERS
+export type IndexFilter = keyof typeof PLUGIN_INDEX_FILTERS
 
 export const kindName = (kind: string): string =>
-  Object.hasOwn(INDEX_FILTERS, kind) ? translate(INDEX_FILTERS[kind as IndexFilter]) : kind
+  Object.hasOwn(PLUGIN_INDEX_FILTERS, kind) ? translate(PLUGIN_INDEX_FILTERS[kind as IndexFilter]) : kind
 
 const groupOfSource: Partial<Record<PluginIndexItem['source'], IndexGroup>> = {
   built_in: 'built_in',

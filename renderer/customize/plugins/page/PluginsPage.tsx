@@ -1,5 +1,5 @@
 /** Plugins, what is there and what could be: the list with a plugin beside it, the catalogs, and the program's own features. */
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { PluginCatalogEntry } from '#core/engine/plugins.ts'
 import { setCatalogEntryEnabled } from '#renderer/apps/features/requests.ts'
 import { usePluginCatalog } from '#renderer/apps/features/usePluginCatalog.ts'
@@ -34,7 +34,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { BuildPluginDialog } from './BuildPluginDialog.tsx'
 import { createPluginDeeds } from './deeds.tsx'
 import { ExperimentsPage } from './ExperimentsPage.tsx'
-import { InstalledPlugins } from './InstalledPlugins.tsx'
+import { PluginIndexList } from './PluginIndexList.tsx'
 import { type AddWay, PluginsHeader } from './PluginsHeader.tsx'
 import styles from './page.module.css'
 import { useRefresh } from './useRefresh.ts'
@@ -58,15 +58,16 @@ export function PluginsPage(): ReactNode {
   const presses = useMeantPresses()
   const features = useFeatureViews(intent ?? selected ?? browse)
 
+  /** In the list, whatever the person last looked for there. */
+  const show = useCallback((name: string) => {
+    setSearch('')
+    setFilter('all')
+    selectPlugin(name)
+  }, [])
   const deeds = useMemo(() => {
     const review = (name: string, justInstalled: boolean) => setAsked({ kind: 'review', name, justInstalled })
-    function show(name: string) {
-      setSearch('')
-      setFilter('all')
-      selectPlugin(name)
-    }
     return createPluginDeeds({ api, toasts, review, show })
-  }, [api, toasts])
+  }, [api, toasts, show])
 
   // What the person has chosen from a menu elsewhere. It is meant once.
   useEffect(() => {
@@ -113,9 +114,10 @@ export function PluginsPage(): ReactNode {
     )
   }
 
-  const builtinIds = [...(catalog?.builtin ?? []), ...(plugins ?? []).filter(({ scope }) => scope === 'builtin')].map(
-    (one) => ('name' in one ? one.name : one.id),
-  )
+  const builtinPluginIds = [
+    ...(catalog?.builtin ?? []),
+    ...(plugins ?? []).filter(({ scope }) => scope === 'builtin'),
+  ].map((one) => ('name' in one ? one.name : one.id))
   const plugin = plugins?.find(({ name }) => name === selected)
   // Where its sheet lies over the window, a question that came first would lie below that.
   const isSheetComing = !browse && !plugin && !blocked && asked?.name === selected
@@ -143,23 +145,23 @@ export function PluginsPage(): ReactNode {
             />
           </div>
           <MarketplaceBrowse
-            {...{ api, plugins, builtinIds }}
+            {...{ api, plugins, builtinPluginIds }}
             query={browseQuery}
             onClearQuery={() => setPluginBrowseQuery('')}
-            onOpenInstalled={(name) => selectPlugin(name)}
+            onOpenInstalled={show}
             onReviewInstalled={(name) => setAsked({ kind: 'review', name, justInstalled: false })}
             onInstalled={(name, result, outcome) => deeds.followUp(name, result, 'install', outcome)}
             onUpdated={(name, result) => deeds.followUp(name, result, 'update', null)}
           />
         </>
       ) : (
-        <InstalledPlugins
+        <PluginIndexList
           {...{ plugins, blocked, index, catalog, selected, search, filter, onSwitchFeature }}
           onSearch={setSearch}
           onFilter={setFilter}
           onRefresh={() => void refresh()}
           onReadIndex={() => void load()}
-          onSwitch={deeds.turn}
+          onSwitch={deeds.togglePlugin}
           onFromSource={() => setAdding('source')}
           onOpenFeature={(feature) => {
             const isOwn = hasSettings(feature) && catalog?.source === 'catalog'
@@ -176,7 +178,7 @@ export function PluginsPage(): ReactNode {
           onReload={() => void refresh()}
           onBack={() => selectPlugin(null)}
           onReview={() => setAsked({ kind: 'review', name: plugin.name, justInstalled: false })}
-          onSwitch={(enabled) => void deeds.turn(plugin, enabled)}
+          onSwitch={(enabled) => void deeds.togglePlugin(plugin, enabled)}
           onRemove={() => setAsked({ kind: 'remove', name: plugin.name })}
         />
       )}
@@ -218,7 +220,7 @@ export function PluginsPage(): ReactNode {
           onClose={() => setAsked(null)}
           onRemove={() => {
             setAsked(null)
-            void deeds.remove(asked.name)
+            void deeds.removePluginWithNotice(asked.name)
           }}
         />
       )}

@@ -8,7 +8,7 @@ import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { setPluginEnabled } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { showPlugin } from '#renderer/customize/place/actions/plugins.ts'
-import { pluginAddsSummary } from '#renderer/customize/plugins/review/texts.ts'
+import { endedText, pluginAddsSummary } from '#renderer/customize/plugins/review/texts.ts'
 import { readableId } from '#renderer/customize/shared/texts.ts'
 import { deselectPlugin, selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -48,7 +48,7 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
   const sayProblem = (problem: string | null) => toasts.add({ title: problem ?? translateLive('plugins.not_done') })
 
   /** Answers whether it was done. */
-  async function turn(plugin: PluginRecord, on: boolean): Promise<boolean> {
+  async function togglePlugin(plugin: PluginRecord, on: boolean): Promise<boolean> {
     const { name } = plugin
     if (on && (plugin.trust_status !== 'trusted' || pluginUnsupported(plugin))) {
       selectPlugin(name)
@@ -60,14 +60,14 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
     else if (!on) {
       unsay(name)
       const title = translateLive('toast.off', { thing: pluginDisplayName(plugin) })
-      showUndoToast(toasts, title, () => void turn(plugin, true))
+      showUndoToast(toasts, title, () => void togglePlugin(plugin, true))
     }
     notifyPluginsChanged()
     notifyConnectorsChanged()
     return ok
   }
 
-  async function remove(name: string): Promise<void> {
+  async function removePluginWithNotice(name: string): Promise<void> {
     const { ok, problem } = await removePlugin(api, name)
     if (!ok) return void sayProblem(problem)
     unsay(name)
@@ -84,7 +84,7 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
   }
 
   /** `title` may name what has happened; below it stands what the plugin adds, and the way to it. */
-  function announce(title: 'plugins.now_on' | 'plugins.updated', { name, detail, isNew }: Arrival) {
+  function announcePluginOn(title: 'plugins.now_on' | 'plugins.updated', { name, detail, isNew }: Arrival) {
     unsay(name)
     const words = translateLive(title, { name: nameOf(name, detail) })
     const description = (
@@ -111,8 +111,8 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
   }
 
   return {
-    turn,
-    remove,
+    togglePlugin,
+    removePluginWithNotice,
     /** Something was installed or updated: it is shown, and whatever it still needs of the person. */
     followUp(name: string, result: PluginFlowResult, kind: 'install' | 'update', outcome: string | null) {
       show(name)
@@ -122,12 +122,12 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
           if (!detail || !pluginUnsupported(detail)) review(name, kind === 'install' && outcome === 'installed')
           return
         case 'no_change':
-          return void toasts.add({ title: translateLive('plugins.no_update', { name: nameOf(name, detail) }) })
+          return void toasts.add({ title: endedText(name, result) })
         case 'error':
           return reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
         case 'on': {
           const isNew = kind === 'install' && outcome === 'installed'
-          return announce(kind === 'update' ? 'plugins.updated' : 'plugins.now_on', { name, detail, isNew })
+          return announcePluginOn(kind === 'update' ? 'plugins.updated' : 'plugins.now_on', { name, detail, isNew })
         }
       }
     },
@@ -137,7 +137,7 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
     },
     /** The person has turned it on in its review. */
     reviewed(detail: PluginDetail, isNew: boolean) {
-      announce('plugins.now_on', { name: detail.name, detail, isNew })
+      announcePluginOn('plugins.now_on', { name: detail.name, detail, isNew })
     },
   }
 }

@@ -10,7 +10,7 @@ import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { placesOf } from './places.ts'
 import styles from './review.module.css'
 
-const MOST_WITHOUT_FILTER = 8
+const ADDITIONS_FILTER_THRESHOLD = 8
 
 /** All that a plugin brings. What has a page of its own leads there, once it is there. */
 export function pluginAdditionRows(detail: PluginDetail): Addition[] {
@@ -58,7 +58,7 @@ export function PluginAdditionsList({ detail }: { detail: PluginDetail }): React
   const found = rows.filter(({ label, id, kind }) => `${label} ${id} ${translate(kind)}`.toLowerCase().includes(words))
   return (
     <>
-      {rows.length > MOST_WITHOUT_FILTER && (
+      {rows.length > ADDITIONS_FILTER_THRESHOLD && (
         <SearchField
           size="small"
           label={translate('plugins.adds.filter')}

@@ -17,15 +17,24 @@ import {
 } from '#renderer/kit/icons/icons.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
-export interface Permission {
+export interface PermissionLine {
   icon: Icon
   text: string
   /** To what it applies, as machines write it. */
   code?: string
 }
 
-const services = ['workspace', 'llm', 'network', 'settings', 'catalog', 'terminal', 'remote', 'attachments'] as const
-const knownService = (name: string) => services.find((service) => service === name)
+const HOST_SERVICE_WORDS = [
+  'workspace',
+  'llm',
+  'network',
+  'settings',
+  'catalog',
+  'terminal',
+  'remote',
+  'attachments',
+] as const
+const knownService = (name: string) => HOST_SERVICE_WORDS.find((service) => service === name)
 
 export function hostServiceLine({ service, offered, shared_with, withheld_by }: HostServiceLine): string {
   const known = knownService(service)
@@ -42,9 +51,9 @@ export function hostServiceLine({ service, offered, shared_with, withheld_by }: 
     .join(' ')
 }
 
-export function permissionsOf(review: PluginReview): Permission[] {
+export function permissionsOf(review: PluginReview): PermissionLine[] {
   const { capabilities, filesystem_roots, network_hosts, mcp_servers, lifecycle_mutation } = review
-  const line = (icon: Icon, key: TextKey, code?: string): Permission => ({
+  const line = (icon: Icon, key: TextKey, code?: string): PermissionLine => ({
     ...{ icon, text: translate(key) },
     ...(code && { code: spelledOut(code) }),
   })

@@ -5,7 +5,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 /** The places of the window in which plugins can draw. */
-const places: Partial<Record<PluginSlot, TextKey>> = {
+const PLUGIN_SEAT_WORDS: Partial<Record<PluginSlot, TextKey>> = {
   'customize.plugins.detail': 'plugins.seat.detail',
   'conversation.composer.dock': 'plugins.seat.composer',
   'conversation.chat.node': 'plugins.seat.conversation',
@@ -15,4 +15,4 @@ const places: Partial<Record<PluginSlot, TextKey>> = {
 
 /** Where it draws, in words. */
 export const placesOf = (plugin: Pick<PluginRecord, 'ui'>): string[] =>
-  pluginDeclaredSeats(plugin).flatMap((slot) => (places[slot] ? translate(places[slot]) : []))
+  pluginDeclaredSeats(plugin).flatMap((slot) => (PLUGIN_SEAT_WORDS[slot] ? translate(PLUGIN_SEAT_WORDS[slot]) : []))

@@ -25,7 +25,7 @@ import styles from './models.module.css'
 import { ProviderStatusLine } from './ProviderStatusLine.tsx'
 import { hasFailed, keyOf, renewalOf } from './providers.ts'
 
-interface ProviderRowProps {
+interface ModelsProviderRowProps {
   provider: EngineProvider
   inUse: string | null
   person: Person
@@ -44,7 +44,7 @@ interface ProviderRowProps {
   children?: ReactNode
 }
 
-export function ProviderRow(props: ProviderRowProps): ReactNode {
+export function ModelsProviderRow(props: ModelsProviderRowProps): ReactNode {
   const { provider, inUse, preferences, isOpen, isConfirming, children } = props
   const row = useRef<HTMLLIElement>(null)
   const nameId = useId()
@@ -124,7 +124,7 @@ function Question({ onCancel, onDisconnect }: { onCancel(): void; onDisconnect()
   )
 }
 
-function Actions(props: ProviderRowProps & { nameId: string }) {
+function Actions(props: ModelsProviderRowProps & { nameId: string }) {
   const { provider, nameId, person, preferences, isOpen, isRefreshing } = props
   const key = keyOf(provider)
   const isHidden = preferences.hiddenProviders.has(key)

@@ -10,8 +10,8 @@ import {
 } from '#renderer/customize/plugins/features/FeatureRows.tsx'
 import { findFeatures } from '#renderer/customize/plugins/features/feature.ts'
 import {
-  INDEX_FILTERS,
-  INDEX_GROUPS,
+  PLUGIN_INDEX_FILTERS,
+  PLUGIN_INDEX_GROUPS,
   type IndexFilter,
   type IndexGroup,
   type IndexRow,
@@ -33,7 +33,7 @@ import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import { PluginRow } from './PluginRow.tsx'
 import styles from './page.module.css'
 
-export interface InstalledPluginsProps {
+export interface PluginIndexListProps {
   plugins: readonly PluginRecord[] | null
   /** The list can't be read now. */
   blocked: boolean
@@ -56,7 +56,7 @@ export interface InstalledPluginsProps {
 
 type ReadyIndex = Extract<PluginIndex, { kind: 'ready' }>
 
-export function InstalledPlugins(props: InstalledPluginsProps): ReactNode {
+export function PluginIndexList(props: PluginIndexListProps): ReactNode {
   const { plugins, blocked, index, search, filter, onSearch, onFilter } = props
   const ready = !blocked && plugins && index?.kind === 'ready' && !index.unavailable.includes('plugin') ? index : null
   return (
@@ -90,19 +90,19 @@ export function InstalledPlugins(props: InstalledPluginsProps): ReactNode {
   )
 }
 
-const FilterSelect = ({ filter, onFilter }: Pick<InstalledPluginsProps, 'filter' | 'onFilter'>) => (
+const FilterSelect = ({ filter, onFilter }: Pick<PluginIndexListProps, 'filter' | 'onFilter'>) => (
   <Select
     className={styles.filter}
     label={translate('plugins.index.filter')}
     value={filter}
-    options={Object.entries(INDEX_FILTERS)
+    options={Object.entries(PLUGIN_INDEX_FILTERS)
       .filter(([value]) => value !== 'profile' || isCustomizePageAvailable('profiles'))
       .map(([value, label]) => ({ value, label: translate(label) }))}
     onValueChange={(next) => onFilter(next as IndexFilter)}
   />
 )
 
-interface GroupsProps extends Omit<InstalledPluginsProps, 'index'> {
+interface GroupsProps extends Omit<PluginIndexListProps, 'index'> {
   plugins: readonly PluginRecord[]
   index: ReadyIndex
 }
@@ -127,12 +127,12 @@ function Groups(props: GroupsProps) {
           onReset={query ? () => onSearch('') : undefined}
         />
       )}
-      {(Object.keys(INDEX_GROUPS) as IndexGroup[]).map((group) => {
+      {(Object.keys(PLUGIN_INDEX_GROUPS) as IndexGroup[]).map((group) => {
         const rows = found.filter((row) => row.group === group)
         if (rows.length === 0)
           return group === 'yours' && isWhole && plugins.length === 0 && <NoneYet key={group} {...props} />
         return (
-          <ListSection key={group} title={translate(INDEX_GROUPS[group])} count={rows.length}>
+          <ListSection key={group} title={translate(PLUGIN_INDEX_GROUPS[group])} count={rows.length}>
             <ul>
               {rows.map((row) => (
                 <Row key={row.item.id} {...props} row={row} />
@@ -155,7 +155,7 @@ const OwnRow = ({
   plugin,
   selected,
   onSwitch,
-}: Pick<InstalledPluginsProps, 'selected' | 'onSwitch'> & { plugin: PluginRecord }) => (
+}: Pick<PluginIndexListProps, 'selected' | 'onSwitch'> & { plugin: PluginRecord }) => (
   <PluginRow
     plugin={plugin}
     selected={plugin.name === selected}
@@ -175,7 +175,7 @@ const Nothing = ({ text, onReset }: { text: string; onReset?: (() => void) | und
   </div>
 )
 
-const NoneYet = ({ onFromSource }: Pick<InstalledPluginsProps, 'onFromSource'>) => (
+const NoneYet = ({ onFromSource }: Pick<PluginIndexListProps, 'onFromSource'>) => (
   <ListSection title={translate('skills.group.yours')}>
     <div className={styles.none}>
       {translate('plugins.empty')}
@@ -190,7 +190,7 @@ const NoneYet = ({ onFromSource }: Pick<InstalledPluginsProps, 'onFromSource'>) 
 )
 
 /** The plugins alone, where nothing tells what else there is. */
-function Yours(props: InstalledPluginsProps) {
+function Yours(props: PluginIndexListProps) {
   const { plugins, blocked, search, onSearch, onRefresh } = props
   const found = plugins?.filter(({ id, name, display_name, description, author }) =>
     matchesEveryWord(search, [id, name, display_name, description, author]),
@@ -219,7 +219,7 @@ function Yours(props: InstalledPluginsProps) {
   )
 }
 
-function FeatureSections(props: Omit<InstalledPluginsProps, 'index'>) {
+function FeatureSections(props: Omit<PluginIndexListProps, 'index'>) {
   const { builtin, shown } = findFeatures(props.catalog, props.search)
   return (
     <>

@@ -11,7 +11,7 @@ export function parentFolder(path: string | null | undefined): string | null {
 }
 
 /** In the system's own program for files. Where none can be opened, the person gets the path. */
-export async function showFolder(api: HostApi, path: string, toasts: ToastManager): Promise<void> {
+export async function revealOrCopyPath(api: HostApi, path: string, toasts: ToastManager): Promise<void> {
   const outcome = await api.openIn?.open('file_manager', path).catch(() => null)
   if (outcome?.ok) return
   if (copyText(path)) toasts.add({ title: translateLive('action.copied'), description: path })
