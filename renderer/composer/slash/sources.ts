@@ -55,5 +55,7 @@ export const loadSkillsAndPlugins = (api: EngineHost, folder: string | null): Pr
       listSkills(api, folder).catch(() => null),
       listPlugins(api).catch(() => null),
     ])
+    // What has failed is asked for again.
+    if (!skills || !plugins) toolLists.forget()
     return { skills: skills?.rows ?? [], plugins: plugins ?? [] }
   })
