@@ -485,9 +485,13 @@ it('gives a draft to the stash only when that has kept it', async () => {
   await type(stash)
   await expect.poll(problemText).toBe(translate('composer.save_failed'))
   expect(field().value).toBe('words')
-  fill(stashWithAttachments, async () => true)
-  await type(stash)
+  let finish = (_isKept: boolean) => {}
+  const keep = vi.fn(() => new Promise<boolean>((resolve) => (finish = resolve)))
+  fill(stashWithAttachments, keep)
+  await type('{Alt>}{Shift>}SS{/Shift}{/Alt}')
+  finish(true)
   await expect.poll(() => field().value).toBe('')
+  expect(keep).toHaveBeenCalledOnce()
 })
 
 it('warns while the draft is on no disk, and saves it at the next try', async () => {

@@ -1,7 +1,7 @@
 /** Changes of the draft that nobody types: words from menus, from other parts of the window, from the stash. */
 import type { MessageImage } from '#core/records/images.ts'
 import { type AttachmentItem, checkImageLimits, imageItemFromData } from '#renderer/foundation/attachments/items.ts'
-import { type DraftState, written } from '#renderer/foundation/kept/drafts.ts'
+import { type DraftState, type DraftStore, written } from '#renderer/foundation/kept/drafts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type Box, editDraft, isSending, setAutomation, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal, placeCaret } from './caret.ts'
@@ -58,11 +58,17 @@ export function isWorthStashing(state: DraftState): boolean {
 export const canStash = (box: Box): boolean =>
   !box.facts.disabled && !isSending(box) && isWorthStashing(box.draft.getState())
 
+/** Whoever presses twice would find the draft there twice. */
+const onTheirWayToStash = new WeakSet<DraftStore>()
+
 /** The draft is emptied only once the stash has it, and only when it is still the same. */
 export async function stashDraft(box: Box): Promise<void> {
-  if (!canStash(box)) return
+  const { draft, facts } = box
+  if (!canStash(box) || onTheirWayToStash.has(draft)) return
   const { text, items } = wordsIn(box)
-  const isKept = await stashWithAttachments(box.facts.person, box.facts.folder, text, items).catch(() => false)
+  onTheirWayToStash.add(draft)
+  const isKept = await stashWithAttachments(facts.person, facts.folder, text, items).catch(() => false)
+  onTheirWayToStash.delete(draft)
   if (!isKept) return showProblem(box, translate('composer.save_failed'))
   const now = wordsIn(box)
   if (now.text !== text || now.items !== items) return

@@ -19,7 +19,7 @@ const ofModel = ({ meta, state }: ConversationHandle) =>
       }
 
 /** What is null is as the Engine is set. */
-export type ThreadSettings = Omit<NonNullable<ReturnType<typeof ofModel>>, 'threadId' | 'isRead'>
+export type ThreadModelSettings = Omit<NonNullable<ReturnType<typeof ofModel>>, 'threadId' | 'isRead'>
 
 export type ThreadSettingsHandle = NonNullable<ReturnType<typeof useThreadSettings>>
 
@@ -30,7 +30,7 @@ export type ThreadSettingsHandle = NonNullable<ReturnType<typeof useThreadSettin
 export function useThreadSettings() {
   const told = useConversationPart(useShallow(ofModel))
   // The answer to a change can come before its event. It counts until the conversation says anything new.
-  const [changed, setChanged] = useState<{ settings: Partial<ThreadSettings>; supersedes: unknown } | null>(null)
+  const [changed, setChanged] = useState<{ settings: Partial<ThreadModelSettings>; supersedes: unknown } | null>(null)
   if (changed && changed.supersedes !== told) setChanged(null)
   if (!told) return null
   const { threadId, isRead, ...settings } = told
@@ -40,6 +40,6 @@ export function useThreadSettings() {
     /** Null until they are read. */
     settings: isRead ? now : null,
     agent: parseExecutor(now.executor),
-    take: (settings: Partial<ThreadSettings>) => setChanged({ settings, supersedes: told }),
+    take: (settings: Partial<ThreadModelSettings>) => setChanged({ settings, supersedes: told }),
   }
 }

@@ -8,7 +8,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { extractDecisions } from '#renderer/transcript/cardRecords/decisions.ts'
-import { markAddressed, useAddressed } from './dealtWith.ts'
+import { markDecisionAddressed, useAddressed } from './decisionsInbox.ts'
 import styles from './decisions.module.css'
 
 export function DecisionsCard({
@@ -52,7 +52,7 @@ export function DecisionsCard({
                   data-decision-mark-addressed={id}
                   onClick={({ currentTarget }) => {
                     focusNeighbourOf(currentTarget)
-                    markAddressed(scope, id)
+                    markDecisionAddressed(scope, id)
                   }}
                 >
                   {translate('vuzez.inbox.mark_addressed')}

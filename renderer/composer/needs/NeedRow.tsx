@@ -9,7 +9,7 @@ import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import type { AttentionItem } from '#renderer/transcript/cardRecords/inbox.ts'
-import { dismiss, EVERYWHERE, markAddressed, snooze } from './dealtWith.ts'
+import { dismissDecision, EVERYWHERE, markDecisionAddressed, snoozeDecision } from './decisionsInbox.ts'
 import styles from './needs.module.css'
 import type { Replies } from './useReplies.ts'
 
@@ -81,12 +81,13 @@ function Ways({ item, setting, replies, isOthers, onJump }: NeedRowProps & { isO
   const scopes = kind === 'need' ? [scopeKey, EVERYWHERE] : [scopeKey]
 
   function putOff() {
-    for (const scope of scopes) snooze(scope, id)
+    for (const scope of scopes) snoozeDecision(scope, id)
   }
 
   function putAway() {
-    if (kind === 'pr' || rawId.startsWith('decision:')) for (const one of [rawId, id]) markAddressed(scopeKey, one)
-    else for (const scope of scopes) dismiss(scope, id)
+    if (kind === 'pr' || rawId.startsWith('decision:'))
+      for (const one of [rawId, id]) markDecisionAddressed(scopeKey, one)
+    else for (const scope of scopes) dismissDecision(scope, id)
   }
 
   /** The row may go with it. */

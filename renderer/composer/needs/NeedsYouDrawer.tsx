@@ -10,7 +10,7 @@ import { PopoverContentPart, PopoverRoot, PopoverTitle, PopoverTrigger } from '#
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { type AttentionItem, buildAttentionInbox } from '#renderer/transcript/cardRecords/inbox.ts'
-import { type DealtWith, EVERYWHERE, useDealtWith } from './dealtWith.ts'
+import { type DecisionsInbox, EVERYWHERE, useDecisionsInbox } from './decisionsInbox.ts'
 import { NeedRow, type NeedSetting, waitsForOthers } from './NeedRow.tsx'
 import styles from './needs.module.css'
 import { useReplies } from './useReplies.ts'
@@ -29,7 +29,8 @@ interface DrawerProps extends NeedSetting {
   onReplyDecision(text: string, id: string): Promise<ComposerResult>
 }
 
-const both = (kind: keyof DealtWith, ...scopes: DealtWith[]) => new Set(scopes.flatMap((scope) => [...scope[kind]]))
+const both = (kind: keyof DecisionsInbox, ...scopes: DecisionsInbox[]) =>
+  new Set(scopes.flatMap((scope) => [...scope[kind]]))
 
 export function NeedsYouDrawer(props: DrawerProps): ReactNode {
   const { approvals, approvers, questionId, questionTitle, extraQuestions, pullRequests, crossSessionNeeds } = props
@@ -40,7 +41,7 @@ export function NeedsYouDrawer(props: DrawerProps): ReactNode {
   const [listed, setListed] = useState<ReadonlySet<string>>(new Set())
   const hasJumped = useRef(false)
   const replies = useReplies(scopeKey, props.onReplyDecision)
-  const [here, everywhere] = [useDealtWith(scopeKey), useDealtWith(EVERYWHERE)]
+  const [here, everywhere] = [useDecisionsInbox(scopeKey), useDecisionsInbox(EVERYWHERE)]
 
   const question =
     questionId !== null && questionTitle ? [{ id: questionId, title: questionTitle, answered: false }] : []

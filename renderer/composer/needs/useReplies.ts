@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ComposerProblem, ComposerResult } from '#renderer/foundation/kept/draft.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { AttentionItem } from '#renderer/transcript/cardRecords/inbox.ts'
-import { markAddressed } from './dealtWith.ts'
+import { markDecisionAddressed } from './decisionsInbox.ts'
 
 type ById<Value> = Readonly<Record<string, Value>>
 
@@ -39,8 +39,8 @@ export function useReplies(scope: string, send: (text: string, id: string) => Pr
       const result = await say().catch(() => null)
       setSending(null)
       if (result?.kind === 'ok') {
-        markAddressed(scope, rawId)
-        markAddressed(scope, id)
+        markDecisionAddressed(scope, rawId)
+        markDecisionAddressed(scope, id)
         write(id, '')
         return
       }

@@ -65,8 +65,12 @@ export function RewindDialog(props: { threadId: string; running: boolean }): Rea
             disabled={busy}
             onValueChange={rewind.choose}
             options={[
-              { value: 'files', label: translate('rewind.mode_files_short') },
-              { value: 'conversation', label: translate('rewind.mode_conversation_short') },
+              { value: 'files', label: translate('rewind.mode_files_short'), marks: { 'data-rewind-mode': 'files' } },
+              {
+                value: 'conversation',
+                label: translate('rewind.mode_conversation_short'),
+                marks: { 'data-rewind-mode': 'conversation' },
+              },
             ]}
           />
         )}

@@ -18,7 +18,7 @@ const Request = z.object({
 })
 
 /** The files can't return, but the conversation can. */
-const keepsFilesOut = new Set([
+const RESTORE_FALLBACK_CODES = new Set([
   'restore_point_unavailable',
   'restore_point_pruned',
   'path_not_snapshotted',
@@ -152,5 +152,5 @@ function failureOf(asked: Rewinding | null) {
   const { mode, preview, result } = asked ?? {}
   const last = result ?? (mode === 'files' ? preview : null)
   if (!last || last.kind === 'done' || last.kind === 'ready') return null
-  return { ...last, canLeaveFiles: last.kind === 'refused' && keepsFilesOut.has(last.code ?? '') }
+  return { ...last, canLeaveFiles: last.kind === 'refused' && RESTORE_FALLBACK_CODES.has(last.code ?? '') }
 }

@@ -13,7 +13,7 @@ import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import styles from './stash.module.css'
 import { StashList } from './StashList.tsx'
-import { useStash } from './useStash.ts'
+import { usePromptStash } from './usePromptStash.ts'
 
 type StashButtonProps = ComponentProps<typeof Slot>
 
@@ -21,7 +21,7 @@ export function PromptStashButton(props: StashButtonProps): ReactNode {
   const { personId, workspace, canStash, disabled, shortcut, onStash, onRestore } = props
   useLocale()
   const [isOpen, setOpen] = useState(false)
-  const stash = useStash(personId, workspace, onRestore)
+  const stash = usePromptStash(personId, workspace, onRestore)
   const count = stash.entries.length
   const hasList = count > 0 || stash.removed !== null
   const isShown = isOpen && hasList && !disabled

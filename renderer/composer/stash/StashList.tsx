@@ -4,9 +4,9 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { TrashIcon } from '#renderer/kit/icons/icons.ts'
-import type { StashEntry } from './stash.ts'
+import type { PromptStashEntry } from './stash.ts'
 import styles from './stash.module.css'
-import { attachedText, firstLine, type StashWays } from './useStash.ts'
+import { attachedText, firstLine, type StashWays } from './usePromptStash.ts'
 
 interface StashListProps {
   stash: StashWays
@@ -17,7 +17,7 @@ interface StashListProps {
 
 export function StashList({ stash, onStash, onRestored }: StashListProps): ReactNode {
   const { entries, removed, takeOut, insert, remove } = stash
-  const then = (act: (entry: StashEntry) => unknown, entry: StashEntry) => () => {
+  const then = (act: (entry: PromptStashEntry) => unknown, entry: PromptStashEntry) => () => {
     onRestored()
     void act(entry)
   }

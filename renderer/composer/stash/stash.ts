@@ -26,7 +26,7 @@ const MOST = 20
 
 const Saved = z.object({ text: z.string(), createdAt: z.number(), items: lenient(SavedItem) })
 
-export interface StashEntry {
+export interface PromptStashEntry {
   key: string
   text: string
   createdAt: number
@@ -46,7 +46,7 @@ export interface ReadDraft extends Draft {
 
 export interface Stash {
   /** The newest first. */
-  entries: StoreApi<readonly StashEntry[]>
+  entries: StoreApi<readonly PromptStashEntry[]>
   /** Answers whether the disk has all of it. */
   add(draft: StashedDraft): Promise<boolean>
   /** Null when it is gone, or can't be read now. */
@@ -64,7 +64,7 @@ export function stashOf(person: string | null, folder: string | null): Stash {
 }
 
 function createStash(scope: string): Stash {
-  const entries = createStore<readonly StashEntry[]>(() => [])
+  const entries = createStore<readonly PromptStashEntry[]>(() => [])
   const begin = latest()
 
   async function load() {
@@ -88,7 +88,7 @@ function createStash(scope: string): Stash {
   /** One for each that comes: somebody who signs in may bring more than there is room for. */
   async function dropOldest() {
     await load()
-    const isWordless = ({ text }: StashEntry) => !text.trim()
+    const isWordless = ({ text }: PromptStashEntry) => !text.trim()
     const all = entries.getState().filter(({ key }) => !pendingDeletes.getState().has(key))
     const [wordless, written] = [all.filter(isWordless), all.filter((entry) => !isWordless(entry))]
     const oldest = [wordless, written].flatMap((those) => those.slice(MOST).slice(-1))

@@ -1,6 +1,6 @@
 /** Cards above the transcript that are read out of its replies. */
 import { type ReactNode, useMemo } from 'react'
-import { useAddressed } from '#renderer/composer/needs/dealtWith.ts'
+import { useAddressed } from '#renderer/composer/needs/decisionsInbox.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { extractDecisions } from '#renderer/transcript/cardRecords/decisions.ts'

@@ -1,7 +1,7 @@
 /** Reads a picture, sound or film from the Engine, and shows nothing of one that isn't what it says, or changes meanwhile. */
 import { ATTACHMENT_LIMITS } from '#core/records/images.ts'
 import { isRecord } from '#core/records/open.ts'
-import { imageSize, isTooLarge } from '#renderer/foundation/attachments/images.ts'
+import { imageSizeOf, isTooLarge } from '#renderer/foundation/attachments/images.ts'
 import { supportsThreadScopedReads } from '#renderer/foundation/engine/capabilities.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -120,7 +120,7 @@ async function asImage({ bytes, size }: Piece, mime: string, body: Record<string
   // A part of a picture would show cut off, as if it were whole.
   if (body.encoding !== 'base64' || bytes.length < size) throw new MediaError('media.unavailable')
   const src = `data:${mime};base64,${body.content}`
-  const shape = await imageSize(src, new Blob([bytes], { type: mime }))
+  const shape = await imageSizeOf(src, new Blob([bytes], { type: mime }))
   if (!shape) throw new MediaError('editor.preview_invalid')
   if (isTooLarge(shape)) throw new MediaError('editor.preview_too_large')
   return { kind: 'image', src }

@@ -8,7 +8,7 @@ import { CheckIcon, CopyIcon, MinusIcon, PlusIcon } from '#renderer/kit/icons/ic
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { describeDiagram } from './describe.ts'
-import { DiagramBody } from './draw/DiagramBody.tsx'
+import { drawDiagramBody } from './draw/drawDiagramBody.tsx'
 import drawing from './draw/drawing.module.css'
 import { Markers } from './draw/Markers.tsx'
 import styles from './mermaid.module.css'
@@ -54,8 +54,8 @@ const ViewSwitch = ({ view, onChange }: { view: View; onChange(view: View): void
     value={view}
     onValueChange={onChange}
     options={[
-      { value: 'diagram', label: translate('markdown.mermaid.diagram') },
-      { value: 'source', label: translate('markdown.mermaid.source') },
+      { value: 'diagram', label: translate('markdown.mermaid.diagram'), marks: { 'data-mermaid-mode': 'diagram' } },
+      { value: 'source', label: translate('markdown.mermaid.source'), marks: { 'data-mermaid-mode': 'source' } },
     ]}
   />
 )
@@ -113,7 +113,7 @@ const Drawing = memo(function Drawing({ model, prefix }: { model: MermaidModel; 
   return (
     <>
       <Markers prefix={prefix} />
-      <DiagramBody model={model} prefix={prefix} />
+      {drawDiagramBody(model, prefix)}
     </>
   )
 })

@@ -44,7 +44,7 @@ async function loadImage(url: string): Promise<HTMLImageElement | null> {
 }
 
 /** Null when no picture can be made of it. */
-export async function imageSize(url: string, file: Blob): Promise<Size | null> {
+export async function imageSizeOf(url: string, file: Blob): Promise<Size | null> {
   const image = await loadImage(url)
   if (image) return { width: image.naturalWidth, height: image.naturalHeight }
   const bitmap = await createImageBitmap(file).catch(() => null)

@@ -6,7 +6,7 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import {
   downscaleImage,
   headBytes,
-  imageSize,
+  imageSizeOf,
   isTooLarge,
   sniffImageType,
   toBase64,
@@ -142,7 +142,7 @@ async function takeImage(
 async function readImage(file: File, mime: ImageType, budget: number, left: number) {
   const dataBase64 = await toBase64(file)
   const url = dataUrl(mime, dataBase64)
-  const size = await imageSize(url, file)
+  const size = await imageSizeOf(url, file)
   const whole = { mime, dataBase64, bytes: file.size, url, size }
   const fits = file.size <= eachBytes && file.size <= left && !(size && isTooLarge(size))
   const smaller = fits ? null : await downscaleImage(file, mime, url, budget)

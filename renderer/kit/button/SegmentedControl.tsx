@@ -8,6 +8,7 @@ export interface Segment<Value extends string> {
   label: ReactNode
   icon?: ReactNode
   disabled?: boolean
+  marks?: Readonly<Record<`data-${string}`, string>>
 }
 
 export interface SegmentedControlProps<Value extends string>
@@ -36,8 +37,8 @@ export function SegmentedControl<Value extends string>({
       deselectable={false}
       onValueChange={([next]) => next !== undefined && onValueChange(next as Value)}
     >
-      {options.map(({ value: each, label, icon, disabled }) => (
-        <ToggleGroupItem key={each} value={each} disabled={disabled} className={styles.segment}>
+      {options.map(({ value: each, label, icon, disabled, marks }) => (
+        <ToggleGroupItem {...marks} key={each} value={each} disabled={disabled} className={styles.segment}>
           {icon}
           {label}
         </ToggleGroupItem>

@@ -27,14 +27,14 @@ const longest = 4000
 /** By its draft: a report that was handed over. It may not have arrived, so this window still knows it, but no later one. */
 const handedOver = createStore<Record<string, string | undefined>>(() => ({}))
 
-export function FeedbackDialog(): ReactNode {
+export function FeedbackHost(): ReactNode {
   const request = usePaletteOverlay(({ feedback }) => feedback)
   if (!request) return null
   const category = feedbackCategories.find((one) => one === request.category) ?? 'problem'
-  return <AskedFor key={request.nonce} first={category} />
+  return <FeedbackDialog key={request.nonce} first={category} />
 }
 
-function AskedFor({ first }: { first: FeedbackCategory }) {
+function FeedbackDialog({ first }: { first: FeedbackCategory }) {
   useLocale()
   const { state, api } = useHost()
   const toasts = useToastManager()

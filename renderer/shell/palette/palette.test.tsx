@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { addLocalProject } from '#renderer/foundation/projects/localProjects.ts'
 import { REPLY, showBench } from '#renderer/shell/actions/testing/bench.tsx'
@@ -132,6 +133,22 @@ test('files open in the editor, and Mod+P finds nothing else', async () => {
   await keys('upl')
   await expect.poll(() => rows('files')).toEqual(['f:src/upload.ts', 'f:test/upload.test.ts'])
   expect(sections()).toEqual(['files'])
+})
+
+test('nothing is said to be missing while files are still sought', async () => {
+  const bench = await showBench()
+  let tell = (_answer: RequestResult) => {}
+  const late = new Promise<RequestResult>((resolve) => {
+    tell = resolve
+  })
+  bench.world.answer = (line) => (line.includes('/files/search') ? late : undefined)
+  await openPalette()
+  await keys('zzz')
+  await expect.poll(() => bench.world.fake.asked('search=zzz').length).toBe(1)
+  await bench.world.settle(100)
+  expect(one('[data-palette-searching]')).not.toBeNull()
+  tell(ok({ paths: ['zzz.md'] }))
+  await expect.poll(() => rows('files')).toEqual(['f:zzz.md'])
 })
 
 test('a command about a message means the one that had the focus', async () => {

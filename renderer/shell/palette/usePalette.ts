@@ -21,8 +21,8 @@ import { CONVERSATION_LIMITS, filesSection, paletteSections, pickerSections } fr
 import { settingsItems, usePullItems } from './slots.ts'
 
 /** So many files show beside everything else, and so many alone. */
-const filesAmongOthers = 12
-const filesAlone = 30
+const PALETTE_FILE_LIMIT = 12
+const QUICK_OPEN_FILE_LIMIT = 30
 
 interface Asked extends Pick<PaletteOverlayState, 'mode' | 'picker'> {
   query: string
@@ -81,7 +81,7 @@ export function usePalette({ query, mode, picker, context, focus }: Asked) {
   const isShared = useConversationPart(({ state }) => Boolean(state.conversationId)) === true
   const hasFiles = HOST_CAN.files && isPaneAvailable('editor') && isReady && folder !== null && !isShared && !picker
   const place = hasFiles && (mode === 'files' || isPlain) ? { threadId, folder, conversationFolder } : null
-  const fileSearch = useFileSearch(api, place, query, mode === 'files' ? filesAlone : filesAmongOthers)
+  const fileSearch = useFileSearch(api, place, query, mode === 'files' ? QUICK_OPEN_FILE_LIMIT : PALETTE_FILE_LIMIT)
   const files = fileSearch.searching ? fileSearch.found.filter((file) => fitsFile(file, query)) : fileSearch.found
 
   // Commands, and all else -----------------------------------------------------------------------------------------------
@@ -110,7 +110,8 @@ export function usePalette({ query, mode, picker, context, focus }: Asked) {
   const sections = mode === 'files' ? filesSection(files) : picker ? pickerSections(content) : paletteSections(content)
   return {
     sections,
-    searching: search.searching || (mode === 'files' && fileSearch.searching),
+    // Beside other rows files come when they come; before there are any, they may be what is sought.
+    searching: search.searching || (fileSearch.searching && (mode === 'files' || sections.length === 0)),
     failed: { conversations: search.failed, files: fileSearch.failed },
     showMore: (limit: number) => setMost({ query, limit }),
   }

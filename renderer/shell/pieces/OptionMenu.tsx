@@ -25,6 +25,7 @@ export interface MenuOption {
   detail?: ReactNode
   note?: ReactNode
   disabled?: boolean
+  marks?: Readonly<Record<`data-${string}`, string>>
 }
 
 export interface OptionGroup {
@@ -50,6 +51,8 @@ export interface OptionMenuProps {
   staysOpen?: boolean
   /** Further items, after the groups. */
   children?: ReactNode
+  /** Of the open menu. */
+  marks?: MenuOption['marks']
 }
 
 export function OptionMenu(props: OptionMenuProps): ReactNode {
@@ -82,6 +85,7 @@ export function OptionMenu(props: OptionMenuProps): ReactNode {
     <MenuRoot open={open} onOpenChange={setOpen}>
       {tooltip ? <Tooltip {...tooltip}>{button}</Tooltip> : button}
       <MenuPopup
+        {...props.marks}
         className={look.popup}
         aria-label={label}
         {...{ side, align }}
@@ -114,9 +118,10 @@ export function OptionMenu(props: OptionMenuProps): ReactNode {
 
 /** `digit` is 0 for one that has none. */
 function Option({ option, closes, digit }: { option: MenuOption; closes: boolean; digit: number }) {
-  const { value, label, detail, note, disabled } = option
+  const { value, label, detail, note, disabled, marks } = option
   return (
     <MenuRadioItem
+      {...marks}
       className={look.item}
       {...{ value, disabled }}
       closeOnClick={closes}

@@ -10,7 +10,7 @@ import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MeasuredList } from './MeasuredList.tsx'
 import { ClipPlayer, ImageThumbnail } from './media.tsx'
 import { OptionMenu } from './OptionMenu.tsx'
-import { fenceText, quoteText } from './quotes.ts'
+import { fenceText, quoteForComposer } from './quotes.ts'
 import { PercentInput } from './settings/inputs.tsx'
 import { pageOfSetting, SettingCopyLink, SettingRow } from './settings/rows.tsx'
 import { countMatchesPerPage, matchSettingsRows } from './settings/search.ts'
@@ -164,6 +164,6 @@ test('a long list shows five rows and a half, and keeps its place, until it is e
 })
 
 test('texts are quoted for the composer', () => {
-  expect(quoteText(' a\nb\n')).toBe('> a\n> b\n\n')
+  expect(quoteForComposer(' a\nb\n')).toBe('> a\n> b\n\n')
   expect(['a\r\nb\n\n', '`````', ' \n'].map(fenceText)).toEqual(['```\na\nb\n```\n\n', '``````\n`````\n``````\n\n', ''])
 })

@@ -2,7 +2,7 @@
 
 export const quoteLines = (text: string): string => `> ${text.replace(/\r?\n/g, '\n> ')}`
 
-export const quoteText = (text: string): string => `${quoteLines(text.trim())}\n\n`
+export const quoteForComposer = (text: string): string => `${quoteLines(text.trim())}\n\n`
 
 /** Between fences that nothing in the code can close. */
 export function fenced(code: string, lang = ''): string {

@@ -22,7 +22,7 @@ import results from '#renderer/shell/palette/results.module.css'
 import { useAfterClosing } from '#renderer/shell/pieces/afterClosing.ts'
 import { setPaletteOverlay, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { switcherKeyCommand } from './keys.ts'
-import { buckets, type SwitcherRow, switcherLists, switcherRows } from './rows.ts'
+import { buckets, type SwitcherRow, filterSwitcherRows, switcherRows } from './rows.ts'
 import styles from './switcher.module.css'
 
 const close = () => setPaletteOverlay({ switcher: false })
@@ -65,7 +65,7 @@ function OpenSwitcher({ open, afterClosing }: OpenSwitcherProps) {
     const conversations = all.filter(({ id }) => !deleted.has(id))
     return switcherRows({ conversations, unseen, activeId, vuzezName, homeId })
   }, [all, deleted, unseen, activeId, vuzezName, homeId, locale])
-  const { main, idle } = switcherLists(rows, filter)
+  const { main, idle } = filterSwitcherRows(rows, filter)
   const highlighted = Math.max(
     0,
     main.findIndex(({ id }) => id === focusedId),

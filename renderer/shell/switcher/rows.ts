@@ -15,7 +15,7 @@ export const buckets = {
 
 export type SwitcherBucket = keyof typeof buckets
 
-const order = Object.keys(buckets)
+const SWITCHER_BUCKET_ORDER = Object.keys(buckets)
 
 export interface SwitcherRow {
   id: string
@@ -53,7 +53,7 @@ export function switcherRows({ conversations, unseen, activeId, vuzezName, homeI
       detail: saysMore ? `${word} · ${more}` : word,
     }
   })
-  const rank = ({ bucket, active }: SwitcherRow) => 2 * order.indexOf(bucket) + Number(active)
+  const rank = ({ bucket, active }: SwitcherRow) => 2 * SWITCHER_BUCKET_ORDER.indexOf(bucket) + Number(active)
   return rows.sort((a, b) => rank(a) - rank(b))
 }
 
@@ -64,7 +64,7 @@ export interface SwitcherLists {
 }
 
 /** What is idle comes below, unless nothing else fits. */
-export function switcherLists(rows: readonly SwitcherRow[], filter: string): SwitcherLists {
+export function filterSwitcherRows(rows: readonly SwitcherRow[], filter: string): SwitcherLists {
   const wanted = filter.trim().toLowerCase()
   const fitting = rows.filter(({ title, detail }) => `${title}\n${detail}`.toLowerCase().includes(wanted))
   const main = fitting.filter(({ bucket }) => bucket !== 'idle')

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { markFinishedUnseen } from '#renderer/foundation/notices/desktop.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { showBench } from '#renderer/shell/actions/testing/bench.tsx'
-import { switcherLists, switcherRows } from './rows.ts'
+import { filterSwitcherRows, switcherRows } from './rows.ts'
 
 const one = (selector: string) => document.querySelector<HTMLElement>(selector)
 const keys = (text: string) => userEvent.keyboard(text)
@@ -66,6 +66,6 @@ test('what waits comes first, and the open one last among its like', () => {
     ...['asks needs_you', 'open needs_you', 'broken blocked', 'done ready', 'Vuzez running', 'still idle'],
   ])
   expect(rows[1]!.detail).toBe('Needs you · approve a command')
-  const only = switcherLists(rows, ' STILL ')
+  const only = filterSwitcherRows(rows, ' STILL ')
   expect([only.main.length, only.idle.length]).toEqual([1, 0])
 })

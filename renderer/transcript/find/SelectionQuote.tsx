@@ -3,7 +3,7 @@ import { useComposer } from '#renderer/foundation/kept/composer.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { QuoteIcon } from '#renderer/kit/icons/icons.ts'
-import { quoteText } from '#renderer/shell/pieces/quotes.ts'
+import { quoteForComposer } from '#renderer/shell/pieces/quotes.ts'
 import styles from './find.module.css'
 import { quotePlace, replySelectionQuote } from './quote.ts'
 
@@ -51,7 +51,7 @@ function QuoteButton({ root, scroller }: SelectionQuoteProps) {
 
   if (!offer) return null
   function quote() {
-    composer?.insert(quoteText(offer!.text))
+    composer?.insert(quoteForComposer(offer!.text))
     composer?.focus()
     document.getSelection()?.removeAllRanges()
     setOffer(null)

@@ -19,7 +19,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PluginSeat } from '#renderer/shell/slots.ts'
 import { isMessageCell } from '#renderer/transcript/cells/model.ts'
-import { FindBar } from '#renderer/transcript/find/FindBar.tsx'
+import { TranscriptFindBar } from '#renderer/transcript/find/TranscriptFindBar.tsx'
 import { SelectionQuote } from '#renderer/transcript/find/SelectionQuote.tsx'
 import { TurnMinimap } from '#renderer/transcript/find/TurnMinimap.tsx'
 import { useFind } from '#renderer/transcript/find/useFind.ts'
@@ -88,7 +88,7 @@ function CellList(props: TranscriptProps): ReactNode {
 
   return (
     <div ref={root} className={styles.transcript}>
-      <FindBar find={find} />
+      <TranscriptFindBar find={find} />
       <section
         ref={scroller}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard

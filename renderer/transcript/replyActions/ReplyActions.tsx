@@ -12,7 +12,7 @@ import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { RetryWithModelMenu } from '#renderer/transcript/slots.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import styles from './replyActions.module.css'
-import { turnFacts, turnLine } from './turnLine.ts'
+import { mergeLiveTurn, turnUsageLine } from './turnUsageLine.ts'
 import { showTurnReceipt } from './turnReceipt.ts'
 
 interface ReplyActionsProps {
@@ -38,7 +38,7 @@ export function ReplyActions(props: ReplyActionsProps): ReactNode {
   const { text, threadId, turnId, turn, onFork, onRetry, onRetryWithModel } = props
   const { turns } = useThreadInfo()
   const { copied, copy } = useCopied(text)
-  const facts = turnFacts(turns.get(turnId ?? '') ?? null, turn)
+  const facts = mergeLiveTurn(turns.get(turnId ?? '') ?? null, turn)
   return (
     <StyledToolbar
       size="compact"
@@ -74,7 +74,7 @@ export function ReplyActions(props: ReplyActionsProps): ReactNode {
       <Took
         time={props.time}
         took={props.hidesDuration ? null : facts.durationMs}
-        line={turnLine(facts)}
+        line={turnUsageLine(facts)}
         onOpen={threadId === null ? null : () => showTurnReceipt(threadId, turnId)}
       />
     </StyledToolbar>

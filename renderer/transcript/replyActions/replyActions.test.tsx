@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ThreadTurn } from '#renderer/foundation/thread/types.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { ThreadInfoContext } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { parseTurnRecord, type TurnUsage } from '#renderer/transcript/threadInfo/turnUsage.ts'
 import { ReplyActions } from './ReplyActions.tsx'
-import { cachePercent, turnFacts, turnLine } from './turnLine.ts'
+import { replyCachePercent, mergeLiveTurn, turnUsageLine } from './turnUsageLine.ts'
 import { RECEIPT_EVENT } from './turnReceipt.ts'
 
 const usage = { input_tokens: 1000, output_tokens: 200, prompt_cache_hit_tokens: 840, first_token_ms: 640 }
@@ -27,7 +28,7 @@ test.each<[told: object | null, heard: Partial<ThreadTurn> | null, line: string 
   ],
 ])('of a turn %j, heard as %j', (told, heard, line) => {
   const record = told && parseTurnRecord({ id: 't', ...told })
-  expect(turnLine(turnFacts(record, heard as ThreadTurn | null))).toBe(line)
+  expect(turnUsageLine(mergeLiveTurn(record, heard as ThreadTurn | null))).toBe(line)
 })
 
 test.each<[Partial<TurnUsage>, number | null]>([
@@ -37,7 +38,7 @@ test.each<[Partial<TurnUsage>, number | null]>([
   [{ cacheHit: 0, input: 5 }, 0],
   [{ cacheHit: 0, cacheMiss: 0 }, null],
   [{ cacheHit: 5 }, null],
-])('of %j so much came from the cache: %s', (tokens, percent) => expect(cachePercent(tokens)).toBe(percent))
+])('of %j so much came from the cache: %s', (tokens, percent) => expect(replyCachePercent(tokens)).toBe(percent))
 
 test('one stop for Tab holds what can be done with a reply, and what it took', async () => {
   const [onFork, onRetry] = [vi.fn(), vi.fn()]
@@ -62,6 +63,7 @@ test('one stop for Tab holds what can be done with a reply, and what it took', a
   )
   const bar = page.getByRole('toolbar', { name: 'Actions for this message' })
   await userEvent.tab()
+  holdTimers()
   await userEvent.keyboard('{Enter}')
   await expect.element(bar.getByRole('button', { name: 'Copied' })).toHaveFocus()
   await userEvent.keyboard('{ArrowRight}{Enter}{ArrowRight}{Enter}{ArrowRight}')

@@ -39,6 +39,7 @@ export function AgentDials({ agent, folder, isOnTop, onModel, onLevel }: AgentDi
           nameOf={(name) => translate('model.chip_label', { name })}
           onOpen={ask}
           onChoose={onModel}
+          kind="model"
           data-agent-model={models.current}
         />
       )}
@@ -52,6 +53,7 @@ export function AgentDials({ agent, folder, isOnTop, onModel, onLevel }: AgentDi
           onChoose={onLevel}
           shortcut={keys.shown}
           aria-keyshortcuts={keys.all}
+          kind="thought"
           data-agent-thought-level={levels.current}
         />
       )}
@@ -60,6 +62,7 @@ export function AgentDials({ agent, folder, isOnTop, onModel, onLevel }: AgentDi
 }
 
 interface DialProps extends Omit<ComponentPropsWithRef<'button'>, 'children'> {
+  kind: 'model' | 'thought'
   control: AgentControl
   label: string
   nameOf(choice: string): string
@@ -69,7 +72,7 @@ interface DialProps extends Omit<ComponentPropsWithRef<'button'>, 'children'> {
   onChoose(value: string): void
 }
 
-function Dial({ control, label, nameOf, icon, shortcut, onOpen, onChoose, ...marks }: DialProps) {
+function Dial({ kind, control, label, nameOf, icon, shortcut, onOpen, onChoose, ...marks }: DialProps) {
   const { current, choices } = control
   const chosen = choices.find(({ value }) => value === current)?.name ?? current
   const name = nameOf(chosen)
@@ -79,11 +82,16 @@ function Dial({ control, label, nameOf, icon, shortcut, onOpen, onChoose, ...mar
       tooltip={{ label: name, ...(shortcut && { shortcut }) }}
       side="top"
       onOpenChange={(open) => open && onOpen()}
+      marks={{ [`data-agent-${kind}-menu`]: '' }}
       groups={[
         {
           label,
           value: current,
-          options: choices.map((choice) => ({ value: choice.value, label: choice.name })),
+          options: choices.map((choice) => ({
+            value: choice.value,
+            label: choice.name,
+            marks: { [`data-agent-${kind}-choice`]: choice.value },
+          })),
           onChange: (value) => value !== current && onChoose(value),
         },
       ]}

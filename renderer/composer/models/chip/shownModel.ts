@@ -1,6 +1,6 @@
 /** Which model answers next, and how hard it thinks: what the chip says must be what the Engine does. */
 import { unlistedModelEntry } from '#renderer/composer/models/platformCatalog.ts'
-import type { ThreadSettings } from '#renderer/composer/models/useThreadSettings.ts'
+import type { ThreadModelSettings } from '#renderer/composer/models/useThreadSettings.ts'
 import type { PendingModelSelection } from '#renderer/foundation/engine/modelChoice.ts'
 import {
   type CatalogModel,
@@ -24,7 +24,7 @@ export function defaultRoute(catalog: ModelCatalog): Route | null {
   return model && kind && isConnected ? { model, kind, routeId } : null
 }
 
-type ThreadRoute = Partial<Pick<ThreadSettings, 'model' | 'provider' | 'providerId'>>
+type ThreadRoute = Partial<Pick<ThreadModelSettings, 'model' | 'provider' | 'providerId'>>
 
 export function threadRoute(catalog: ModelCatalog, { model, provider, providerId = null }: ThreadRoute): Route | null {
   const usual = catalog.defaults

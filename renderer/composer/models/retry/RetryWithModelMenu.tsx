@@ -18,7 +18,7 @@ import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { Menu, MenuDivider, MenuItem, MenuSection } from '#renderer/kit/menu/Menu.tsx'
 import { useCurrentThreadId } from '#renderer/transcript/messages/rowState.ts'
 import type { RetryWithModelMenu as Slot } from '#renderer/transcript/slots.ts'
-import { retryCandidates } from './candidates.ts'
+import { pickRetryModels } from './pickRetryModels.ts'
 import styles from './retry.module.css'
 
 type Props = ComponentProps<typeof Slot>
@@ -60,7 +60,7 @@ function Models({ model, onSelect }: Props) {
     ({ state: { modelProvider: kind, modelProviderId: id } }) => kind && providerKey(kind, id),
   )
   const current = { model, provider: own ?? catalog?.activeProvider ?? null }
-  const candidates = catalog ? retryCandidates(catalog, preferences, recents, current) : []
+  const candidates = catalog ? pickRetryModels(catalog, preferences, recents, current) : []
   const isWaiting = loading && !candidates.length
   return (
     <>

@@ -7,7 +7,7 @@ import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { StyledToolbar } from '#renderer/kit/button/StyledToolbar.tsx'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
-import { retryCandidates } from './candidates.ts'
+import { pickRetryModels } from './pickRetryModels.ts'
 import { RetryWithModelMenu } from './RetryWithModelMenu.tsx'
 
 const providers = ['otter', 'seal'].map((key) => ({ key }) as CatalogModel['provider'])
@@ -36,7 +36,7 @@ test.each([
     ...{ hiddenModels: new Set(hidden), hiddenProviders: new Set<string>() },
   }
   const none = { model: null, provider: null }
-  const found = retryCandidates(
+  const found = pickRetryModels(
     { models, providers },
     preferences,
     recents,

@@ -29,11 +29,16 @@ export function EffortPill({ shown, options, onChange, shortcut, ariaShortcut }:
       tooltip={{ label: name, ...(shortcut && { shortcut }) }}
       side="top"
       staysOpen
+      marks={{ 'data-effort-menu': '' }}
       groups={[
         {
           label: name,
           value: shown,
-          options: options.map((level) => ({ value: level, label: effortLabel(level) })),
+          options: options.map((level) => ({
+            value: level,
+            label: effortLabel(level),
+            marks: { 'data-effort': level },
+          })),
           onChange: (level) => isEffortLevel(level) && onChange(level),
         },
       ]}

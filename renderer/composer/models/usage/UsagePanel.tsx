@@ -10,13 +10,13 @@ import { brandKindOf } from '#renderer/kit/marks/brandGlyphs.ts'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { PopoverTitle } from '#renderer/kit/popover/popoverParts.tsx'
 import type { UsageBucket } from '#renderer/shell/pieces/usage/spending.ts'
-import { type AgentLimits, type LimitWindow, limitLabel, limitTone, resetText } from './limits.ts'
-import { PERIODS, type Period, spentText, totalOf, type Usage } from './usage.ts'
+import { type AgentQuota, type LimitWindow, usageWindowLabel, usageTone, usageResetText } from './limits.ts'
+import { USAGE_TIMEFRAMES, type Period, spendLineText, spendTotal, type UsageSnapshot } from './usage.ts'
 import styles from './usage.module.css'
 
 interface UsagePanelProps {
   /** Null until it is known. */
-  usage: Usage | null
+  usage: UsageSnapshot | null
   period: Period
   isLoading: boolean
   onPeriod(period: Period): void
@@ -24,7 +24,7 @@ interface UsagePanelProps {
 }
 
 export function UsagePanel({ usage, period, isLoading, onPeriod, onRefresh }: UsagePanelProps): ReactNode {
-  const total = totalOf(usage?.spent ?? [])
+  const total = spendTotal(usage?.spent ?? [])
   return (
     <>
       <header className={styles.head}>
@@ -44,7 +44,11 @@ export function UsagePanel({ usage, period, isLoading, onPeriod, onRefresh }: Us
             aria-label={translate('usage.timeframe')}
             value={period}
             onValueChange={onPeriod}
-            options={PERIODS.map((value) => ({ value, label: translate(`usage.timeframe.${value}`) }))}
+            options={USAGE_TIMEFRAMES.map((value) => ({
+              value,
+              label: translate(`usage.timeframe.${value}`),
+              marks: { 'data-usage-frame': value },
+            }))}
           />
           {total && (
             <span data-usage-total="">
@@ -71,7 +75,7 @@ function Spent({ buckets }: { buckets: readonly UsageBucket[] | null }): ReactNo
     <ul>
       {buckets.map((bucket) => {
         const { key, name, costUsd } = bucket
-        const { amount, detail } = spentText(bucket)
+        const { amount, detail } = spendLineText(bucket)
         return (
           <li key={key} data-usage-provider={key}>
             <BrandMark name={name} service={brandKeyFor(key, name)} kind={brandKindOf(key)} />
@@ -87,7 +91,7 @@ function Spent({ buckets }: { buckets: readonly UsageBucket[] | null }): ReactNo
   )
 }
 
-function Limits({ agents }: { agents: readonly AgentLimits[] }): ReactNode {
+function Limits({ agents }: { agents: readonly AgentQuota[] }): ReactNode {
   if (!agents.length) return <p>{translate('usage.no_connected_agents')}</p>
   const silent = agents.filter(({ windows }) => !windows.length)
   return (
@@ -120,11 +124,11 @@ function Limit({ window: { name, percentLeft, resetsAt } }: { window: LimitWindo
     percentLeft === null
       ? translate('usage.not_reported')
       : translate('usage.percent_left', { n: formatNumber(percentLeft) })
-  const resets = resetText(resetsAt)
+  const resets = usageResetText(resetsAt)
   return (
     <li data-usage-window="">
-      {percentLeft === null ? <span /> : <Ring percentLeft={percentLeft} />}
-      <span className="cut">{limitLabel(name)}</span>
+      {percentLeft === null ? <span /> : <UsageRing percentLeft={percentLeft} />}
+      <span className="cut">{usageWindowLabel(name)}</span>
       <small>{resets ? translate('common.pair', { a: left, b: resets }) : left}</small>
     </li>
   )
@@ -133,7 +137,7 @@ function Limit({ window: { name, percentLeft, resetsAt } }: { window: LimitWindo
 const RING = 2 * Math.PI * 11
 
 /** The words beside it say the same. */
-const Ring = ({ percentLeft }: { percentLeft: number }) => (
+const UsageRing = ({ percentLeft }: { percentLeft: number }) => (
   <svg
     width="28"
     height="28"
@@ -141,7 +145,7 @@ const Ring = ({ percentLeft }: { percentLeft: number }) => (
     aria-hidden
     className={styles.ring}
     data-usage-ring=""
-    data-tone={limitTone(percentLeft)}
+    data-tone={usageTone(percentLeft)}
   >
     <circle cx="14" cy="14" r="11" />
     <circle cx="14" cy="14" r="11" strokeDasharray={RING} strokeDashoffset={RING * (1 - percentLeft / 100)} />

@@ -18,11 +18,11 @@ const usageStore = createUsageStore()
 
 interface UsageTriggerProps {
   /** Without: "View usage". */
-  label?: string
+  triggerLabel?: string
   side?: 'top' | 'bottom'
 }
 
-export function UsageTrigger({ label, side = 'top' }: UsageTriggerProps): ReactNode {
+export function UsageTrigger({ triggerLabel, side = 'top' }: UsageTriggerProps): ReactNode {
   useLocale()
   const api = useHost(({ api }) => api)
   const owner = useHost(({ state }) => ownerOf(state))
@@ -43,7 +43,7 @@ export function UsageTrigger({ label, side = 'top' }: UsageTriggerProps): ReactN
       <PopoverTrigger
         render={
           <Button variant="ghost" data-size="compact" icon={<ChartIcon size={14} />} data-model-usage-trigger="">
-            {label ?? translate('usage.view')}
+            {triggerLabel ?? translate('usage.view')}
           </Button>
         }
       />

@@ -14,14 +14,14 @@ export interface LimitWindow {
 }
 
 /** Without windows it tells nothing of its limits. */
-export interface AgentLimits {
+export interface AgentQuota {
   id: string
   name: string
   windows: LimitWindow[]
 }
 
 /** Of the agents that are installed. */
-export async function loadAgentLimits(host: EngineHost & Pick<HostApi, 'state'>): Promise<AgentLimits[]> {
+export async function loadAgentQuotas(host: EngineHost & Pick<HostApi, 'state'>): Promise<AgentQuota[]> {
   const [probe, told] = await Promise.all([
     probeExternalAgents(host),
     ask(host, 'GET /v1/agents/external/quota').then(({ kind, body }) => (kind === 'done' ? body?.agents : null)),
@@ -46,7 +46,7 @@ export async function loadAgentLimits(host: EngineHost & Pick<HostApi, 'state'>)
 const percentLeft = (used: number | null | undefined) =>
   typeof used === 'number' ? Math.round(Math.min(100, Math.max(0, 100 - used))) : null
 
-export const limitTone = (percentLeft: number) =>
+export const usageTone = (percentLeft: number) =>
   percentLeft >= 25 ? 'live' : percentLeft >= 10 ? 'attention' : 'danger'
 
 /** Agents write them in many ways: "5_hours", "Weekly". */
@@ -57,7 +57,7 @@ const windows: readonly [names: string[], label: TextKey][] = [
   [['monthly', 'month'], 'usage.limit.monthly'],
 ]
 
-export function limitLabel(name: string): string {
+export function usageWindowLabel(name: string): string {
   const plain = name.toLowerCase().replace(/[\s_-]/g, '')
   const [, label] = windows.find(([names]) => names.includes(plain)) ?? []
   if (label) return translate(label)
@@ -68,7 +68,7 @@ export function limitLabel(name: string): string {
   return own || translate('usage.limit.generic')
 }
 
-export function resetText(resetsAt: string | null, now = Date.now()): string | null {
+export function usageResetText(resetsAt: string | null, now = Date.now()): string | null {
   const left = Math.floor((Date.parse(resetsAt ?? '') - now) / 60_000)
   if (Number.isNaN(left)) return null
   if (left < 1) return translate('usage.resets_soon')

@@ -8,8 +8,8 @@ import type { CommandContext } from '#renderer/shell/actions/types.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { EffortPill } from './EffortPill.tsx'
 import './register.ts'
-import { limitLabel, limitTone, resetText } from './limits.ts'
-import { createUsageStore, startOf } from './usage.ts'
+import { usageWindowLabel, usageTone, usageResetText } from './limits.ts'
+import { createUsageStore, usageSince } from './usage.ts'
 import { UsageTrigger } from './UsageTrigger.tsx'
 
 const agent = (id: string, name: string, state = 'installed') => ({ id, name, state })
@@ -72,7 +72,7 @@ test('the command opens the panel where one can, else on the page of models once
   const { show } = showInWindow(null)
   const running = findAction('usage.view')!.run!(context, { kind: 'app' })
   expect(openSettings.mock.calls).toEqual([['models']])
-  show(<UsageTrigger label="Usage" side="bottom" />)
+  show(<UsageTrigger triggerLabel="Usage" side="bottom" />)
   await running
   await expect.element(page.getByRole('dialog', { name: 'Usage' })).toBeVisible()
 })
@@ -102,7 +102,7 @@ test.each([
   ['week', '2026-02-24'],
   ['month', '2026-03-01'],
 ] as const)('%s begins at midnight of %s', (period, day) =>
-  expect(startOf(period, new Date('2026-03-02T23:59'))).toEqual(new Date(`${day}T00:00`)),
+  expect(usageSince(period, new Date('2026-03-02T23:59'))).toEqual(new Date(`${day}T00:00`)),
 )
 
 test.each([
@@ -110,7 +110,7 @@ test.each([
   ['7d', 'Weekly limit'],
   [` ${'x'.repeat(50)}`, 'x'.repeat(40)],
   ['\n', 'Limit'],
-])('a limit that is called %j', (name, label) => expect(limitLabel(name)).toBe(label))
+])('a limit that is called %j', (name, label) => expect(usageWindowLabel(name)).toBe(label))
 
 test.each([
   [null, null],
@@ -119,10 +119,10 @@ test.each([
   ['2026-03-02T10:59:59Z', 'Resets in 59m'],
   ['2026-03-02T12:05:00Z', 'Resets in 2h 5m'],
   ['2026-03-03T12:05:00Z', 'Resets in 1d 2h'],
-])('at ten, what resets at %s', (at, text) => expect(resetText(at, Date.parse('2026-03-02T10:00:00Z'))).toBe(text))
+])('at ten, what resets at %s', (at, text) => expect(usageResetText(at, Date.parse('2026-03-02T10:00:00Z'))).toBe(text))
 
 test('a limit warns from a quarter on, and again from a tenth', () =>
-  expect([25, 24, 10, 9].map(limitTone)).toEqual(['live', 'attention', 'attention', 'danger']))
+  expect([25, 24, 10, 9].map(usageTone)).toEqual(['live', 'attention', 'attention', 'danger']))
 
 test('the menu of efforts stays open, so that one can try another', async () => {
   const onChange = vi.fn()

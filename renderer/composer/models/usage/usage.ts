@@ -6,25 +6,25 @@ import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { formatUsd } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { loadUsageByProvider, startOfMonth, type UsageBucket } from '#renderer/shell/pieces/usage/spending.ts'
-import { type AgentLimits, loadAgentLimits } from './limits.ts'
+import { type AgentQuota, loadAgentQuotas } from './limits.ts'
 
-export const PERIODS = ['today', 'week', 'month'] as const
-export type Period = (typeof PERIODS)[number]
+export const USAGE_TIMEFRAMES = ['today', 'week', 'month'] as const
+export type Period = (typeof USAGE_TIMEFRAMES)[number]
 
-export interface Usage {
+export interface UsageSnapshot {
   /** Null when it can't be told now. */
   spent: UsageBucket[] | null
-  agents: AgentLimits[]
+  agents: AgentQuota[]
 }
 
 /** Midnight where the person is. A week is today and the six days before. */
-export function startOf(period: Period, now = new Date()): Date {
+export function usageSince(period: Period, now = new Date()): Date {
   if (period === 'month') return startOfMonth(now)
   return new Date(now.getFullYear(), now.getMonth(), now.getDate() - (period === 'week' ? 6 : 0))
 }
 
 interface Kept {
-  usage: Usage | null
+  usage: UsageSnapshot | null
   isLoading: boolean
   at: number
 }
@@ -48,8 +48,8 @@ export function createUsageStore(clock: Clock = systemClock) {
       if (isLoading || (isFresh && !isForced)) return
       keep(key, { usage, isLoading: true, at })
       const [spent, agents] = await Promise.all([
-        loadUsageByProvider(host, startOf(period, new Date(clock.now()))),
-        loadAgentLimits(host),
+        loadUsageByProvider(host, usageSince(period, new Date(clock.now()))),
+        loadAgentQuotas(host),
       ])
       keep(key, { usage: { spent: spent?.buckets ?? null, agents }, isLoading: false, at: clock.now() })
     },
@@ -58,7 +58,7 @@ export function createUsageStore(clock: Clock = systemClock) {
 
 // In words ---------------------------------------------------------------------------------------------------------------
 
-export function spentText({ costUsd, turns: n, unpriced }: UsageBucket): { amount: string; detail: string } {
+export function spendLineText({ costUsd, turns: n, unpriced }: UsageBucket): { amount: string; detail: string } {
   const turns = translatePlural('usage.turn', n)
   if (costUsd === null) return { amount: translate('usage.not_priced'), detail: turns }
   const detail = unpriced > 0 ? translate('usage.turns_unpriced', { turns, n: unpriced }) : turns
@@ -66,7 +66,7 @@ export function spentText({ costUsd, turns: n, unpriced }: UsageBucket): { amoun
 }
 
 /** Null while nothing has a price. */
-export function totalOf(buckets: readonly UsageBucket[]): { amount: string; isPartial: boolean } | null {
+export function spendTotal(buckets: readonly UsageBucket[]): { amount: string; isPartial: boolean } | null {
   const priced = buckets.flatMap(({ costUsd }) => costUsd ?? [])
   if (!priced.length) return null
   return {

@@ -23,14 +23,7 @@ export const Words = ({ x, y, as, from, isCentral, children }: TextProps): React
   </text>
 )
 
-interface TextLinesProps {
-  lines: readonly string[]
-  cx: number
-  cy: number
-  as: string | undefined
-}
-
-export const TextLines = ({ lines, cx, cy, as }: TextLinesProps): ReactNode => (
+export const drawTextLines = (lines: readonly string[], cx: number, cy: number, as: string | undefined): ReactNode => (
   <Words x={cx} y={cy - ((lines.length - 1) * 16) / 2} as={as} isCentral>
     {lines.map((line, at) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: they never change
@@ -45,12 +38,7 @@ export const Rect = ({ box, rx, as }: { box: Box; rx: number; as: string | undef
   <rect x={box.x} y={box.y} width={box.w} height={box.h} rx={rx} className={as} />
 )
 
-interface EdgesProps {
-  edges: readonly Edge[]
-  prefix: string
-}
-
-export const Edges = ({ edges, prefix }: EdgesProps): ReactNode => (
+export const drawEdges = (edges: readonly Edge[], prefix: string): ReactNode => (
   <g>
     {edges.map((edge, at) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: they never change
@@ -97,7 +85,7 @@ function EdgeTexts({ edge }: { edge: Edge }): ReactNode {
   )
 }
 
-export function NodeShape({ node }: { node: GraphNode }): ReactNode {
+export function drawNodeShape(node: GraphNode): ReactNode {
   const { shape, x, y, w, h } = node
   const [cx, cy] = [x + w / 2, y + h / 2]
   switch (shape) {

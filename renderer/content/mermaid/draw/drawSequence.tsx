@@ -3,14 +3,9 @@ import { messageText } from '#renderer/content/mermaid/layout/layoutSequence.ts'
 import type { Group, PlacedMessage, PlacedNote, SequenceDiagram } from '#renderer/content/mermaid/model.ts'
 import styles from './drawing.module.css'
 import { markerUrl } from './Markers.tsx'
-import { Rect, TextLines, Words } from './pieces.tsx'
+import { drawTextLines, Rect, Words } from './pieces.tsx'
 
-interface Props {
-  diagram: SequenceDiagram
-  prefix: string
-}
-
-export const Sequence = ({ diagram, prefix }: Props): ReactNode => (
+export const drawSequence = (diagram: SequenceDiagram, prefix: string): ReactNode => (
   <>
     {/* The outer ones first: they lie below. */}
     {diagram.groups.toReversed().map((group, at) => (
@@ -68,13 +63,13 @@ function Lifeline({ diagram, participant }: LifelineProps): ReactNode {
   return (
     <g>
       <path d={`M ${x} ${lifelineTop} V ${lifelineBottom}`} className={styles.lifeline} />
-      {actor ? <Actor cx={x} top={20} name={label} /> : head(20)}
-      {actor ? <Actor cx={x} top={lifelineBottom + 6} name={label} /> : head(lifelineBottom)}
+      {actor ? drawActor(x, 20, label) : head(20)}
+      {actor ? drawActor(x, lifelineBottom + 6, label) : head(lifelineBottom)}
     </g>
   )
 }
 
-const Actor = ({ cx, top, name }: { cx: number; top: number; name: string }): ReactNode => (
+const drawActor = (cx: number, top: number, name: string): ReactNode => (
   <>
     <g className={styles.actorStroke}>
       <circle cx={cx} cy={top + 11} r={6.5} />
@@ -91,7 +86,7 @@ const Actor = ({ cx, top, name }: { cx: number; top: number; name: string }): Re
 const NoteBox = ({ note }: { note: PlacedNote }): ReactNode => (
   <g>
     <Rect box={note} rx={6} as={styles.noteBox} />
-    <TextLines lines={note.lines} cx={note.x + note.w / 2} cy={note.y + note.h / 2} as={styles.noteText} />
+    {drawTextLines(note.lines, note.x + note.w / 2, note.y + note.h / 2, styles.noteText)}
   </g>
 )
 

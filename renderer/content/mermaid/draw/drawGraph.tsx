@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
 import type { GraphLayout } from '#renderer/content/mermaid/model.ts'
 import styles from './drawing.module.css'
-import { Edges, NodeShape, Rect, TextLines, Words } from './pieces.tsx'
+import { drawEdges, drawNodeShape, drawTextLines, Rect, Words } from './pieces.tsx'
 
 /** A flowchart or the states of something. */
-export const Graph = ({ nodes, edges, subgraphs, prefix }: GraphLayout & { prefix: string }): ReactNode => (
+export const drawGraph = ({ nodes, edges, subgraphs }: GraphLayout, prefix: string): ReactNode => (
   <>
     {subgraphs.map((group, at) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: they never change
@@ -17,13 +17,11 @@ export const Graph = ({ nodes, edges, subgraphs, prefix }: GraphLayout & { prefi
         {group.title}
       </Words>
     ))}
-    <Edges edges={edges} prefix={prefix} />
+    {drawEdges(edges, prefix)}
     {nodes.map((node) => (
       <g key={node.id}>
-        <NodeShape node={node} />
-        {node.lines.length > 0 && (
-          <TextLines lines={node.lines} cx={node.x + node.w / 2} cy={node.y + node.h / 2} as={styles.nodeText} />
-        )}
+        {drawNodeShape(node)}
+        {node.lines.length > 0 && drawTextLines(node.lines, node.x + node.w / 2, node.y + node.h / 2, styles.nodeText)}
       </g>
     ))}
   </>

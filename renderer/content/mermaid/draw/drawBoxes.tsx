@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react'
 import type { Box, MermaidModel } from '#renderer/content/mermaid/model.ts'
 import styles from './drawing.module.css'
-import { Edges, Rect, Words } from './pieces.tsx'
+import { drawEdges, Rect, Words } from './pieces.tsx'
 
-type Kind<Name> = Extract<MermaidModel, { kind: Name }> & { prefix: string }
+type Kind<Name> = Extract<MermaidModel, { kind: Name }>
 
-export const ClassDiagram = ({ classes, edges, prefix }: Kind<'class'>): ReactNode => (
+export const drawClassDiagram = ({ classes, edges }: Kind<'class'>, prefix: string): ReactNode => (
   <>
-    <Edges edges={edges} prefix={prefix} />
+    {drawEdges(edges, prefix)}
     {classes.map(({ id, name, stereotype, fields, methods, headerH, fieldsH, ...box }) => (
       <TitledBox key={id} box={box} headerH={headerH} name={name} above={stereotype}>
         <Members box={box} top={box.y + headerH} texts={fields} />
@@ -17,9 +17,9 @@ export const ClassDiagram = ({ classes, edges, prefix }: Kind<'class'>): ReactNo
   </>
 )
 
-export const ErDiagram = ({ entities, edges, prefix }: Kind<'er'>): ReactNode => (
+export const drawErDiagram = ({ entities, edges }: Kind<'er'>, prefix: string): ReactNode => (
   <>
-    <Edges edges={edges} prefix={prefix} />
+    {drawEdges(edges, prefix)}
     {entities.map(({ id, name, attributes, headerH, ...box }) => (
       <TitledBox key={id} box={box} headerH={headerH} name={name}>
         {attributes.length > 0 && <Divider box={box} y={box.y + headerH} />}

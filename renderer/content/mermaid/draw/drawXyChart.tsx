@@ -22,7 +22,7 @@ interface SeriesProps {
   at: number
 }
 
-export function XyChart({ chart }: { chart: Chart }): ReactNode {
+export function drawXyChart(chart: Chart): ReactNode {
   const { plot, width, height, title, xLabel, yLabel, yTicks, categories, series } = chart
   const { band, heightOf, placeOf } = scales(chart)
   const every = Math.ceil((axisLabelWidth(categories) - 8) / band)

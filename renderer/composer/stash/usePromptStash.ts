@@ -6,22 +6,22 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import { scheduleDelete, usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
-import { removeOnceKept, type StashEntry, stashOf } from './stash.ts'
+import { removeOnceKept, type PromptStashEntry, stashOf } from './stash.ts'
 
-export const attachedText = ({ attached }: StashEntry): string =>
+export const attachedText = ({ attached }: PromptStashEntry): string =>
   translate('composer.stash_with_attachments', { n: formatNumber(attached) })
 
 /** What an entry is known by. */
-export const firstLine = (entry: StashEntry): string => entry.text.trim().split('\n', 1)[0] || attachedText(entry)
+export const firstLine = (entry: PromptStashEntry): string => entry.text.trim().split('\n', 1)[0] || attachedText(entry)
 
 interface Removed {
-  entry: StashEntry
+  entry: PromptStashEntry
   undo(): void
 }
 
-export type StashWays = ReturnType<typeof useStash>
+export type StashWays = ReturnType<typeof usePromptStash>
 
-export function useStash(
+export function usePromptStash(
   person: string | null,
   folder: string | null,
   onRestore: (text: string, items: readonly AttachmentItem[]) => void,
@@ -33,7 +33,7 @@ export function useStash(
   const fail = (title: string) => void pageToasts.add({ title, data: { tone: 'error' } })
 
   /** Answers whether all of it has come. */
-  async function restore({ key }: StashEntry): Promise<boolean> {
+  async function restore({ key }: PromptStashEntry): Promise<boolean> {
     const draft = await stash.read(key)
     if (!draft) {
       fail(translate('actions.not_done'))
@@ -51,11 +51,11 @@ export function useStash(
     removed: last && deleted.has(last.entry.key) ? last : null,
     insert: restore,
 
-    async takeOut(entry: StashEntry) {
+    async takeOut(entry: PromptStashEntry) {
       if (await restore(entry)) await removeOnceKept(stash, entry.key)
     },
 
-    remove(entry: StashEntry) {
+    remove(entry: PromptStashEntry) {
       const takeBack = scheduleDelete(entry.key, async () => void (await stash.remove(entry.key)))
       const toast = showUndoToast(pageToasts, translate('queue.removed', { text: firstLine(entry) }), takeBack)
       const undo = () => {

@@ -12,7 +12,7 @@ export interface TurnFacts extends Pick<TurnUsageRecord, 'model' | (typeof measu
 const measures = ['durationMs', 'firstTokenMs', 'requestMs', 'costUsd'] as const
 
 /** What the Engine told of the whole turn; where that leaves something open, what was heard while it went on. */
-export function turnFacts(told: TurnUsageRecord | null, heard: ThreadTurn | null): TurnFacts {
+export function mergeLiveTurn(told: TurnUsageRecord | null, heard: ThreadTurn | null): TurnFacts {
   const [durationMs, firstTokenMs, requestMs, costUsd] = measures.map((name) => told?.[name] ?? heard?.[name] ?? null)
   const latest = heard?.latestCallOutput
   return {
@@ -26,9 +26,16 @@ export function turnFacts(told: TurnUsageRecord | null, heard: ThreadTurn | null
 }
 
 /** Null when nothing is known. */
-export function turnLine({ model, durationMs, firstTokenMs, requestMs, costUsd, tokens }: TurnFacts): string | null {
+export function turnUsageLine({
+  model,
+  durationMs,
+  firstTokenMs,
+  requestMs,
+  costUsd,
+  tokens,
+}: TurnFacts): string | null {
   const { total, input, output } = tokens ?? {}
-  const cached = tokens && cachePercent(tokens)
+  const cached = tokens && replyCachePercent(tokens)
   const parts = [
     model,
     durationMs && translate('replyrow.took', { time: formatDuration(durationMs) }),
@@ -45,7 +52,7 @@ const waited = (ms: number) => (ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 100
 const rate = (perSecond: number) => (perSecond < 10 ? perSecond.toFixed(1) : formatNumber(Math.round(perSecond)))
 
 /** Of what was sent, the share that the provider still knew. A little never shows as nothing, nor nearly all as all. */
-export function cachePercent({ cacheHit, cacheMiss, input }: Partial<TurnUsage>): number | null {
+export function replyCachePercent({ cacheHit, cacheMiss, input }: Partial<TurnUsage>): number | null {
   if (typeof cacheHit !== 'number') return null
   const missed = cacheMiss ?? (typeof input === 'number' ? Math.max(0, input - cacheHit) : null)
   if (missed === null || cacheHit + missed === 0) return null

@@ -13,7 +13,7 @@ export const EVERYWHERE = 'global'
 
 const mostKept = 200
 
-export interface DealtWith {
+export interface DecisionsInbox {
   snoozed: ReadonlySet<string>
   dismissed: ReadonlySet<string>
   addressed: ReadonlySet<string>
@@ -21,13 +21,13 @@ export interface DealtWith {
 
 const Kept = record(() => ({ snoozed: z.array(words), dismissed: z.array(words), addressed: z.array(words) }))
 
-const stores = new Map<string, StoreApi<DealtWith>>()
+const stores = new Map<string, StoreApi<DecisionsInbox>>()
 
-function storeOf(scope: string): StoreApi<DealtWith> {
+function storeOf(scope: string): StoreApi<DecisionsInbox> {
   const known = stores.get(scope)
   if (known) return known
   const { snoozed, dismissed, addressed } = readKept(scope) ?? { snoozed: [], dismissed: [], addressed: [] }
-  const store = createStore<DealtWith>(() => ({
+  const store = createStore<DecisionsInbox>(() => ({
     snoozed: new Set(snoozed),
     dismissed: new Set(dismissed),
     addressed: new Set(addressed),
@@ -50,18 +50,18 @@ function readKept(scope: string) {
 
 const withId = (ids: ReadonlySet<string>, id: string) => new Set([...ids, id])
 
-export const snooze = (scope: string, id: string): void =>
+export const snoozeDecision = (scope: string, id: string): void =>
   storeOf(scope).setState(({ snoozed }) => ({ snoozed: withId(snoozed, id) }))
 
-export const dismiss = (scope: string, id: string): void =>
+export const dismissDecision = (scope: string, id: string): void =>
   storeOf(scope).setState(({ dismissed }) => ({ dismissed: withId(dismissed, id) }))
 
-export const markAddressed = (scope: string, id: string): void =>
+export const markDecisionAddressed = (scope: string, id: string): void =>
   storeOf(scope).setState(({ addressed, snoozed }) => ({
     addressed: withId(addressed, id),
     snoozed: new Set([...snoozed].filter((other) => other !== id)),
   }))
 
-export const useDealtWith = (scope: string): DealtWith => useStore(storeOf(scope))
+export const useDecisionsInbox = (scope: string): DecisionsInbox => useStore(storeOf(scope))
 
-export const useAddressed = (scope: string): ReadonlySet<string> => useDealtWith(scope).addressed
+export const useAddressed = (scope: string): ReadonlySet<string> => useDecisionsInbox(scope).addressed

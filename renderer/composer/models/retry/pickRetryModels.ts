@@ -12,7 +12,7 @@ interface Current {
 const MOST = 8
 
 /** Other models that a person may want an answer from: their own favourites first, then some of each provider. */
-export function retryCandidates(
+export function pickRetryModels(
   { models, providers }: Pick<ModelCatalog, 'models' | 'providers'>,
   { pinnedOrder, hiddenModels, hiddenProviders }: ModelPreferences,
   recents: readonly string[],

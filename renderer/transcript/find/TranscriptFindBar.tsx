@@ -8,7 +8,7 @@ import styles from './find.module.css'
 import type { Find } from './useFind.ts'
 
 /** Over the top of the transcript, while one searches in it. */
-export function FindBar({ find }: { find: Find }): ReactNode {
+export function TranscriptFindBar({ find }: { find: Find }): ReactNode {
   if (!find.open) return null
   const { query, field, at, count, ask, step, close } = find
   const label = translate('transcript.find_placeholder')
