@@ -40,7 +40,7 @@ export function ModelsPage({ titled = true }: { titled?: boolean }): ReactNode {
   const { api, record, hasFailed, agents, reload } = page
   const actions = record && (
     <div className={styles.actions}>
-      <UsageTrigger label={translate('usage.title')} side="bottom" />
+      <UsageTrigger triggerLabel={translate('usage.title')} side="bottom" />
       <Button variant="primary" onClick={() => openConnect({ onConnected: () => void reload() })}>
         {translate('models.add')}
       </Button>
