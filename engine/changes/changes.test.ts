@@ -289,3 +289,14 @@ it('makes room by what is oldest, and still knows which files those were', async
   ])
   expect(await at.changesOf(second.call)).toEqual(second.changes)
 })
+
+it('takes nothing back through a link that a command has left', async () => {
+  await committed()
+  const { changes } = await at.run('ln -s b.txt c.txt')
+  expect(changes.files).toMatchObject([{ path: 'c.txt', restore_snapshot_id: null }])
+  await at.endTurn()
+  const { body } = await at.ask(`GET /patch-undo?turn_id=${at.turn}`)
+  const wanted = { turn_id: at.turn, expected_turn_ids: [at.turn], expected_paths: body.paths }
+  expect((await at.ask('POST /patch-undo', wanted)).status).toBe(200)
+  expect(readFileSync(join(at.folder, 'b.txt'), 'utf8')).toBe('b\n')
+})

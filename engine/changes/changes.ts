@@ -3,8 +3,8 @@
  * files. Only commands need their folder compared; a tool that writes a file says what it has written.
  */
 import { createHash } from 'node:crypto'
-import { readFile, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { lstat, readFile, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Written } from '#engine/agent/provider.ts'
 import { isInside } from '#engine/run/sandbox.ts'
@@ -14,6 +14,7 @@ import type { Copies } from './copies.ts'
 import type { Difference } from './differences.ts'
 import { type CallRecord, callsSince, type ChangedFile, jobsSince, saveCall, makeRoom } from './records.ts'
 import { largestFile, type Snapshot } from './snapshots.ts'
+import { joinSteps } from './steps.ts'
 import { createTrail, type Running, type Trail } from './trail.ts'
 
 export interface Call {
@@ -131,14 +132,14 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
   }
 
   /**
-   * Works out what calls have changed that are over. `since` is when it lay there as `before` has it; `open` are others of
-   * the same program, which are at work.
+   * Works out what calls have changed that are over. `since` is when it lay there as `before` has it; `others` are those of
+   * the same program that were at work meanwhile.
    */
   async function settle(
     calls: readonly Running[],
     before: Snapshot | null,
     since = calls[0]!.record.began,
-    open = (): Iterable<Running> => [],
+    others = (): Iterable<Running> => [],
   ) {
     const first = calls[0]!.record
     const draft = join(drafts, first.call)
@@ -147,17 +148,23 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
       const now = clock.now()
       const own = found ? await ownOf(first, found.files, since) : null
       const isKnown = own && !calls.some(({ isTooLate }) => isTooLate)
-      const all = [...calls, ...open()].toSorted((a, b) => a.record.began - b.record.began)
-      for (const call of isKnown ? all : []) {
-        const mine = own!.filter((one) => ownerOf(one, calls, all) === call)
-        call.record = { ...(await keep(call.record, mine)), truncated: found!.truncated }
+      const all = [...calls, ...others()].toSorted((a, b) => a.record.began - b.record.began)
+      for (const call of all) {
+        // The others too have lost sight of what they did so far.
+        if (!isKnown) call.isTooLate = true
+        else {
+          const mine = own.filter((one) => ownerOf(one, calls, all) === call)
+          const kept = await keep(call.record, mine)
+          call.record = { ...kept, truncated: kept.truncated || found!.truncated }
+        }
       }
       for (const { record } of calls) {
         // No moment at all is a mark of other tools.
         const ended = Math.max(now, record.began + 1)
-        await save(isKnown ? { ...record, ended } : { ...record, ended, files: null })
+        await save({ ...record, ended, files: isKnown ? joinSteps(record.files ?? []) : null })
       }
     } catch (error) {
+      for (const other of others()) other.isTooLate = true
       for (const { record } of calls) {
         unkept(record)(error)
         await save({ ...record, ended: clock.now(), files: null }).catch(() => {})
@@ -207,19 +214,25 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     }))
     const isNear = (folder: string) => isInside(folder, record.folder) || isInside(record.folder, folder)
     const near = others.calls.filter(({ folder }) => isNear(folder))
-    const known = new Set(
-      near.flatMap(({ folder, files }) => (files ?? []).map(({ path, after }) => `${join(folder, path)} ${after}`)),
-    )
+    const known = new Set<string | null>()
+    /** What other conversations have written: there is no telling what it was before ours went on with it. */
+    const theirs = new Set<string>()
+    for (const { thread, folder, files } of near) {
+      for (const { path, change, after } of files ?? []) {
+        known.add(stateOf(join(folder, path), change, after))
+        if (thread !== record.thread) theirs.add(join(folder, path))
+      }
+    }
     // Between two calls the person may have written something.
     const oldest = since < record.began ? record.began - slack : 0
-    const isKnown = ({ difference, after }: Own) =>
+    const isKnown = ({ difference: { path, change }, after }: Own) =>
       (after && after.changed < oldest) ||
-      known.has(`${join(record.folder, difference.path)} ${after?.revision ?? null}`)
+      known.has(stateOf(join(record.folder, path), change, after?.revision ?? null) ?? '')
     const own: Own[] = []
     // The next command waits for this.
     for (let at = 0; at < differences.length; at += atOnce) {
       const looking = differences.slice(at, at + atOnce).map(async (difference) => {
-        const after = difference.change === 'deleted' ? null : await lookAt(inside, difference)
+        const after = difference.change === 'deleted' ? null : await lookAt(inside, difference, oldest)
         return { difference, after }
       })
       own.push(...(await Promise.all(looking)).filter((one) => !isKnown(one)))
@@ -227,9 +240,10 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     if (!own.length) return own
     const isShared =
       others.jobs.some(isNear) ||
+      own.some(({ difference }) => theirs.has(join(record.folder, difference.path))) ||
       near.some(
-        ({ thread, began, ended }) =>
-          thread !== record.thread && ended !== began && (ended === null || ended >= record.began),
+        ({ thread, began, ended, files }) =>
+          thread !== record.thread && ended !== began && (ended === null || ended >= record.began || !files),
       )
     return isShared ? null : own
   }
@@ -238,18 +252,26 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
   async function lookAt(
     inside: Awaited<ReturnType<Workspaces['enter']>>,
     { path, change }: Difference,
+    oldest: number,
   ): Promise<After> {
     const nothing = { changed: Infinity, revision: null, diff: null, added: null }
     try {
-      const { size, ctimeMs } = await stat(join(inside.root, path))
-      nothing.changed = ctimeMs
-      if (size > largestFile) return nothing
+      const stats = await lstat(join(inside.root, path))
+      nothing.changed = stats.ctimeMs
+      // What has come with its folder is as old as it was.
+      let at = change === 'added' ? dirname(path) : '.'
+      for (; at !== '.' && nothing.changed < oldest; at = dirname(at)) {
+        const { ctimeMs, mtimeMs } = await lstat(join(inside.root, at))
+        if (ctimeMs > mtimeMs) nothing.changed = ctimeMs
+      }
+      // What a link leads to is a file of its own.
+      if (!stats.isFile() || stats.size > largestFile) return nothing
       const file = await workspaces.files.read(inside, path)
       if (change !== 'added' || file.encoding !== 'utf-8') return { ...nothing, revision: file.revision }
       const { diff, added } = newFile(path, file.content)
       return { ...nothing, revision: file.revision, diff, added: file.truncated ? null : added }
     } catch {
-      // A link that leads elsewhere, or a file that is gone already.
+      // It is gone already.
       return nothing
     }
   }
@@ -324,6 +346,10 @@ function ownerOf({ difference: { path }, after }: Own, calls: readonly Running[]
     last
   )
 }
+
+/** By which a file is known again; null for links and large files, of which nobody knows what is in them. */
+const stateOf = (path: string, change: Difference['change'], revision: string | null) =>
+  revision || change === 'deleted' ? `${path} ${revision}` : null
 
 const sha256 = (content: Buffer) => createHash('sha256').update(content).digest('hex')
 

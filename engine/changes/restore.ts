@@ -1,4 +1,6 @@
 /** Takes files back to what they were before an agent has changed them, as long as they still are what it has left. */
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { FileConflict } from '#engine/workspace/files.ts'
 import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -21,9 +23,16 @@ export const wayBack = (owner: CallRecord, file: ChangedFile): Step['before'] | 
   return { owner, name: file.kept, executable: file.executable === true }
 }
 
+/** Where a link has taken a file's place, the one that it leads to is another, and stays as it is. */
+async function refuseLink({ root }: Inside, path: string) {
+  const stats = await lstat(join(root, path)).catch(() => null)
+  if (stats?.isSymbolicLink()) throw new FileConflict('changed', `${path} is a link by now.`)
+}
+
 /** What a file is now; null when there is none, undefined when nobody may look. */
 export async function revisionNow(files: Workspaces['files'], inside: Inside, path: string) {
   try {
+    await refuseLink(inside, path)
     return (await files.revisionOf(inside, await inside.find(path, true)))?.revision ?? null
   } catch (error) {
     if (error instanceof PathRefused || error instanceof FileConflict) return undefined
@@ -43,6 +52,7 @@ export function createRestore({ files, copies }: { files: Workspaces['files']; c
 
   /** Puts a content in the place of another. */
   async function replace(inside: Inside, path: string, from: string | null, to: Buffer | null, mode?: number) {
+    await refuseLink(inside, path)
     if (to) return (await files.write(inside, path, to, from, mode)).revision
     if (from !== null) await files.remove(inside, path, from)
     return null

@@ -23,7 +23,7 @@ export interface ShowNeeds {
 interface Call {
   told: ToolCallUpdate
   row: Promise<ToolItem> | null
-  /** When it was first told; null where it was over by then. */
+  /** When it was first told with its input; null where it was over by then. */
   toldAt: number | null
   isExpected: boolean
   /** Its row has ended. What is still told of it is nothing new, unless it asks again. */
@@ -42,6 +42,9 @@ const unfenced = 'It can do whatever you can do on this computer.'
 
 const endOf = ({ status }: ToolCallUpdate) => (status === 'completed' || status === 'failed' ? status : null)
 
+/** It can be told while its input is still being written. */
+const hasInput = ({ rawInput }: ToolCallUpdate) => Object.keys(fields(rawInput)).length > 0
+
 /** What some call thinking is another agent at work. */
 const isHarmless = (call: ToolCallUpdate) => ['read', 'search', 'fetch'].includes(kindOf(call))
 
@@ -56,8 +59,10 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
 
   function note(update: ToolCallUpdate, at = clock.now()): Call {
     const known = calls.get(update.toolCallId)
-    const toldAt = endOf(update) ? null : at
-    const call = known ?? { told: update, row: null, toldAt, isExpected: false, isOver: false, shows: '', shownAt: 0 }
+    const call = known ?? {
+      ...{ told: update, row: null, toldAt: null, isExpected: false, isOver: false, shows: '', shownAt: 0 },
+    }
+    if (!known || !hasInput(known.told)) call.toldAt = endOf(update) ? null : at
     call.told = merged(known?.told, update)
     calls.set(update.toolCallId, call)
     return call
@@ -80,7 +85,7 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
 
   /** Some programs never tell that a call is at work. If it doesn't ask soon, it is. */
   function expect(call: Call) {
-    if (call.isExpected || !Object.keys(fields(call.told.rawInput)).length) return
+    if (call.isExpected || !hasInput(call.told)) return
     call.isExpected = true
     clock.after(startsWithin, () => {
       if (hasEnded || call.row) return
