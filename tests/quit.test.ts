@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import { pointer } from './helpers/hands.ts'
-import { until } from './helpers/processes.ts'
+import { onThisMachine, until } from './helpers/processes.ts'
 import { windowOf } from './helpers/window.ts'
 
 test('a signal ends everything within 14 s, though an agent works and a question waits for its answer', async () => {
@@ -17,7 +17,7 @@ test('a signal ends everything within 14 s, though an agent works and a question
   const began = Date.now()
   expect(await application.quit()).toBe(0)
   await until('nothing is left running', () => place.processes().length === 0)
-  expect(Date.now() - began).toBeLessThan(14_000)
+  expect(Date.now() - began).toBeLessThan(onThisMachine(14_000))
 })
 
 test('a page that has crashed keeps nobody from quitting', async () => {

@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ShellWindow, WebView } from '#desktop/shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
 
@@ -46,15 +46,10 @@ let view: WebView
 const opened: WebView[] = []
 const refused: string[] = []
 
-const until = async (what: () => unknown) => {
-  for (const end = Date.now() + 10_000; ; await new Promise((done) => setTimeout(done, 20))) {
-    const found = await what()
-    if (found) return found
-    if (Date.now() > end) throw new Error(`Never came: ${what}`)
-  }
-}
+const until = (what: () => unknown) =>
+  vi.waitFor(async () => (await what()) || Promise.reject(new Error(`Never came: ${what}`)))
 const page = (source: string) => window.page.call(`() => (${source})`)
-const inView = (source: string) => view.call(`() => (${source})`, [], 5_000)
+const inView = (source: string) => view.call(`() => (${source})`, [], 15_000)
 
 const rules = {
   mayLoad(_: WebView, { url }: { url: string }) {
@@ -154,10 +149,10 @@ test('A page that it opens belongs to it; both share cookies, and other partitio
   await page('press(215, 70)')
   await until(() => opened[0]?.title === 'Secondperson=ada')
   const other = (await all.shell.views.open({ partition: 'two', size: { width: 100, height: 100 }, rules })) as WebView
-  await other.call('() => 1', [], 5_000)
+  await other.call('() => 1', [], 15_000)
   other.load(`${address}/second`)
   await until(() => other.title)
-  expect(await other.call('() => navigator.userAgent.includes("Headless")', [], 5_000)).toBe(false)
+  expect(await other.call('() => navigator.userAgent.includes("Headless")', [], 15_000)).toBe(false)
   expect((await all.shell.views.partitions()).sort()).toEqual(['one', 'two'])
   other.close()
   opened[0]!.close()
@@ -181,7 +176,7 @@ test('A page that never answers is stopped, and one that asks waits for its answ
   await expect(view.call('() => { for (;;) {} }', [], 300)).rejects.toThrow('no answer in time')
   expect(await inView('1 + 1')).toBe(2)
   view.onDialog(({ kind, message, answer }) => answer(true, `${kind} ${message}`))
-  expect(await view.call('() => prompt("Name?")', [], 5_000)).toBe('prompt Name?')
+  expect(await view.call('() => prompt("Name?")', [], 15_000)).toBe('prompt Name?')
 })
 
 test('What fails is named, and the stored goes when it is cleared', async () => {

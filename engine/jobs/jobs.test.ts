@@ -50,7 +50,7 @@ const read = async (thread: string, key: string, by = engine) =>
   (await by.ask<JobStartAnswer>('GET', `/v1/threads/${thread}/job-operations/${key}`)).body
 
 const ended = (thread: string, key: string, by = engine) =>
-  expect.poll(async () => (await read(thread, key, by)).operation.status, { timeout: 10_000 }).toBe('completed')
+  expect.poll(async () => (await read(thread, key, by)).operation.status).toBe('completed')
 
 const jobs = async (path = '/v1/jobs', by = engine) => (await by.ask<{ jobs: Job[] }>('GET', path)).body.jobs
 const operations = async (by = engine) =>
@@ -162,7 +162,7 @@ it('ends all jobs with their Engine, even a killed one, and the others know', as
   for (const key of [server, setup]) {
     expect((await read(thread, key, other)).operation).toMatchObject({ status: 'completed', job_status: 'Killed' })
   }
-  await expect.poll(() => running.filter((pid) => isRunning(pid!)), { timeout: 10_000 }).toEqual([])
+  await expect.poll(() => running.filter((pid) => isRunning(pid!))).toEqual([])
   engine = other
   // Nothing is left in the way.
   expect((await start(thread, 'sleep 600', { purpose: 'setup' })).body.operation.status).toBe('running')
@@ -178,7 +178,7 @@ it('ends a job whose conversation is deleted', async () => {
   await expect.poll(pid).toMatch(/\d\n/)
   const running = await pid()
   await engine.ask('DELETE', `/v1/threads/${thread}`)
-  await expect.poll(() => isRunning(running), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => isRunning(running)).toBe(false)
   expect(await operations()).not.toContainEqual(expect.objectContaining({ thread_id: thread }))
 })
 

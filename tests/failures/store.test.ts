@@ -2,6 +2,7 @@ import { existsSync, openSync, closeSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startForTest } from '../helpers/forTest.ts'
+import { keyboard } from '../helpers/hands.ts'
 import { windowOf } from '../helpers/window.ts'
 import { leavePicture, sitDown } from './steps.ts'
 
@@ -23,7 +24,7 @@ test('a store that was damaged while nobody used it: a window says what was save
   const kept = /kept in this folder:\n~(.+)/.exec(said)![1]!
   expect(existsSync(join(place.root, kept, 'store.db'))).toBe(true)
   await leavePicture(windowOf(dialog), 'damaged store')
-  await dialog.getByRole('button', { name: 'Close' }).press('Enter')
+  await keyboard.press(dialog.getByRole('button', { name: 'Close' }))
 
   const next = windowOf(again.page)
   await next.open('list')

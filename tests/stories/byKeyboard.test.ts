@@ -104,8 +104,9 @@ test('a fork, a file of it, the archive and back, another theme, and a report', 
 
   await choose(page, 'Control+K', 'export', 'Export as Markdown')
   const chooser = await application.dialog('chooser')
-  await focusComes(chooser.getByRole('textbox').first())
-  await chooser.keyboard.press('Enter')
+  const name = chooser.getByRole('textbox').first()
+  await focusComes(name)
+  await keyboard.press(name)
   await page.getByText('Exported').waitFor()
   const file = readdirSync(place.root, { recursive: true, encoding: 'utf8' }).find((name) => name.endsWith('.md'))
   expect(readFileSync(join(place.root, file!), 'utf8')).toContain('## You\n\nlist\n')

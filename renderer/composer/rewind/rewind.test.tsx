@@ -17,16 +17,22 @@ const state = () => one('[data-file-rewind]')?.dataset.fileRewind
 describe('Escape, pressed twice', () => {
   beforeAll(LateRewindPicker.load)
 
-  it.each<[string, string, boolean]>([
-    ['in an empty composer', '{Escape}{Escape}', true],
-    ['over what somebody writes', 'words{Escape}{Escape}', false],
-    ['with a modifier', '{Shift>}{Escape}{Escape}{/Shift}', false],
-  ])('%s', async (_, keys, opens) => {
+  /** At once: between two real keys a busy machine lets more time go by than a person. */
+  function escapeTwice(modifiers: KeyboardEventInit = {}) {
+    const press = { key: 'Escape', bubbles: true, cancelable: true, ...modifiers }
+    for (let time = 0; time < 2; time++) document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', press))
+  }
+
+  it.each<[string, string, KeyboardEventInit, boolean]>([
+    ['in an empty composer', '', {}, true],
+    ['over what somebody writes', 'words', {}, false],
+    ['with a modifier', '', { shiftKey: true }, false],
+  ])('%s', async (_, words, modifiers, opens) => {
     await showView()
-    field().focus()
-    await userEvent.keyboard(keys)
+    await userEvent.fill(field(), words)
+    escapeTwice(modifiers)
     await pause(50)
-    expect(one('[data-rewind]') !== null).toBe(opens)
+    await expect.poll(() => one('[data-rewind]') !== null).toBe(opens)
   })
 
   it('too slowly, or while a turn runs, opens nothing', async () => {
@@ -38,18 +44,18 @@ describe('Escape, pressed twice', () => {
     expect(one('[data-rewind]')).toBeNull()
     start()
     await expect.element(button('Stop')).toBeVisible()
-    await userEvent.keyboard('{Escape}{Escape}')
+    escapeTwice()
     expect(one('[data-rewind]')).toBeNull()
   })
 
   it('shows the messages with the newest in focus; Escape leads back, Enter asks about one', async () => {
     await showView()
     field().focus()
-    await userEvent.keyboard('{Escape}{Escape}')
+    escapeTwice()
     await expect.poll(() => document.activeElement?.textContent).toContain('Why so slow?')
     await userEvent.keyboard('{Escape}')
     await expect.poll(() => document.activeElement).toBe(field())
-    await userEvent.keyboard('{Escape}{Escape}')
+    escapeTwice()
     await expect.poll(() => document.activeElement?.role).toBe('option')
     await userEvent.keyboard('{Enter}')
     await expect.element(page.getByRole('dialog')).toHaveTextContent('Why so slow?')

@@ -1,6 +1,7 @@
 import axe from 'axe-core'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { MermaidDiagram } from './MermaidDiagram.tsx'
 import { drawn } from './testing/samples.ts'
@@ -41,6 +42,7 @@ test('what can’t be drawn whole shows its source and can be copied', async () 
   expect(kind()).toBe('fallback')
   await expect.element(note).toHaveRole('status')
   expect(button('Diagram').query()).toBeNull()
+  holdTimers()
   await button('Copy').click()
   await expect.element(button('Copied')).toBeVisible()
   expect(copied).toHaveBeenCalledWith(source)

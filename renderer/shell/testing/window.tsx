@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { onTestFinished } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
@@ -49,13 +50,15 @@ export function showInWindow(children: ReactNode, options: WindowOptions = {}) {
       ),
     )
   show(children)
-  onTestFinished(() => {
+  onTestFinished(async () => {
     root.unmount()
     element.remove()
     pageToasts.toaster.dismiss()
     localStorage.clear()
     sessionStorage.clear()
     history.replaceState(null, '', location.pathname + location.search)
+    // Where it rests, a button of the next test may say its name, and take an Escape that was meant for something else.
+    await userEvent.hover(document.documentElement, { position: { x: 0, y: 0 }, force: true })
   })
 
   /** The host says something new about the window. */

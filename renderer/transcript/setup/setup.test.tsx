@@ -5,6 +5,7 @@ import { hasWorkPane } from '#renderer/content/slots.ts'
 import { setInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { SHOW_TERMINAL_EVENT } from '#renderer/foundation/routes/navigation.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { takePendingShellCommand } from '#renderer/shell/stores/shellCommand.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { SetupCommandBar } from './SetupCommandBar.tsx'
@@ -19,6 +20,7 @@ test('the bar says "Copied" only of a copy that worked, and only for a moment', 
   const copy = vi.spyOn(document, 'execCommand').mockReturnValueOnce(false).mockReturnValue(true)
   onTestFinished(() => copy.mockRestore())
   const { element } = showInWindow(<SetupCommandBar setup={setup} canTerminal={false} />)
+  holdTimers()
   await button('Copy sign-in command').click()
   expect(element.querySelector('[data-copied], [data-refusal-terminal]')).toBeNull()
   await button('Copy sign-in command').click()

@@ -6,6 +6,7 @@ import { fill } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { AutoReviewBlockView as Block, CommandOutcome } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
 import { closeAppFrame, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -65,10 +66,18 @@ test('a failure is open during its turn and one line afterwards; nothing of it s
 
   head().click()
   await page.getByRole('button', { name: 'Show details' }).click()
+  holdTimers()
   await page.getByRole('button', { name: 'Copy' }).last().click()
   await expect.element(page.getByRole('button', { name: 'Copied' })).toHaveAttribute('data-tool-copy-output')
   expect(one('[data-tool-parameters]')?.textContent).toContain('"command": "push [redacted]"')
   expect(document.body.innerHTML).not.toContain('ghp_')
+})
+
+test('what a turn failed of is said once, unless its line may have cut it', () => {
+  const failure = (text: string) => ({ ...call('', {}, { status: 'failed', detail: text }), kind: 'error', summary: text })
+  const texts = ['There is no room left on the disk.', `It broke ${'again and '.repeat(9)}again.`]
+  showInWindow(cardOf(texts.map(failure), { settled: true, routine: false }))
+  expect(textsOf('[data-tool-error-inline]')).toEqual([texts[1]])
 })
 
 test('a call that the person denied, long ago, took no time and is no error', () => {

@@ -25,7 +25,8 @@ export async function beginView({ listing = {}, prepare, state = hostState(), ho
   const id = `thr_${crypto.randomUUID()}`
   const world = createWorld()
   const items = [message('ask', 'Why so slow?'), message('reply', 'It waits.', { kind: 'agent_message' })]
-  world.thread(id, listing, items).turns.push({ id: 'turn', thread_id: id, status: 'completed' })
+  const { turns } = world.thread(id, listing, items)
+  turns.push({ id: 'turn', thread_id: id, status: 'completed' })
   prepare?.(world, id)
   writePref(viewKeys(viewScope(state.workspace, state.account.person?.id ?? null)).active, id)
   const middle = (
@@ -37,14 +38,16 @@ export async function beginView({ listing = {}, prepare, state = hostState(), ho
 
   const say = (event: string, payload: Fields, more: Fields = {}) =>
     world.tell(id, event, payload, { turn_id: 'next', ...more })
-  const turn = (status: string) => ({
-    turn: { id: 'next', thread_id: id, status, started_at: new Date().toISOString() },
-  })
+  /** Whoever reads the conversation anew finds the turn there, too. */
+  function tellTurn(event: string, status: string) {
+    turns[1] = { id: 'next', thread_id: id, status, started_at: new Date().toISOString() }
+    say(event, { turn: turns[1] })
+  }
   return {
     ...window,
     ...{ id, say },
-    start: () => say('turn.started', turn('in_progress')),
-    end: (status = 'completed') => say('turn.completed', turn(status)),
+    start: () => tellTurn('turn.started', 'in_progress'),
+    end: (status = 'completed') => tellTurn('turn.completed', status),
     askApproval: (approval_id: string, command: string) =>
       say('approval.required', { approval_id, tool_name: 'exec_shell', input: { command } }),
   }
