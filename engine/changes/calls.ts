@@ -10,13 +10,22 @@ export interface CallItem {
 }
 
 /** Those of a turn that may have changed files. A copied turn names those of the old one. */
-export const callsOf = (sql: Sql, thread: string, turn: string): CallItem[] =>
+export const callsOf = (sql: Sql, thread: string, turn: string): CallItem[] => read(sql, thread, turn, '')
+
+/** One of them. Only what has its id in it is read: beside the others lies all that they were given. */
+export const callOf = (sql: Sql, thread: string, turn: string, call: string): CallItem | undefined =>
+  read(sql, thread, turn, JSON.stringify(call)).find(({ id }) => id === call)
+
+const read = (sql: Sql, thread: string, turn: string, words: string): CallItem[] =>
   sql
     .all<{ kind: ItemKind; status: ItemStatus; metadata: string | null }>(
       `select kind, status, metadata from items
-       where thread = ? and turn = ? and kind in ('tool_call', 'file_change', 'command_execution') order by n`,
+       where thread = ? and turn = ? and kind in ('tool_call', 'file_change', 'command_execution')
+       and (? = '' or instr(metadata, ?)) order by n`,
       thread,
       turn,
+      words,
+      words,
     )
     .flatMap(({ metadata, ...item }) => {
       const id = metadata === null ? undefined : readKept<ItemMetadata>(metadata)?.tool_use_id

@@ -9,7 +9,7 @@ import { turnIdsOf } from '#engine/threads/copy.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import { count, createScope, refusal, type ScopeNeeds } from '#engine/workspace/scope.ts'
-import { callsOf } from './calls.ts'
+import { callOf } from './calls.ts'
 import type { Changes } from './changes.ts'
 import type { Copies } from './copies.ts'
 import { type CallRecord, loadCall } from './records.ts'
@@ -49,7 +49,7 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
 
     'GET /v1/threads/{id}/turns/{turn}/calls/{call}/changes'({ params, query }) {
       const found = store.read((sql) => {
-        const item = callsOf(sql, params.id, params.turn).find(({ id }) => id === params.call)
+        const item = callOf(sql, params.id, params.turn, params.call)
         if (!item) return null
         const record = loadCall(sql, params.call)
         // What was refused or failed has written nothing, or it would be known.
@@ -81,9 +81,7 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
     async 'POST /v1/threads/{id}/file-revert'({ params: { id }, body: { path, snapshot_id, expected_hash } }) {
       const [, call = '', place = ''] = /^(.+)\.(\d+)$/.exec(String(snapshot_id)) ?? []
       const record = store.read((sql) => {
-        const isHere =
-          loadThread(sql, id) &&
-          turnIdsOf(sql, id).some((turn) => callsOf(sql, id, turn).some((one) => one.id === call))
+        const isHere = loadThread(sql, id) && turnIdsOf(sql, id).some((turn) => callOf(sql, id, turn, call))
         return isHere ? loadCall(sql, call) : null
       })
       const file = record?.files?.[Number(place)]
