@@ -1,5 +1,9 @@
+import { createElement, type MouseEvent as Press } from 'react'
 import { expect, onTestFinished, test } from 'vitest'
 import { stayHere } from './links.ts'
+import { drawInterface } from './plugin/draw.tsx'
+
+const press = (element: Element) => element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
 
 test.each([
   ['<a href="https://example.org/">x</a>', true],
@@ -25,6 +29,26 @@ test.each([
     place.remove()
   })
   const inmost = [...place.querySelectorAll('*')].at(-1)!
-  inmost.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
+  press(inmost)
   expect(isStopped).toEqual([isKept])
+})
+
+test('a plugin’s link whose press is heard by nobody else doesn’t lead away either', async () => {
+  const place = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => place.remove())
+  place.id = 'plugin-root'
+  const heard: boolean[] = []
+  function onClick(event: Press) {
+    heard.push(event.defaultPrevented)
+    event.stopPropagation()
+  }
+  const component = () => createElement('a', { href: 'items', onClick }, 'x')
+  drawInterface([{ entry: { name: 'workpane.panel' }, component }], () => {})
+  place.addEventListener('click', (event) => {
+    heard.push(event.defaultPrevented)
+    event.preventDefault()
+  })
+  await expect.poll(() => place.querySelector('a')).not.toBeNull()
+  press(place.querySelector('a')!)
+  expect(heard).toEqual([false, true])
 })

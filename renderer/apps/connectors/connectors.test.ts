@@ -90,11 +90,13 @@ test('reconnecting ends for the page when it takes too long', async () => {
 
 test('a refusal that names no connection leaves a reason all the same', async () => {
   const one = server('shop')
-  for (const [answer, told] of [
-    [refusal(503, 'busy', 'The Engine is busy.'), 'The Engine is busy.'],
-    [refusal(503), 'That didn’t work. Try again.'],
+  for (const [answer, told, words] of [
+    [refusal(503, 'busy', 'The Engine is busy.'), 'The Engine is busy.', 'The Engine is busy.'],
+    // Whoever asked may know better ones.
+    [refusal(503), 'That didn’t work. Try again.', null],
   ] as const) {
-    const { connection } = await reconnectWithDeadline(createFakeHost(() => answer).host, one)
+    const { connection, problem } = await reconnectWithDeadline(createFakeHost(() => answer).host, one)
+    expect(problem).toBe(words)
     const mark = connectorStatus(one, { connection, seenAt: null, checking: false })
     expect(mark).toMatchObject({ state: 'blocked', detail: told })
   }

@@ -24,7 +24,7 @@ export async function reconnectMcpServer(api: Api, name: string): Promise<McpRec
   noteConnectorFailure(api, name, ok ? null : reason, told?.connected === true)
   // Without a connection it would look as if nobody had asked for one.
   const connection = told ?? (ok ? null : failedConnection(name, error ?? translate('actions.not_done')))
-  return { ok, connection, problem: connection?.error ?? null }
+  return { ok, connection, problem: error }
 }
 
 /** Doesn't wait longer than the server may take. It goes on connecting all the same. */

@@ -19,8 +19,8 @@ export async function readSkillBody(
 
 /** Null where there is nothing to tell; undefined when it can't be read now. */
 export async function readSkillAudit(api: EngineHost, name: string): Promise<SkillAudit | null | undefined> {
-  const answer = await look(api, 'GET /v1/skills/{name}/audit', { params: { name } })
-  return answer ? (answer.skills[0] ?? null) : undefined
+  const { kind, body } = await ask(api, 'GET /v1/skills/{name}/audit', { params: { name } })
+  return kind === 'done' || kind === 'refused' ? (body?.skills[0] ?? null) : undefined
 }
 
 const resultOf = async (told: Promise<Told<unknown>>): Promise<SkillResult> => toSkillResult((await told).answer)

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { SkillAudit, SkillRecord } from '#core/engine/skills.ts'
 import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { loadEngineCommands } from '#renderer/composer/slash/sources.ts'
-import { createFakeHost, ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { notifySkillsChanged } from './changes.ts'
 import { isPathUnder, skillGroupOf, skillLabel } from './groups.ts'
 import './register.ts'
-import { removeSkill, trustSkill } from './requests.ts'
+import { readSkillAudit, removeSkill, trustSkill } from './requests.ts'
 
 test.each<[skill: Partial<SkillRecord>, group: string, plugin: string | null]>([
   [
@@ -43,6 +43,12 @@ test('what is done to a skill names what the person has seen, where that is know
     ['/v1/skills/a?scope=global&expected_digest=d%202', undefined],
     ['/v1/skills/a', undefined],
   ])
+})
+
+test('only what can’t be read now is worth asking for again', async () => {
+  const answers = [ok({ skills: [] }), refusal(404), refusal(503), refusal(409, 'not_connected')]
+  const reading = answers.map((answer) => readSkillAudit(createFakeHost(() => answer).host, 'a'))
+  expect(await Promise.all(reading)).toEqual([null, null, undefined, undefined])
 })
 
 test('the commands that they bring are known at once', async () => {

@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { forgetMarketplaceRemoved, isOurMarketplace } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import { addMarketplace, safeMarketplaceName } from '#renderer/apps/plugins/requests.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -7,7 +8,6 @@ import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
 import styles from './form.module.css'
 import { type Approval, NetworkApproval } from './NetworkApproval.tsx'
-import { forgetMarketplaceRemoved, isOurMarketplace } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 interface AddCatalogDialogProps {
   api: HostApi

@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Marketplace } from '#core/engine/plugins.ts'
+import { noteMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import { removeMarketplace } from '#renderer/apps/plugins/requests.ts'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -11,7 +12,6 @@ import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { AddCatalogDialog } from './AddCatalogDialog.tsx'
 import { marketplaceLabel } from './candidates.ts'
-import { noteMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 interface CatalogsFootProps {
   api: HostApi

@@ -4,6 +4,7 @@ import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { type PluginFlowResult, turnOnPlugin } from '#renderer/apps/plugins/flows.ts'
 import { installPlugin } from '#renderer/apps/plugins/requests.ts'
 import { installedContentHash, installedPluginName, installOutcome } from '#renderer/apps/records/plugins.ts'
+import { sayEnd } from '#renderer/customize/plugins/review/sayEnd.ts'
 import { readableId } from '#renderer/customize/shared/texts.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
@@ -70,6 +71,7 @@ export function InstallFromSourceDialog(props: InstallFromSourceDialogProps): Re
     if (turnedOff) return onInstalledOff(name)
     const result = await turnOnPlugin(api, name, installedContentHash(answer.body))
     if (isHere()) onInstalled(name, result, installOutcome(answer.body))
+    else sayEnd(toasts, name, result, true)
   }
 
   return (

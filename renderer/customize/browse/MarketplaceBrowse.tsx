@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PluginFlowResult } from '#renderer/apps/plugins/flows.ts'
+import { defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -15,7 +16,6 @@ import { CandidateRow } from './CandidateRow.tsx'
 import { CatalogsFoot } from './CatalogsFoot.tsx'
 import { type MarketplaceCandidate, mergeMarketplaceCandidates } from './candidates.ts'
 import { NetworkApproval } from './NetworkApproval.tsx'
-import { defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import {
   BROWSE_TABS,
   browseCandidates,

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { noteMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { AddCatalogDialog } from './AddCatalogDialog.tsx'
 import { InstallFromSourceDialog } from './InstallFromSourceDialog.tsx'
 import { MarketplaceBrowse, type MarketplaceBrowseProps } from './MarketplaceBrowse.tsx'
-import { noteMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 const offer = (name: string, more: object = {}) => ({ name, version: '1.0.0', install: { installable: true }, ...more })
 const shelf = {

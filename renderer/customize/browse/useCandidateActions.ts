@@ -6,7 +6,7 @@ import { type PluginFlowResult, turnOnPlugin, updatePlugin } from '#renderer/app
 import { installMarketplaceCandidate } from '#renderer/apps/plugins/requests.ts'
 import type { AppsResult } from '#renderer/apps/records/answers.ts'
 import { installedContentHash, installedPluginName, installOutcome } from '#renderer/apps/records/plugins.ts'
-import { endedText } from '#renderer/customize/plugins/review/texts.ts'
+import { sayEnd } from '#renderer/customize/plugins/review/sayEnd.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
@@ -49,11 +49,6 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     if (isHere()) reload()
   }
 
-  function sayEnd(name: string, result: PluginFlowResult, isNew = false) {
-    if (result.kind === 'error') failed(result, () => {})
-    else toasts.add({ title: endedText(name, result, isNew) })
-  }
-
   async function install(entry: MarketplaceCandidate): Promise<void> {
     const { market, candidate } = entry
     const done = await alone(entry, async () => {
@@ -64,7 +59,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     if (!done) return
     const { answer, name, result } = done
     if (!name || !result) return failed(answer, () => void install(entry))
-    if (!isHere()) return sayEnd(name, result, true)
+    if (!isHere()) return sayEnd(toasts, name, result, true)
     onInstalled(name, result, installOutcome(answer.body))
     reload()
   }
@@ -73,7 +68,7 @@ export function useCandidateActions({ api, reload, onInstalled, onUpdated }: Can
     const result = await alone(entry, () => updatePlugin(api, plugin))
     if (!result) return
     if (result.kind === 'error') return failed(result, () => void update(entry, plugin))
-    if (!isHere()) return sayEnd(plugin, result)
+    if (!isHere()) return sayEnd(toasts, plugin, result)
     onUpdated(plugin, result)
     reload()
   }

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { Marketplace } from '#core/engine/plugins.ts'
+import { clearRemovedMarketplaces, defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 import { listMarketplaces } from '#renderer/apps/plugins/requests.ts'
 import { latest } from '#renderer/foundation/latest.ts'
-import { clearRemovedMarketplaces, defaultMarketplaceRemoved } from '#renderer/apps/plugins/removedMarketplaces.ts'
 
 /** The catalogs that the Engine knows. Those that come with the application are made known to it first. */
 export function useMarketplaces(api: HostApi) {

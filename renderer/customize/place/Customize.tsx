@@ -23,8 +23,8 @@ import { escapeToClose, focusedElement, isOverlayOpen } from '#renderer/shell/st
 import { CustomizePageHeader } from './CustomizePageHeader.tsx'
 import { DetailHostContext } from './DetailSheet.tsx'
 import { customizePageHere, groupsHere, type PageGroup } from './groups.ts'
-import styles from './place.module.css'
 import { NeedsYouButton } from './NeedsYouButton.tsx'
+import styles from './place.module.css'
 import { customizePages } from './pages.ts'
 import { TitleFocusContext, useTitleFocus } from './titleFocus.ts'
 

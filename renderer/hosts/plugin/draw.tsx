@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { stayHere } from '#renderer/hosts/links.ts'
 import type { Registration } from './slots.ts'
 
 class Boundary extends Component<{ onError(error: unknown): void; children: ReactNode }> {
@@ -20,6 +21,8 @@ export function drawInterface(mounts: readonly Registration[], onError: (error: 
   const place = document.getElementById('plugin-root')
   if (!place) throw new Error('the plugin host root is missing')
   const root = createRoot(place)
+  // Here too: in this element ends every press that a component keeps to itself.
+  place.addEventListener('click', stayHere)
   function draw() {
     root.render(
       <Boundary onError={onError}>

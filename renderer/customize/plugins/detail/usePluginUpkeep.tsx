@@ -8,10 +8,9 @@ import { updatePlugin } from '#renderer/apps/plugins/flows.ts'
 import { revokePluginTrust } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { type Approval, NetworkApproval } from '#renderer/customize/browse/NetworkApproval.tsx'
-import { endedText } from '#renderer/customize/plugins/review/texts.ts'
+import { sayEnd } from '#renderer/customize/plugins/review/sayEnd.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { clearPluginIntent, usePluginSelection } from '#renderer/foundation/state/shared/customize.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { reportNotice } from '#renderer/shell/stores/notices.ts'
@@ -35,14 +34,12 @@ export function usePluginUpkeep({ api, plugin, onReview, onDone }: UpkeepNeeds) 
     setBusy('update')
     const result = await updatePlugin(api, name)
     setBusy(null)
-    if (result.kind === 'error') {
-      if (result.approvalHost && isHere()) {
-        return setStopped({ host: result.approvalHost, retry: () => void update() })
-      }
-      reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
-    } else if (result.kind === 'review' && isHere()) {
+    if (result.kind === 'error' && result.approvalHost && isHere()) {
+      return setStopped({ host: result.approvalHost, retry: () => void update() })
+    }
+    if (result.kind === 'review' && isHere()) {
       if (!result.detail || !pluginUnsupported(result.detail)) onReview()
-    } else toasts.add({ title: endedText(name, result) })
+    } else sayEnd(toasts, name, result)
     onDone()
   }
 

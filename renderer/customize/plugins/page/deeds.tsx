@@ -8,7 +8,8 @@ import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { setPluginEnabled } from '#renderer/apps/plugins/requests.ts'
 import { pluginDisplayName, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { showPlugin } from '#renderer/customize/place/actions/plugins.ts'
-import { endedText, pluginAddsSummary } from '#renderer/customize/plugins/review/texts.ts'
+import { sayEnd } from '#renderer/customize/plugins/review/sayEnd.ts'
+import { pluginAddsSummary } from '#renderer/customize/plugins/review/texts.ts'
 import { readableId } from '#renderer/customize/shared/texts.ts'
 import { deselectPlugin, selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -16,7 +17,6 @@ import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import type { ToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast, UNDO_TOAST_MS } from '#renderer/kit/toast/undoToast.ts'
-import { reportNotice } from '#renderer/shell/stores/notices.ts'
 
 export interface PluginDeedsNeeds {
   api: HostApi
@@ -122,9 +122,8 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
           if (!detail || !pluginUnsupported(detail)) review(name, kind === 'install' && outcome === 'installed')
           return
         case 'no_change':
-          return void toasts.add({ title: endedText(name, result) })
         case 'error':
-          return reportNotice(toasts, result.problem ?? translate('plugins.not_done'), result.refused)
+          return sayEnd(toasts, name, result)
         case 'on': {
           const isNew = kind === 'install' && outcome === 'installed'
           return announcePluginOn(kind === 'update' ? 'plugins.updated' : 'plugins.now_on', { name, detail, isNew })
