@@ -14,33 +14,35 @@ export const noSkillsOrPlugins: SkillsAndPlugins = { skills: [], plugins: [] }
 
 /** Shares one answer for each key. Null is a failure, and the next one asks again. */
 function createCache<Value>() {
-  type Known = Map<string, { until: number; answer: Promise<Value> }>
+  type Known = Map<string, { until: number; answer: Promise<Value | null> }>
   let hosts = new WeakMap<EngineHost, Known>()
   return {
     forget: () => void (hosts = new WeakMap()),
-    read(api: EngineHost, key: string, ask: () => Promise<Value>): Promise<Value> {
+    read(api: EngineHost, key: string, ask: () => Promise<Value | null>): Promise<Value | null> {
       const known: Known = hosts.get(api) ?? new Map()
       hosts.set(api, known)
       for (const [old, { until }] of known) if (until <= Date.now()) known.delete(old)
       const fresh = known.get(key)
       if (fresh) return fresh.answer
-      const answer = ask().then((value) => {
-        if (value === null && known.get(key)?.answer === answer) known.delete(key)
-        return value
-      })
+      const answer = ask()
+        .catch(() => null)
+        .then((value) => {
+          if (value === null && known.get(key)?.answer === answer) known.delete(key)
+          return value
+        })
       known.set(key, { until: Date.now() + FRESH_MS, answer })
       return answer
     },
   }
 }
 
-const commandLists = createCache<EngineCommand[] | null>()
-const toolLists = createCache<SkillsAndPlugins>()
+const commandLists = createCache<EngineCommand[]>()
+const skillLists = createCache<{ rows: readonly SkillRow[] }>()
+const pluginLists = createCache<readonly PluginRow[]>()
 
 /** What skills and plugins bring is another now. */
 export function forgetSlashSources(): void {
-  commandLists.forget()
-  toolLists.forget()
+  for (const lists of [commandLists, skillLists, pluginLists]) lists.forget()
 }
 
 /** Null when the Engine gives none. Another folder has another Engine, and commands of its own. */
@@ -49,13 +51,10 @@ export const loadEngineCommands = (api: EngineHost, threadId: string | null, fol
     return (await look(api, 'GET /v1/commands', { query: { thread_id: threadId } }))?.commands ?? null
   })
 
-export const loadSkillsAndPlugins = (api: EngineHost, folder: string | null): Promise<SkillsAndPlugins> =>
-  toolLists.read(api, folder ?? '', async () => {
-    const [skills, plugins] = await Promise.all([
-      listSkills(api, folder).catch(() => null),
-      listPlugins(api).catch(() => null),
-    ])
-    // What has failed is asked for again.
-    if (!skills || !plugins) toolLists.forget()
-    return { skills: skills?.rows ?? [], plugins: plugins ?? [] }
-  })
+export async function loadSkillsAndPlugins(api: EngineHost, folder: string | null): Promise<SkillsAndPlugins> {
+  const [skills, plugins] = await Promise.all([
+    skillLists.read(api, folder ?? '', () => listSkills(api, folder)),
+    pluginLists.read(api, folder ?? '', () => listPlugins(api)),
+  ])
+  return { skills: skills?.rows ?? [], plugins: plugins ?? [] }
+}

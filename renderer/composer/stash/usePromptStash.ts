@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
+import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import type { AttachmentItem } from '#renderer/foundation/attachments/items.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -12,7 +13,7 @@ export const attachedText = ({ attached }: PromptStashEntry): string =>
   translate('composer.stash_with_attachments', { n: formatNumber(attached) })
 
 /** What an entry is known by. */
-export const firstLine = (entry: PromptStashEntry): string => entry.text.trim().split('\n', 1)[0] || attachedText(entry)
+export const firstLine = (entry: PromptStashEntry): string => firstLineOf(entry.text) || attachedText(entry)
 
 interface Removed {
   entry: PromptStashEntry

@@ -1,5 +1,5 @@
 /** After a plan: build it, go on planning, or look at its tasks. */
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { toast } from '#renderer/composer/sending/toast.ts'
@@ -24,26 +24,23 @@ export function PlanNextStep({ facts: { id, threadId }, outbox, composer }: View
   const step = useConversationFacts(({ state }) => ({ next: planNextStep(state) }), id)?.next
   const settled = useStore(settledTurns)
   const [busy, setBusy] = useState(false)
-  const box = useRef<HTMLDivElement>(null)
   if (!step || settled.has(step.turnId)) return null
 
   const build = async (posture: BuildPosture) => {
     if (busy) return
     setBusy(true)
-    const view = box.current?.parentElement
     const send = () => outbox.deliver({ text: proceed, images: [], key: newOperationKey() })
     const result = await buildFromPlan(api, threadId, posture, send).catch(() => null)
-    if (result?.ok) settle(step.turnId)
-    if (!view?.isConnected) return
     setBusy(false)
-    if (!result?.ok) toast(result?.message ?? translate('actions.not_done'))
+    if (result?.ok) settle(step.turnId)
+    else toast(result?.message ?? translate('actions.not_done'))
   }
   const keepPlanning = () => {
     settle(step.turnId)
     composer.focus()
   }
   return (
-    <div ref={box} data-plan-next-step={step.turnId}>
+    <div data-plan-next-step={step.turnId}>
       <NextStepBox recap={step.recap}>
         <PlanBuildChoices
           busy={busy}

@@ -3,6 +3,7 @@
  * going on with whose the record is, as JSON:
  *
  *   draft:[person,conversation]          a message that isn't sent
+ *   draft:[person,field]                 what is being written elsewhere, such as the message of a commit
  *   draft:[person,conversation]:…        its pictures, and answers and comments that are being written there
  *   queue:[person,conversation]          messages that wait for their turn
  *   file-editor:[person,folder,path]     a file that isn't saved

@@ -21,11 +21,15 @@ interface InRow extends FileProps {
 }
 
 /** None while git can't say how the file stands. */
-function useReviewGitRow({ git, path }: FileProps) {
-  const { stage, unstage, discard } = useGitActions(git)
+const rowOf = ({ git, path }: FileProps) =>
+  git.unavailable ? undefined : git.status?.files.find((file) => file.path === path)
+
+function useReviewGitRow(file: FileProps) {
+  const { stage, unstage, discard } = useGitActions(file.git)
   const busy = useGitWork(({ busy }) => busy !== null)
-  const row = git.unavailable ? undefined : git.status?.files.find((file) => file.path === path)
+  const row = rowOf(file)
   if (!row) return null
+  const { path } = row
   return {
     ...{ row, busy, canStage: canStageFile(row), canUnstage: row.staged, canDiscard: isDiscardableChange(row) },
     stage: () => void stage(path),
@@ -65,8 +69,8 @@ export function StageBox({ icon, tabIndex, ...file }: InRow & { icon: ReactNode 
 
 /** A word beside the name, where the letter doesn't say it all. */
 export function GitStateWord(file: FileProps): ReactNode {
-  const found = useReviewGitRow(file)
-  const word = found && gitStateWord(found.row)
+  const row = rowOf(file)
+  const word = row && gitStateWord(row)
   return word && <small className={styles.word}>{translate(word)}</small>
 }
 

@@ -1,7 +1,8 @@
 import { Activity, useState } from 'react'
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
-import { done, type IntegrateOutcome } from '#renderer/review/integrateActions/site.ts'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { done, type IntegrateOutcome, problem } from '#renderer/review/integrateActions/site.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import type { IntegratePanelData } from './data.ts'
@@ -46,4 +47,30 @@ it('ends a step while another pane is in front, and says so afterwards', async (
   await world.settle()
   show(view('visible'))
   await expect.element(page.getByRole('button', { name: 'Pushed side' })).toBeEnabled()
+})
+
+function Places({ step }: { step: Promise<IntegrateOutcome> }) {
+  const [open, readThread] = [useApp(({ open }) => open), useApp(({ readThread }) => readThread)]
+  return (
+    <>
+      {['t', 'other'].map((id) => (
+        <button key={id} type="button" onClick={() => open(id)}>{`Go to ${id}`}</button>
+      ))}
+      {readThread === 't' && <Panel step={step} />}
+    </>
+  )
+}
+
+it('tells a failure also to whoever has been elsewhere and is back', async () => {
+  let finish = (_: IntegrateOutcome) => {}
+  const step = new Promise<IntegrateOutcome>((resolve) => (finish = resolve))
+  const { world } = showInWindow(<Places step={step} />)
+  for (const id of ['t', 'other']) world.thread(id)
+  await world.settle()
+  await page.getByRole('button', { name: 'Go to t' }).click()
+  await page.getByRole('button', { name: 'Push' }).click()
+  await page.getByRole('button', { name: 'Go to other' }).click()
+  await page.getByRole('button', { name: 'Go to t' }).click()
+  finish(problem('Pull first'))
+  await expect.element(page.getByText('Pull first').first()).toBeVisible()
 })

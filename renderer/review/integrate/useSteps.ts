@@ -50,11 +50,22 @@ export function useSteps(
   /** Also while another pane is in front of this one. */
   const isHere = () => app.getState().readThread === threadId && ownerOf(host.getState().state) === owner
 
+  /** Whether the person has left since. Who is back from another conversation has another panel, which knows nothing of this. */
+  function watchLeaving(): () => boolean {
+    let hasLeft = false
+    const stop = app.subscribe(() => void (hasLeft ||= !isHere()))
+    return () => {
+      stop()
+      return hasLeft || !isHere()
+    }
+  }
+
   async function run(step: () => Promise<IntegrateOutcome | null>) {
     if (isActing.current) return
     isActing.current = true
     setBusy(true)
     setOutcome(null)
+    const hasLeft = watchLeaving()
     const ended = await step().catch((error) => {
       console.warn('[ridavuz] a step ended without an answer', error)
       return problem(translate('integrate.uncertain'))
@@ -62,7 +73,7 @@ export function useSteps(
     // The next step is about what there is by now.
     const now = isHere() ? await refresh({ looksUp: true }) : null
     isActing.current = false
-    if (!isHere()) {
+    if (hasLeft()) {
       if (ended?.tone === 'problem') toaster.error(ended.text)
       return
     }
@@ -112,8 +123,12 @@ export function useSteps(
       const conflict = outcome?.conflict
       if (!conflict || !feedback || isSending || isBusy) return
       setSending(true)
+      const hasLeft = watchLeaving()
       const sent = await feedback.send(conflictPrompt(conflict), newOperationKey())
-      if (!isHere()) return
+      if (hasLeft()) {
+        if (!sent.ok && sent.message) toaster.error(sent.message)
+        return
+      }
       setSending(false)
       if (!sent.ok) return setOutcome({ ...problem(sent.message ?? translate('outcome.not_sent')), conflict })
       const { name } = app.getState().vuzez

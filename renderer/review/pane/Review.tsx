@@ -37,7 +37,7 @@ export function Review(): ReactNode {
   const { threadId, scope, changes, git, base } = review
   const { files, local } = changes
   const folder = useHost(({ state }) => state.workspace)
-  const [ignoreWhitespace, setIgnoresSpace] = useState(false)
+  const [ignoreWhitespace, setIgnoreWhitespace] = useState(false)
   const [expanded, setExpanded] = useState(true)
   const [wrap] = useWrap()
   const viewed = useViewed(useReviewName(review), files)
@@ -68,7 +68,7 @@ export function Review(): ReactNode {
     >
       <WorktreeChipBar />
       <IntegratePanelHost threadId={threadId} />
-      <ReviewScopeBar review={review} ignoreWhitespace={ignoreWhitespace} onIgnoreSpace={setIgnoresSpace} />
+      <ReviewScopeBar review={review} ignoreWhitespace={ignoreWhitespace} onIgnoreWhitespace={setIgnoreWhitespace} />
       {changes.title && <h3 className={styles.heading}>{changes.title}</h3>}
       <Notices review={review} />
       <PendingCommentsBar

@@ -14,10 +14,10 @@ import type { ShownReview } from './useReview.ts'
 interface ReviewScopeBarProps {
   review: ShownReview
   ignoreWhitespace: boolean
-  onIgnoreSpace(ignores: boolean): void
+  onIgnoreWhitespace(ignores: boolean): void
 }
 
-export function ReviewScopeBar({ review, ignoreWhitespace, onIgnoreSpace }: ReviewScopeBarProps): ReactNode {
+export function ReviewScopeBar({ review, ignoreWhitespace, onIgnoreWhitespace }: ReviewScopeBarProps): ReactNode {
   const { scope, scopes, setScope, base, changes } = review
   const [wrap, setWrap] = useWrap()
   const { set: setTarget } = useReviewTarget()
@@ -68,7 +68,7 @@ export function ReviewScopeBar({ review, ignoreWhitespace, onIgnoreSpace }: Revi
             label={translate('review.ignore_whitespace')}
             icon={<WhitespaceIcon size={14} />}
             aria-pressed={ignoreWhitespace}
-            onClick={() => onIgnoreSpace(!ignoreWhitespace)}
+            onClick={() => onIgnoreWhitespace(!ignoreWhitespace)}
           />
         )}
         <WidenPanelButton />

@@ -56,7 +56,9 @@ export async function captureCallChanges(
   const isSettled = (call: CallRef) => {
     const old = captures.get(keyOf(call))
     if (!old || old.changes.state === 'pending') return false
-    return old.changes.state === 'captured' || Date.now() - old.at < unavailableMs
+    const { state, reason } = old.changes
+    // Nobody will ever know more of a call that can't be told from others.
+    return state === 'captured' || reason === 'call_not_bounded' || Date.now() - old.at < unavailableMs
   }
   const missing = calls.filter((call) => !isSettled(call))
   await runWithConcurrencyLimit(missing, askedAtOnce, async (call) => {

@@ -1,15 +1,16 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { CallChanges } from '#core/engine/git.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
-import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
 import type { ThreadApproval } from '#renderer/foundation/thread/types.ts'
 import { readReviewPlace } from '#renderer/shell/stores/review.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { call } from '#renderer/transcript/tools/testing/cards.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
+import { captureCallChanges } from './captures.ts'
 import { cutHunks } from './DiffHunkList.tsx'
 import { ToolChangesView } from './ToolChangesView.tsx'
 import { TurnChangesCard } from './TurnChangesCard.tsx'
@@ -55,6 +56,19 @@ test.each<[string, boolean, CallChanges | null, object]>([
 ])('what a turn has changed when %s', (_, isWrite, changes, expected) => {
   const calls = [{ turn: 't', call: 'c', isWrite }]
   expect(turnChangesOf({ calls, hasOthers: false, missesWrite: false }, [changes], '/work')).toMatchObject(expected)
+})
+
+test('of a call that can’t be told from others nobody asks again and again', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answers = { mixed: ok(unavailable('call_not_bounded')), late: refusal(404) }
+  const { host, sent } = createFakeHost(({ path }) => answers[path.includes('mixed') ? 'mixed' : 'late'])
+  const calls = Object.keys(answers).map((call) => ({ turn: 't', call }))
+  for (const _ of [1, 2]) {
+    await captureCallChanges(host, 'thread', calls)
+    vi.setSystemTime(Date.now() + 60_000)
+  }
+  expect(sent.map(({ path }) => /calls\/(\w+)/.exec(path)![1])).toEqual(['mixed', 'late', 'late'])
 })
 
 test('a file that was changed twice stands once', () => {

@@ -32,11 +32,12 @@ export const headLabel = (head: string | null | undefined): string => head?.slic
 
 const isUsable = ({ prunable }: EngineWorktree) => !prunable
 
-/** The conversation's summary, if it works in that folder and can be opened from here. */
-function workingIn({ conversations, summaries, homeId }: Sessions, id: string, path: string): ThreadSummary | null {
-  const summary = summaries.get(id)
-  const isThread = id !== homeId && conversations.some((row) => row.id === id && !row.group)
-  return isThread && summary?.workspace && !summary.archived && samePath(summary.workspace, path) ? summary : null
+/** It works in that folder, and can be opened from here. */
+function isWorkingIn({ conversations, summaries, homeId }: Sessions, id: string, path: string): boolean {
+  const { workspace, archived } = summaries.get(id) ?? {}
+  if (!workspace || archived || !samePath(workspace, path)) return false
+  // There can be many: only a few are sought in the list.
+  return id !== homeId && conversations.some((row) => row.id === id && !row.group)
 }
 
 export function worktreeRows(
@@ -48,7 +49,7 @@ export function worktreeRows(
   // Several can work in one folder. Then the open one stands for it.
   const ids = [...(activeId ? [activeId] : []), ...conversations.map(({ id }) => id)]
   return worktrees.filter(isUsable).map(({ path, branch, head, main }) => {
-    const sessionId = ids.find((id) => workingIn(sessions, id, path)) ?? null
+    const sessionId = ids.find((id) => isWorkingIn(sessions, id, path)) ?? null
     const summary = sessionId ? sessions.summaries.get(sessionId) : undefined
     return {
       ...{ path, main, detached: branch === null, branch: branch ?? headLabel(head) },
