@@ -112,8 +112,9 @@ export function ReviewDiffEditor(props: ReviewDiffEditorProps): ReactNode {
         className={styles.frame}
         data-review-editor=""
         data-split={props.split ? '' : undefined}
-        onPointerMove={({ clientX, clientY }) => {
-          const row = view?.rowAtPoint(clientX, clientY) ?? null
+        onPointerMove={({ target, clientX, clientY }) => {
+          // Who writes a comment asks nothing about the line above it.
+          const row = room.contains(target as Node) ? null : (view?.rowAtPoint(clientX, clientY) ?? null)
           if (row) setPointed(row)
           rested.move(row, clientX, clientY)
         }}

@@ -11,6 +11,8 @@ export const diffTheme = EditorView.theme({
   '.cm-beside b': {
     ...{ position: 'relative', display: 'inline-block', boxSizing: 'border-box', width: 'var(--editor-lane)' },
     ...{ paddingInlineStart: 'var(--spacing-compact)', fontWeight: 'inherit', textAlign: 'start' },
+    // Without a sign it has no baseline either, and a comment's mark hangs from its top.
+    verticalAlign: 'top',
   },
   '.cm-beside .cm-added b': { color: 'var(--live)' },
   '.cm-beside .cm-removed b': { color: 'var(--danger)' },

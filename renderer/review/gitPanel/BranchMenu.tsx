@@ -1,11 +1,14 @@
 import { type FormEvent, type ReactNode, useRef, useState } from 'react'
 import type { GitStatus } from '#core/engine/git.ts'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
 import { ChevronDownIcon, GitBranchIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
+import { switchableBranches } from '#renderer/sidebar/workspace/branch/BranchList.tsx'
+import { useWorktrees } from '#renderer/sidebar/workspace/branch/useCheckout.ts'
 import styles from './gitPanel.module.css'
 import type { GitActions } from './useGitActions.ts'
 import { useGitWork } from './work.ts'
@@ -16,7 +19,6 @@ export function BranchMenu({ status, actions }: { status: GitStatus; actions: Gi
   const [isNaming, setNaming] = useState(false)
   const current = status.detached ? null : (status.branch ?? null)
   const name = current ?? translate('review.git.detached')
-  const others = status.branches.filter((branch) => branch !== current)
   return (
     <>
       <Menu
@@ -35,17 +37,31 @@ export function BranchMenu({ status, actions }: { status: GitStatus; actions: Gi
           </Button>
         }
       >
-        {others.map((branch) => (
-          <MenuItem
-            key={branch}
-            label={translate('review.git.switch_to', { branch })}
-            onClick={() => actions.switchBranch(branch)}
-          />
-        ))}
-        {others.length > 0 && <MenuDivider />}
+        <OtherBranches status={status} actions={actions} />
         <MenuItem label={translate('review.git.new_branch')} onClick={() => setNaming(true)} />
       </Menu>
       {isNaming && <NewBranch create={actions.createBranch} onClose={() => setNaming(false)} />}
+    </>
+  )
+}
+
+function OtherBranches({ status, actions }: { status: GitStatus; actions: GitActions }): ReactNode {
+  const readThread = useApp(({ readThread }) => readThread)
+  const folder = status.workspace ?? null
+  const { worktrees } = useWorktrees(readThread, folder)
+  const others = switchableBranches(status, worktrees, folder).filter(
+    (name) => status.detached || name !== status.branch,
+  )
+  return (
+    <>
+      {others.map((branch) => (
+        <MenuItem
+          key={branch}
+          label={translate('review.git.switch_to', { branch })}
+          onClick={() => actions.switchBranch(branch)}
+        />
+      ))}
+      {others.length > 0 && <MenuDivider />}
     </>
   )
 }

@@ -157,7 +157,7 @@ export function CommitForm({
           </div>
         </div>
       )}
-      {showsHistory && <GitHistory scope={git.scope} head={status.head_oid ?? null} />}
+      {showsHistory && <GitHistory scope={git.scope} status={status} />}
     </>
   )
 }

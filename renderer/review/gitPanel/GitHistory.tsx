@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useReducer, useState } from 'react'
-import type { GitCommit } from '#core/engine/git.ts'
+import type { GitCommit, GitStatus } from '#core/engine/git.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { formatMonthDay } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -9,13 +9,14 @@ import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import styles from './gitPanel.module.css'
 
-/** The last commits, read anew whenever there is another one. */
-export function GitHistory({ scope, head }: { scope: GitScope | null; head: string | null }): ReactNode {
+/** The last commits, read anew whenever there is another one, or a branch has moved. */
+export function GitHistory({ scope, status }: { scope: GitScope | null; status: GitStatus }): ReactNode {
   const api = useHost(({ api }) => api)
   const [commits, setCommits] = useState<readonly GitCommit[] | 'failed' | null>(null)
   const [tries, tryAgain] = useReducer((count: number) => count + 1, 0)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another commit, or another try
+  const { head_oid, branch, upstream, ahead, behind } = status
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the commits and their branches depend on, or another try
   useEffect(() => {
     if (!scope) return
     let isOver = false
@@ -25,7 +26,7 @@ export function GitHistory({ scope, head }: { scope: GitScope | null; head: stri
     return () => {
       isOver = true
     }
-  }, [api, scope, head, tries])
+  }, [api, scope, head_oid, branch, upstream, ahead, behind, tries])
 
   if (commits === 'failed') {
     const again = { label: translate('action.try_again'), onPress: tryAgain }

@@ -61,9 +61,11 @@ async function show(files: GitFileStatus[], paths: readonly string[] | null = nu
   const world = createWorld()
   const acts: string[] = []
   const commits: object[] = []
+  const worktrees: object[] = []
   /** What git makes of the next wish. */
   let act = (_line: string, _body: unknown): RequestResult | Promise<RequestResult> => ok({ ok: true, current: status })
   world.answer = (line, { method, body }) => {
+    if (line.startsWith('GET /v1/worktrees')) return ok({ repository: '/work', worktrees })
     if (!line.includes('/v1/git')) return undefined
     if (method === 'GET') return ok(line.includes('graph') ? { commits } : status)
     acts.push(`${line.replace(/^.*\/v1\/git\//, '')} ${JSON.stringify(body)}`)
@@ -77,7 +79,7 @@ async function show(files: GitFileStatus[], paths: readonly string[] | null = nu
   const window = showInWindow(view('visible'), { world })
   await world.settle()
   return {
-    ...{ acts, status, commits, world },
+    ...{ acts, status, commits, worktrees, world },
     /** Puts another pane in front of it, and back. */
     rest: () => window.show(view('hidden')),
     wake: () => window.show(view('visible')),
@@ -119,6 +121,27 @@ test('a message that is begun is kept on the disk until it is committed', async 
   await button('Commit').click()
   await expect.poll(record).toBeUndefined()
   expect(acts.length).toBe(1)
+})
+
+test('the history shows how far a push has got', async () => {
+  const { answer, status, commits } = await show([])
+  const commit = { id: '1', short: '1', subject: 'Why', refs: ['HEAD -> work'] }
+  commits.push(commit)
+  Object.assign(status, { upstream: 'origin/work', ahead: 1, behind: 0 })
+  await button('Refresh').click()
+  await button('Commit and more').click()
+  await button('History').click()
+  await expect.element(page.getByText('Why')).toBeVisible()
+  answer(() => {
+    commit.refs.push('origin/work')
+    status.ahead = 0
+    return ok({ ok: true, current: { ...status } })
+  })
+  await button('Push to origin/work').click()
+  await expect.element(page.getByText('origin/work', { exact: true })).toBeVisible()
+  await expect.element(page.getByText('Pushed work')).toBeVisible()
+  await button('Push to origin/work').click()
+  await expect.element(page.getByText('origin/work already had all commits')).toBeVisible()
 })
 
 test('what is written while git commits is for the next commit', async () => {
@@ -171,6 +194,24 @@ test('a merge that was solved as things were here is committed with nothing stag
   await message.fill('Merge')
   await button('Commit').click()
   await expect.poll(() => acts).toEqual(['commit {"message":"Merge","expect":{"head":"1","index":"i"}}'])
+})
+
+test('one can’t switch to a branch that another worktree has', async () => {
+  const { status, worktrees } = await show([])
+  Object.assign(status, { branches: ['main', 'side', 'work'] })
+  const known = { head: '1', managed: false, locked: false, prunable: false }
+  worktrees.push({ ...known, path: '/work', branch: 'work', main: true })
+  worktrees.push({ ...known, path: '/work/side', branch: 'side', main: false })
+  await button('Refresh').click()
+  await button('Branch: work').click()
+  await expect
+    .poll(() =>
+      page
+        .getByRole('menuitem')
+        .elements()
+        .map(({ textContent }) => textContent),
+    )
+    .toEqual(['Switch to main', 'New branch'])
 })
 
 test('switching asks only when changes come along', async () => {

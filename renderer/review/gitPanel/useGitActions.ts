@@ -56,12 +56,20 @@ function createGitActions(actor: GitActor) {
         (api, scope, status) => client.commitGit(api, scope, status, message),
         ({ head }) => translate('review.git.done.commit', { short: head ?? '' }),
       ),
-    push: (remote: string, follow: boolean) =>
-      run(
+    push(remote: string, follow: boolean) {
+      const before = actor.git().status
+      const target = `${remote}/${before?.branch}`
+      // Who has yet to commit must not believe that their work has left.
+      const isNothingNew = before?.upstream === target && before.ahead === 0
+      return run(
         'push',
         (api, scope, status) => client.pushGit(api, scope, status, remote, follow),
-        ({ branch }) => translate('review.git.done.push', { branch: branch ?? '' }),
-      ),
+        ({ branch }) =>
+          isNothingNew
+            ? translate('review.git.done.push_none', { target })
+            : translate('review.git.done.push', { branch: branch ?? '' }),
+      )
+    },
     createBranch: (name: string) => switchTo(name, true),
 
     /** Asks first when there are changes that would come along. */

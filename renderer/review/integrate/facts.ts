@@ -44,7 +44,9 @@ export function workOf({ status, tree, parentBranch, preview }: IntegratePanelDa
     unstaged: isKnown ? status.files.filter((file) => !file.staged || isTrackedWorktreeChange(file)) : [],
     dirtyCount: isKnown ? status.files.length : (preview?.dirtyFiles ?? null),
     behind: Math.max(0, (follows ? status.behind : (preview?.behind ?? status.behind)) ?? 0),
-    isNothingNew: preview?.ahead === 0,
+    // A branch that was sent is compared with itself, which says nothing of where it is to go.
+    isNothingNew:
+      preview?.ahead === 0 && !status.remotes.some((remote) => preview.baseBranch === `${remote}/${branch}`),
     // What nobody has sent yet has nothing to be compared with.
     canPush: branch !== null && status.remotes.length > 0 && (follows ? ahead > 0 : preview ? ahead > 0 : true),
   }

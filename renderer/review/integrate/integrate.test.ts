@@ -26,7 +26,8 @@ const dataOf = (status: Partial<GitStatus>, { isMain = false, ahead = 1 } = {}):
   ...{ repository: main, parentBranch: 'main', branches: [], scripts: null },
   preview: {
     ...{ kind: 'ready', path: tree, branch: 'side', head: 'h', detached: false, managed: true },
-    ...{ counts: { staged: 0, unstaged: 0, untracked: 0 }, dirtyFiles: 0, ahead, behind: 0, baseBranch: 'main' },
+    ...{ counts: { staged: 0, unstaged: 0, untracked: 0 }, dirtyFiles: 0, ahead, behind: 0 },
+    baseBranch: status.upstream ?? 'main',
   },
 })
 
@@ -36,7 +37,18 @@ it.each<[string, IntegratePanelData, Parameters<typeof pullOf>[0], (string | nul
   ['changes', dataOf({ files: [file] }), { kind: 'none' }, ['commit', 'commit_push', 'commit_push_pr']],
   ['commits that nobody has sent', dataOf({}), { kind: 'none' }, [null, 'push', 'pr']],
   ['nothing yet', dataOf({}, { ahead: 0 }), { kind: 'none' }, [null, null]],
-  ['everything sent', dataOf({ upstream: 'o/side', ahead: 0 }), { kind: 'none' }, [null, null, 'pr']],
+  [
+    'nothing yet on a branch of its own',
+    dataOf({ upstream: 'origin/main', ahead: 0 }, { ahead: 0 }),
+    { kind: 'none' },
+    [null, null],
+  ],
+  [
+    'everything sent',
+    dataOf({ upstream: 'origin/side', ahead: 0 }, { ahead: 0 }),
+    { kind: 'none' },
+    [null, null, 'pr'],
+  ],
   ['a code host out of reach', dataOf({}), { kind: 'unavailable', message: '' }, [null, 'push']],
   ['no code host at all', dataOf({ remotes: [] }), null, [null]],
 ])('goes on from %s', (_, data, lookup, kinds) => {
@@ -58,6 +70,7 @@ const operation = (more: Partial<JobOperation>) =>
     ...more,
   }) as JobOperation
 const job = (cwd: string) => ({ id: 'j', threadId: 'other', status: 'Running', stale: false, cwd }) as EngineJob
+const look = { ...job(tree), owner: 'client', background: false }
 const ended = { status: 'completed', job_status: 'Completed', exit_code: 0, purpose: 'archive' } as const
 const theirs = { workspace: tree, cwd: tree }
 
@@ -71,6 +84,11 @@ it.each<[string, Partial<Place>, { canRun: boolean; canRemove: boolean }]>([
   [
     'a look at the code host',
     { operations: [operation({ ...theirs, purpose: 'command' })], jobs: { inside: [job(tree)], around: [job(tree)] } },
+    { canRun: true, canRemove: true },
+  ],
+  [
+    'a look that has just begun, and isn’t among the operations yet',
+    { jobs: { inside: [look], around: [look] } },
     { canRun: true, canRemove: true },
   ],
   [

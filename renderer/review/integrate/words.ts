@@ -26,8 +26,10 @@ export const baseOptions = ({ parentBranch, branches }: IntegratePanelData, { ba
   [...new Set([base, parentBranch, ...branches])].filter((name): name is string => !!name && name !== branch)
 
 export const checksText = ({ checks: { passed, failed, pending } }: GhPullRequestView): string =>
-  translate('integrate.checks', {
-    passed: formatNumber(passed),
-    failed: formatNumber(failed),
-    pending: formatNumber(pending),
-  })
+  passed + failed + pending === 0
+    ? translate('pulls.checks_none')
+    : translate('integrate.checks', {
+        passed: formatNumber(passed),
+        failed: formatNumber(failed),
+        pending: formatNumber(pending),
+      })

@@ -11,7 +11,9 @@ import { type IntegrateOutcome, problem, type Site } from './site.ts'
 /** What still runs, or may. Commands of pages that only look something up don't count: those that change a folder mark it. */
 export function lastingJobs(jobs: readonly EngineJob[], operations: readonly JobOperation[]): EngineJob[] {
   const short = new Set(operations.filter(({ purpose }) => purpose === 'command').map(({ job_id }) => job_id))
-  return jobs.filter(({ id, status, stale }) => (status === 'Running' || stale) && !short.has(id))
+  // One that has just begun may be missing among the operations that were read before.
+  const isShort = ({ id, owner, background }: EngineJob) => short.has(id) || (owner === 'client' && !background)
+  return jobs.filter((job) => (job.status === 'Running' || job.stale) && !isShort(job))
 }
 
 /** A repository contains its copies, but what runs in them doesn't disturb it. */

@@ -5,6 +5,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isWorkspaceTrusted } from '#renderer/foundation/workspace/engineCall.ts'
 import { setupSourcePath } from '#renderer/foundation/workspace/setup/commands.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import type { TextKey } from '#renderer/locales/en/index.ts'
 import { keepsFolder, useCompany } from '#renderer/review/integrate/useCompany.ts'
 import { archiveConversation, archiveWorktree } from '#renderer/review/integrateActions/archive.ts'
 import { runScript } from '#renderer/review/integrateActions/scripts.ts'
@@ -39,7 +40,15 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   const trust = useTrust(home.threadId, seen.tree.path, script !== null)
   const { canRemove, around } = home.traffic
   const names = { path: seen.tree.path, branch: work.branch ?? '' }
-  const isFree = !company.isWorking && (home.work?.dirtyCount ?? work.dirtyCount) === 0 && canRemove
+  const dirtyCount = home.work?.dirtyCount ?? work.dirtyCount
+  const isFree = !company.isWorking && dirtyCount === 0 && canRemove
+  const reason = staysThere ? null : reasonToKeep()
+
+  function reasonToKeep(): TextKey | null {
+    if (company.isWorking) return 'sessions.kept_working'
+    if (dirtyCount) return 'integrate.archive_dirty'
+    return !canRemove && around.length > 0 ? 'work.jobs_busy' : null
+  }
 
   async function archive(site: Parameters<typeof archiveWorktree>[0]) {
     const outcome = staysThere ? await archiveConversation(site) : await archiveWorktree(site, script)
@@ -58,7 +67,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
       {staysThere && around.length > 0 && (
         <Notice tone="warning">{translate('integrate.archive_external_jobs')}</Notice>
       )}
-      {!staysThere && company.isWorking && <Notice>{translate('sessions.kept_working')}</Notice>}
+      {reason && <Notice>{translate(reason)}</Notice>}
       {trust.note}
       <Script text={script} />
     </StepDialog>
