@@ -120,7 +120,11 @@ export function createFiles(turns: Turns) {
     if ([place.real.slice(inside.root.length), place.path].some(isOfGit)) {
       throw new PathRefused('closed', `${path} belongs to git, which alone writes there.`)
     }
-    const done = await inTurn(place.real, (note) => work(place, note))
+    const done = await inTurn(place.real, (note) =>
+      work(place, note).catch((error) => {
+        throw unwritten(error, path)
+      }),
+    )
     if (done === 'busy') throw new FileConflict('changed', `${path} is being written by somebody else.`)
     return done
   }
@@ -209,6 +213,12 @@ async function giveName(draft: string, target: string) {
       throw failure
     })
   }
+}
+
+/** The system names a file that only we know of. */
+function unwritten(error: NodeJS.ErrnoException, path: string): Error {
+  if (!['EACCES', 'EPERM', 'EROFS'].includes(error.code ?? '')) return error
+  return new PathRefused('closed', `${path} can’t be written: the system doesn’t allow it.`)
 }
 
 const isOfGit = (path: string) => path.split(/[\\/]/).some((part) => part.toLowerCase() === '.git')

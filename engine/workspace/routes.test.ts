@@ -211,6 +211,14 @@ it('speaks of the folder that a conversation works in', async () => {
   expect([await names('?thread_id=thr_other'), await names('')]).toEqual([['its.txt', 'new.txt'], ['mine.txt']])
 })
 
+it('says in plain words that a folder takes no files', async () => {
+  symlinkSync('/sys/kernel', join(at.home, 'other'))
+  expect(await call('PUT', '/v1/workspace/files?thread_id=thr_other', { path: 'new.txt', content: '' })).toMatchObject({
+    status: 403,
+    error: { message: 'new.txt can’t be written: the system doesn’t allow it.' },
+  })
+})
+
 it('says that the folder is gone, and works again when it is back', async () => {
   renameSync(at.folder, `${at.folder}-away`)
   for (const path of ['status', 'diff', 'files'])

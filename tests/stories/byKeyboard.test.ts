@@ -50,6 +50,20 @@ test('twelve conversations, a word in a long one, its message quoted, and two tu
     await expect.poll(() => window.title.textContent()).toBe(`Plan ${month}`)
   }
 
+  // Whoever knows the way types on at once: no letter stays in the conversation that they leave.
+  await choose(page, 'Control+K', 'March', 'Plan March')
+  await page.keyboard.type('For March')
+  await expect.poll(window.draft).toBe('For March')
+  await choose(page, 'Control+K', 'December', 'Plan December')
+  await page.keyboard.type('For December')
+  await expect.poll(window.draft).toBe('For December')
+  await choose(page, 'Control+K', 'March', 'Plan March')
+  await expect.poll(window.draft).toBe('For March')
+  await switchTo(page, 'December')
+  await page.keyboard.type('!')
+  await expect.poll(window.draft).toBe('For December!')
+  for (const key of ['Control+A', 'Backspace']) await page.keyboard.press(key)
+
   const isAnswered = async (reply: string) => {
     await expect.poll(() => lastRow(window)).toContain(reply)
     await window.answered()

@@ -73,19 +73,27 @@ test('a field keeps what writes and erases; chords and F6 still get out of it', 
   expect(asked).toEqual(['conversation.delete b false'])
 })
 
-test('what is typed before a field is there waits for it', async () => {
-  const [before, late] = [document.createElement('input'), document.createElement('input')]
-  document.body.append(before, late)
+test('what is typed before a field is there waits for it, also while another one has the focus', async () => {
+  const inputs = [document.createElement('input'), document.createElement('input'), document.createElement('input')]
+  const [before, between, late] = inputs as [HTMLInputElement, HTMLInputElement, HTMLInputElement]
+  document.body.append(...inputs)
   onTestFinished(() => {
-    for (const input of [before, late]) input.remove()
+    for (const input of inputs) input.remove()
   })
   before.focus()
-  keepTyping()
-  await keys('nexx{Backspace}t{Enter}')
+  let isDue = false
+  keepTyping({ isDue: () => isDue })
+  await keys('ne')
+  between.focus()
+  await keys('xx{Backspace}t{Enter}')
+  isDue = true
   late.focus()
   await expect.poll(() => late.value).toBe('next')
   await keys('!')
-  expect([late.value, before.value]).toEqual(['next!', ''])
+  // The next time nothing is left of it.
+  keepTyping()
+  await keys('{Escape}')
+  expect(inputs.map(({ value }) => value)).toEqual(['', '', 'next!'])
 })
 
 test('the keys of a row also work in the archive, which only the list knows', async () => {

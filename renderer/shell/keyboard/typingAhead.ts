@@ -3,12 +3,15 @@ import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { isEditableTarget } from './editable.ts'
 
 /** Until then it has come, or never will: the words go where the keys were. */
-const patience = 5_000
+const usualPatience = 5_000
 
 let end = () => {}
 
-/** Call it when a key has asked for a field that takes the focus by itself. */
-export function keepTyping(): void {
+/**
+ * Call it when a key has asked for a field that takes the focus by itself. A field that takes it while `isDue` says no is
+ * another one.
+ */
+export function keepTyping({ isDue = (): boolean => true, patience = usualPatience } = {}): void {
   end()
   const from = document.activeElement
   const hold = new AbortController()
@@ -16,6 +19,7 @@ export function keepTyping(): void {
   let words = ''
 
   function give() {
+    if (signal.aborted) return
     hold.abort()
     // Like the keys themselves: the field hears of it, and can undo it.
     if (words) document.execCommand('insertText', false, words)
@@ -44,8 +48,20 @@ export function keepTyping(): void {
     'focusin',
     ({ target }) => {
       // The field may still have something to say about its own focus.
-      if (target !== from && isEditableTarget(target)) queueMicrotask(give)
+      if (target !== from && isEditableTarget(target) && isDue()) queueMicrotask(give)
     },
     listen,
   )
+}
+
+/**
+ * For a conversation that opens once a dialog has gone: until then the focus is back in the one that the person leaves.
+ * Call the answer when it opens.
+ */
+export function keepTypingThere(): () => void {
+  let isOpening = false
+  keepTyping({ isDue: () => isOpening, patience: 1_500 })
+  return () => {
+    isOpening = true
+  }
 }

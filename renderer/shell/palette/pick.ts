@@ -6,6 +6,7 @@ import type { SessionRoster } from '#renderer/foundation/state/conversations/typ
 import { isPlaceholderTitle } from '#renderer/foundation/thread/titles.ts'
 import { actionAvailability, findAction } from '#renderer/shell/actions/registry.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
+import { keepTypingThere } from '#renderer/shell/keyboard/typingAhead.ts'
 import type { PaletteOverlayState } from '#renderer/shell/stores/palette.ts'
 import { openFileInEditor, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import { runAction } from './actionItems.ts'
@@ -44,7 +45,10 @@ export function pick(item: PaletteItem, scene: Scene): Picked {
 
 function opening({ id, label, found, archived, needsYou }: ConversationItem, { app, s }: CommandContext) {
   markFinishedSeen(id)
+  // What waits for an answer takes the keys itself.
+  const arrive = needsYou || id === app.activeId ? null : keepTypingThere()
   return () => {
+    arrive?.()
     // What lies in the archive is listed for as long as the person is in it.
     if (found && !archived) app.openResumed(id, isPlaceholderTitle(label) ? null : label)
     else if (needsYou) app.reveal(id)

@@ -19,6 +19,7 @@ import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { useShortcutLabel } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 import results from '#renderer/shell/palette/results.module.css'
+import { keepTypingThere } from '#renderer/shell/keyboard/typingAhead.ts'
 import { useAfterClosing } from '#renderer/shell/pieces/afterClosing.ts'
 import { setPaletteOverlay, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { switcherKeyCommand } from './keys.ts'
@@ -74,7 +75,9 @@ function OpenSwitcher({ open, afterClosing }: OpenSwitcherProps) {
 
   function pick(row: SwitcherRow | undefined) {
     if (row) {
+      const arrive = row.active || row.bucket === 'needs_you' ? null : keepTypingThere()
       afterClosing(() => {
+        arrive?.()
         markFinishedSeen(row.id)
         app.reveal(row.id)
         s.focusComposer()

@@ -1,6 +1,7 @@
 /** What a cell's view needs beside the cell: what holds for all cells, and what follows from its place among them. */
 import { useMemo } from 'react'
 import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
+import { requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
@@ -48,7 +49,10 @@ export function useCellSetting(
     () => async () => {
       const effort = threadId ? effortFor(person, threadId) : null
       const { kind, message } = await commands.sendMessage(translate('action.continue'), effort)
-      return kind === 'sent' || kind === 'queued' ? null : (message ?? translate('outcome.not_sent'))
+      if (kind !== 'sent' && kind !== 'queued') return message ?? translate('outcome.not_sent')
+      // As after any message one writes on: the button goes away, and letters outside of fields are commands.
+      requestComposerFocus()
+      return null
     },
     [commands, person, threadId],
   )

@@ -2,7 +2,7 @@ import { createRef } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { fill } from '#renderer/foundation/slots.ts'
+import { fill, requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { createWorld, message, type World } from '#renderer/foundation/state/testing/world.ts'
 import { useConversation } from '#renderer/foundation/state/useConversation.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -363,11 +363,15 @@ test('only the end of a conversation can be tried again or carried on', async ()
   expect(retries.map((button) => button.closest('[data-cell-id]')?.getAttribute('data-cell-id'))).toEqual(['reply2'])
   expect(page.getByRole('button', { name: 'Try again' }).query()).toBeNull()
 
-  world.answer = (line) => (line === 'POST /v1/threads/a/turns' ? ok({ turn: { id: 'turn2' } }) : undefined)
+  const writeOn = vi.fn()
+  fill(requestComposerFocus, writeOn)
+  const turn = { id: 'turn2', thread_id: 'a', status: 'in_progress' }
+  world.answer = (line) => (line === 'POST /v1/threads/a/turns' ? ok({ turn }) : undefined)
   await carryOn.click()
   await expect
     .poll(() => world.fake.asked('POST /v1/threads/a/turns'))
     .toMatchObject([{ body: { prompt: 'Continue' } }])
+  await expect.poll(() => writeOn.mock.calls.length).toBe(1)
   play('start limited end')
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
   expect(carryOn.query()).toBeNull()

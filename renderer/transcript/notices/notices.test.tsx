@@ -81,11 +81,11 @@ test.each([
 
 test('what the turn is at, and what it needs', () => {
   const story = createStory()
-  const caption = () => turnCaption(threadView(story.state), story.state.activeTurnId, Date.parse(timeOf(10)))
+  const caption = () => turnCaption(threadView(story.state), story.state.activeTurnId)
   const need = () => needsYouSummary(threadView(story.state), story.state)
   story.start()
   story.item('retry', { kind: 'status', status: 'completed', summary: limited, started_at: timeOf(0) }, 'completed')
-  expect([caption(), need()]).toEqual([expect.stringContaining('in 20 s'), null])
+  expect([caption(), need()], 'the transcript counts down').toEqual([null, null])
   story.item('read', { metadata: { tool_name: 'read_file', tool_input: '{"path":"a.md"}' } })
   expect(caption()).toBe('Reading a.md…')
   story.tell('user_input.required', { input_id: 'q', request: { questions: [{ id: 'q', question: 'Which?' }] } })

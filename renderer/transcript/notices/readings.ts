@@ -61,8 +61,8 @@ export function retryWaitText({ cause, waitMs }: RetryLine, at: string | null | 
   return translate(`provider.${cause}_wait`, { time: formatDuration(secondsLeft * 1000) })
 }
 
-/** "Thinking…", "Reading notes.md…", or how long until the next try. */
-export function turnCaption({ transcript }: ThreadView, activeTurnId: string | null, now = Date.now()): string | null {
+/** "Thinking…" or "Reading notes.md…". How long until the next try stands in the transcript, and only there. */
+export function turnCaption({ transcript }: ThreadView, activeTurnId: string | null): string | null {
   if (!activeTurnId) return null
   for (let at = transcript.length - 1; at >= 0; at--) {
     const row = transcript[at]!
@@ -70,10 +70,8 @@ export function turnCaption({ transcript }: ThreadView, activeTurnId: string | n
     if (row.kind !== 'tool') continue
     const { item } = row
     if (item.turn_id !== activeTurnId) break
-    const retry = item.kind === 'status' ? parseRetryLine(item.summary) : null
-    const isWaiting = retry?.transport && retry.phase === 'attempt' && at === transcript.length - 1
-    if (isWaiting) return retryWaitText(retry, item.started_at, now)
-    const label = !retry && item.status === 'in_progress' && liveLabel(item)
+    const isRetry = item.kind === 'status' && parseRetryLine(item.summary) !== null
+    const label = !isRetry && item.status === 'in_progress' && liveLabel(item)
     if (label) return label
   }
   return null

@@ -20,6 +20,9 @@ import { ToolDetails } from './ToolDetails.tsx'
 import styles from './tools.module.css'
 import type { ToolApp } from './useToolApp.ts'
 
+/** A label of so many characters has room on its line. */
+const mostOnLine = 60
+
 interface ToolBodyProps {
   row: ToolRow
   /** These three are free of secrets. */
@@ -42,6 +45,8 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
   const tellsChanges = expanded && toolCategory(item) === 'write' && item.status === 'completed' && toolUseId(item)
   const errorLine = !shows && detail && hasFailed && !blocks?.refusal && firstOutputLine(detail)
   const isToldByCard = vuzezCard && vuzezCard.kind === 'connection_required' && vuzezCard.reason === errorLine
+  // The line above has it already, and shows all of it.
+  const isToldByLabel = errorLine === label && label.length <= mostOnLine
   return (
     <div className={styles.under}>
       {shows && command && (
@@ -59,7 +64,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
           <pre data-tool-output="">{detail}</pre>
         </div>
       )}
-      {errorLine && !isToldByCard && (
+      {errorLine && !isToldByCard && !isToldByLabel && (
         <p className={styles.errorLine} data-tool-error-inline="">
           {errorLine}
         </p>

@@ -74,7 +74,7 @@ test('a failure is open during its turn and one line afterwards; nothing of it s
 })
 
 test('what a turn failed of is said once, unless its line may have cut it', () => {
-  const failure = (text: string) => ({ ...call('', {}, { status: 'failed', detail: text }), kind: 'error', summary: text })
+  const failure = (text: string) => call(text, {}, { kind: 'error', status: 'failed', summary: text, detail: text })
   const texts = ['There is no room left on the disk.', `It broke ${'again and '.repeat(9)}again.`]
   showInWindow(cardOf(texts.map(failure), { settled: true, routine: false }))
   expect(textsOf('[data-tool-error-inline]')).toEqual([texts[1]])
