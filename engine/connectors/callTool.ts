@@ -63,8 +63,10 @@ export function createCallTool({ connectors, workspaces }: CallNeeds) {
         const result = await pool.use(now, turn.signal, (connection) => connection.call(tool.name, given, options))
         const { detail, metadata } = detailOf(result)
         const [text, images, isError] = [textOf(result), imagesOf(result), result.isError === true]
+        // Only a page can make something of a failure's whole record. People read what it says.
+        const told = isError && text && !tool.page ? text : detail
         await shown.end({
-          ...{ status: isError ? 'failed' : 'completed', detail, images },
+          ...{ status: isError ? 'failed' : 'completed', detail: told, images },
           metadata: { ...metadata, ...(tool.page && { app: tool.page }), ...(isError && { is_error: true }) },
         })
         if (isError) return done(failed(text || 'It has failed, and doesn’t say why.'))

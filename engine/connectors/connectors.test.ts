@@ -40,6 +40,7 @@ describe('a program that serves tools', () => {
     })
     expect([await call('mcp_shop_pack'), rows[1]!.shown]).toEqual([{ text: 'packed' }, ['half of it']])
     expect(await call('mcp_shop_fail')).toEqual({ text: 'no such account', failed: true })
+    expect(rows[2]!.end).toMatchObject({ status: 'failed', detail: 'no such account' })
     expect(await call('mcp_shop_draw')).toMatchObject({ images: [{ mime: 'image/png' }] })
     expect((await tools()).map(({ name }) => name)).not.toContain('mcp_shop_for_page')
     expect(await call('mcp_read_resource', { server: 'shop', name: 'ui://card' })).toEqual({

@@ -1,5 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { GUIDE } from '#core/engine/providers.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { modelChoice } from '#renderer/foundation/engine/modelChoice.ts'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -191,26 +192,29 @@ it('waits for a server of one’s own to run', async () => {
   expect(shown.step()).toBe('models')
 })
 
-it('gives a conversation its model, and the Engine another default only where its own fails', async () => {
-  let state = 'configured'
+it.each([
+  ['fails', provider('old', { credentialState: 'missing' })],
+  ['only shows people around', provider(GUIDE, { credentialState: 'no_auth' })],
+])('gives a conversation its model, and the Engine another default where its own %s', async (_, useless) => {
+  const chosen = { ...openai, credentialState: 'configured' }
+  let current = provider('old', { credentialState: 'configured' })
   const patches = [refusal(409, 'route_selection_stale'), ok({ thread: {} })]
   const shown = showConnect({
-    providers: [{ ...openai, credentialState: 'configured' }],
+    providers: [chosen],
     current: 'old',
     models,
     request: { threadId: 'a', provider: 'openai', selectProvider: true },
     answer(line) {
       if (line.startsWith('PATCH /v1/threads/a')) return patches.shift()
-      if (line === 'GET /v1/config') return ok({ provider: 'old', model: 'm' })
+      if (line === 'GET /v1/config') return ok({ provider: current.id, model: 'm' })
       if (line !== 'GET /v1/providers') return undefined
-      const old = provider('old', { credentialState: state })
-      return ok({ current: 'old', providers: [{ ...openai, credentialState: 'configured' }, old] })
+      return ok({ current: current.id, providers: [chosen, current] })
     },
   })
   await button(/Big One/).click()
   await expect.element(page.getByText(translate('model.selection_changed'))).toBeVisible()
   expect(shown.asked('/switch')).toEqual([])
-  state = 'missing'
+  current = useless
   await button(/Big One/).click()
   await expect.poll(shown.step).toBeUndefined()
   expect(shown.asked('/switch')).toHaveLength(1)

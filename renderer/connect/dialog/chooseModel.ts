@@ -1,6 +1,6 @@
 /** Makes a model the one that a conversation, or the next one, works with. */
 import type { EngineModel } from '#core/engine/models.ts'
-import type { EngineProvider } from '#core/engine/providers.ts'
+import { type EngineProvider, GUIDE } from '#core/engine/providers.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { switchProvider } from '#renderer/foundation/engine/providerModels.ts'
@@ -33,9 +33,10 @@ export async function chooseModel(
   return { text: isStale ? translate('model.selection_changed') : null }
 }
 
-/** What conversations begin with doesn't work, so it gives way to what does. */
+/** What conversations begin with doesn't work, or only shows people around, so it gives way to what does. */
 async function needsProviderSwitch(api: EngineHost): Promise<boolean> {
   const [config, list] = await Promise.all([look(api, 'GET /v1/config'), loadProviders(api)])
   const current = list?.providers.find((provider) => routeIdOf(provider) === list.current)
-  return config?.model_available === false || ['missing', 'login_required'].includes(current?.credentialState ?? '')
+  if (config?.model_available === false || current?.id === GUIDE) return true
+  return ['missing', 'login_required'].includes(current?.credentialState ?? '')
 }

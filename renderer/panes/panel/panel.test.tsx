@@ -1,7 +1,7 @@
 import '#core/look/index.css'
 import { useEffect } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { fill } from '#renderer/foundation/slots.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
@@ -10,10 +10,13 @@ import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
 import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
 import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
+import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
 import { setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
+import { PaneTab } from './PanelHeader.tsx'
 import type { PaneProps } from './pane.ts'
 import { nextRoom, type Room } from './room.ts'
+import { PluginTabs } from './slots.ts'
 import { clampShare } from './SplitDivider.tsx'
 import { one, showPanel, tab } from './testing/panel.tsx'
 
@@ -120,6 +123,19 @@ describe('the panel', () => {
     [64.6, 65],
     [99, 80],
   ])('a border at %d %% stands at %d', (at, percent) => expect(clampShare(at)).toBe(percent))
+})
+
+it('leaves no tab of a plugin out of sight', async () => {
+  const noted = { pane: 'plugin', icon: PluginsIcon, isPressed: false, onChoose() {} }
+  const add = (words: string[]) =>
+    fill(PluginTabs, () => words.map((word) => <PaneTab key={word} {...noted} word={word} />))
+  add(['Calendar', 'Notepad'])
+  onTestFinished(() => add([]))
+  await showPanel({ panes })
+  tab('review').click()
+  const strip = page.getByRole('toolbar', { name: 'Panels' })
+  await expect.poll(() => one('[data-right-panel]')!.clientWidth).toBeGreaterThan(500)
+  await expect.poll(() => strip.element().scrollWidth - strip.element().clientWidth).toBe(0)
 })
 
 it('every unsaved file has its tab, in each conversation', async () => {

@@ -1,5 +1,5 @@
 /** Which sites the agent may open and use. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { AgentRules } from '#core/records/browser.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -78,12 +78,13 @@ function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
   const [texts, setTexts] = useState({ allow: rules.allow.join('\n'), deny: rules.deny.join('\n') })
   const [problems, setProblems] = useState<Record<keyof AgentRules, string | null>>({ allow: null, deny: null })
   const [isSaving, setSaving] = useState(false)
+  const fields = { allow: useRef<HTMLTextAreaElement>(null), deny: useRef<HTMLTextAreaElement>(null) }
 
   async function save() {
     const allow = parseRuleLines(texts.allow)
     const deny = parseRuleLines(texts.deny)
     setProblems({ allow: problemOf(allow), deny: problemOf(deny) })
-    if (!allow.ok || !deny.ok) return
+    if (!allow.ok || !deny.ok) return fields[allow.ok ? 'deny' : 'allow'].current?.focus()
     setSaving(true)
     await onSave({ allow: allow.patterns, deny: deny.patterns })
     setSaving(false)
@@ -92,6 +93,7 @@ function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
     <ModalDialog
       open
       onOpenChange={(open) => open || isSaving || onClose()}
+      initialFocus={fields.allow}
       title={translate('settings.browser.rules_title')}
       description={translate('settings.browser.rules_description')}
       closeLabel={translate('action.cancel')}
@@ -110,6 +112,7 @@ function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
         {kinds.map((kind) => (
           <TextArea
             key={kind}
+            ref={fields[kind]}
             mono
             rows={4}
             maxRows={10}

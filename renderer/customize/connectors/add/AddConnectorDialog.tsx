@@ -66,7 +66,8 @@ export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConn
 
   const isCommand = kind === 'command'
   const issue = isCommand ? pairRowsIssue(rows, 'env') : null
-  const canAdd = isConnectorName(name.trim()) && isTargetValid(kind, target) && !issue && !isBusy
+  const isNamed = isConnectorName(name.trim())
+  const canAdd = isNamed && isTargetValid(kind, target) && !issue && !isBusy
 
   async function add(event: FormEvent) {
     event.preventDefault()
@@ -121,6 +122,7 @@ export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConn
         <TextField
           ref={first}
           label={translate('connectors.add.name')}
+          error={name.trim() !== '' && !isNamed && translate('connectors.add.name_rule')}
           autoComplete="off"
           autoCapitalize="off"
           spellCheck={false}
