@@ -7,6 +7,9 @@ const usualPatience = 5_000
 
 let end = () => {}
 
+/** Something else has come that takes letters: it gets the next ones. */
+export const endTypingAhead = (): void => end()
+
 /**
  * Call it when a key has asked for a field that takes the focus by itself. A field that takes it while `isDue` says no is
  * another one.

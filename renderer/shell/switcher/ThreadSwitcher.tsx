@@ -1,5 +1,5 @@
 /** A short way from one conversation to the next: what waits, has failed, is done or runs, and below it the rest. */
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { markFinishedSeen, useUnseenFinished } from '#renderer/foundation/notices/desktop.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
@@ -19,7 +19,7 @@ import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { useShortcutLabel } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 import results from '#renderer/shell/palette/results.module.css'
-import { keepTypingThere } from '#renderer/shell/keyboard/typingAhead.ts'
+import { endTypingAhead, keepTypingThere } from '#renderer/shell/keyboard/typingAhead.ts'
 import { useAfterClosing } from '#renderer/shell/pieces/afterClosing.ts'
 import { setPaletteOverlay, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { switcherKeyCommand } from './keys.ts'
@@ -60,6 +60,10 @@ function OpenSwitcher({ open, afterClosing }: OpenSwitcherProps) {
   const [focusedId, setFocusedId] = useState<string | null>(null)
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
+  // Letters filter as soon as it is there, also right after somebody has chosen a session in it.
+  useLayoutEffect(() => {
+    if (open) endTypingAhead()
+  }, [open])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
   const rows = useMemo(() => {
