@@ -3,17 +3,18 @@
  * files. Only commands need their folder compared; a tool that writes a file says what it has written.
  */
 import { createHash } from 'node:crypto'
-import { lstat, readFile, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Written } from '#engine/agent/provider.ts'
-import { isInside } from '#engine/run/sandbox.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import type { Copies } from './copies.ts'
 import type { Difference } from './differences.ts'
-import { type CallRecord, callsSince, type ChangedFile, jobsSince, saveCall, makeRoom } from './records.ts'
-import { largestFile, type Snapshot } from './snapshots.ts'
+import { createOwners, type Own, ownerOf } from './owners.ts'
+import { cutPatch } from './patches.ts'
+import { type CallRecord, type ChangedFile, saveCall, makeRoom } from './records.ts'
+import type { Snapshot } from './snapshots.ts'
 import { joinSteps } from './steps.ts'
 import { createTrail, type Running, type Trail } from './trail.ts'
 
@@ -43,27 +44,11 @@ export type Changes = ReturnType<typeof createChanges>
 const mostKept = 1024 ** 3
 const mostOfPatch = 256 * 1024
 const mostOfPatches = 2 * 1024 * 1024
-/** So many files are looked at together. */
-const atOnce = 16
 /** Whoever wants to write in a folder waits no longer for what was done there before. */
 const patience = 10_000
-/** What a file system and a program tell of the time can differ by so much. */
-const slack = 2000
-
-interface Own {
-  difference: Difference
-  after: After | null
-}
-
-interface After {
-  /** When it was changed last. */
-  changed: number
-  revision: string | null
-  diff: string | null
-  added: number | null
-}
 
 export function createChanges({ store, clock, workspaces, copies, snapshot, prepare, drafts, log }: ChangesNeeds) {
+  const ownOf = createOwners({ store, workspaces })
   const running = new Map<string, Running>()
   /** Whoever writes in a folder waits until it is known what the last one has done there. */
   const ending = new Map<string, Promise<void>>()
@@ -205,77 +190,6 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     return { ...call, files, size }
   }
 
-  /** Without what others are known to have written meanwhile. Null when nobody can tell whose the rest is. */
-  async function ownOf(record: CallRecord, differences: Difference[], since: number) {
-    const inside = await workspaces.enter(record.folder)
-    const others = store.read((sql) => ({
-      calls: callsSince(sql, { ...record, began: since }),
-      jobs: jobsSince(sql, record.began),
-    }))
-    const isNear = (folder: string) => isInside(folder, record.folder) || isInside(record.folder, folder)
-    const near = others.calls.filter(({ folder }) => isNear(folder))
-    const known = new Set<string | null>()
-    /** What other conversations have written: there is no telling what it was before ours went on with it. */
-    const theirs = new Set<string>()
-    for (const { thread, folder, files } of near) {
-      for (const { path, change, after } of files ?? []) {
-        known.add(stateOf(join(folder, path), change, after))
-        if (thread !== record.thread) theirs.add(join(folder, path))
-      }
-    }
-    // Between two calls the person may have written something.
-    const oldest = since < record.began ? record.began - slack : 0
-    const isKnown = ({ difference: { path, change }, after }: Own) =>
-      (after && after.changed < oldest) ||
-      known.has(stateOf(join(record.folder, path), change, after?.revision ?? null) ?? '')
-    const own: Own[] = []
-    // The next command waits for this.
-    for (let at = 0; at < differences.length; at += atOnce) {
-      const looking = differences.slice(at, at + atOnce).map(async (difference) => {
-        const after = difference.change === 'deleted' ? null : await lookAt(inside, difference, oldest)
-        return { difference, after }
-      })
-      own.push(...(await Promise.all(looking)).filter((one) => !isKnown(one)))
-    }
-    if (!own.length) return own
-    const isShared =
-      others.jobs.some(isNear) ||
-      own.some(({ difference }) => theirs.has(join(record.folder, difference.path))) ||
-      near.some(
-        ({ thread, began, ended, files }) =>
-          thread !== record.thread && ended !== began && (ended === null || ended >= record.began || !files),
-      )
-    return isShared ? null : own
-  }
-
-  /** A file as it lies there now. Of a new one all lines are added. */
-  async function lookAt(
-    inside: Awaited<ReturnType<Workspaces['enter']>>,
-    { path, change }: Difference,
-    oldest: number,
-  ): Promise<After> {
-    const nothing = { changed: Infinity, revision: null, diff: null, added: null }
-    try {
-      const stats = await lstat(join(inside.root, path))
-      nothing.changed = stats.ctimeMs
-      // What has come with its folder is as old as it was.
-      let at = change === 'added' ? dirname(path) : '.'
-      for (; at !== '.' && nothing.changed < oldest; at = dirname(at)) {
-        const { ctimeMs, mtimeMs } = await lstat(join(inside.root, at))
-        if (ctimeMs > mtimeMs) nothing.changed = ctimeMs
-      }
-      // What a link leads to is a file of its own.
-      if (!stats.isFile() || stats.size > largestFile) return nothing
-      const file = await workspaces.files.read(inside, path)
-      if (change !== 'added' || file.encoding !== 'utf-8') return { ...nothing, revision: file.revision }
-      const { diff, added } = newFile(path, file.content)
-      return { ...nothing, revision: file.revision, diff, added: file.truncated ? null : added }
-    } catch {
-      // It is gone already.
-      return nothing
-    }
-  }
-
   return {
     prepare,
     makeWay,
@@ -334,23 +248,6 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
   }
 }
 
-/** The one that has changed a file: it names it, or was the last one to begin before that. `all` are in their order. */
-function ownerOf({ difference: { path }, after }: Own, calls: readonly Running[], all: readonly Running[]) {
-  const last = calls.at(-1)!
-  const changed = after?.changed ?? last.record.began
-  const able = all.filter(({ names }) => !names.length || names.includes(path))
-  return (
-    calls.findLast(({ names }) => names.includes(path)) ??
-    able.findLast(({ record }) => record.began <= changed) ??
-    able[0] ??
-    last
-  )
-}
-
-/** By which a file is known again; null for links and large files, of which nobody knows what is in them. */
-const stateOf = (path: string, change: Difference['change'], revision: string | null) =>
-  revision || change === 'deleted' ? `${path} ${revision}` : null
-
 const sha256 = (content: Buffer) => createHash('sha256').update(content).digest('hex')
 
 const describe = (
@@ -362,20 +259,3 @@ const describe = (
   removed: change === 'added' ? 0 : removed,
   ...(executable && { executable: true as const }),
 })
-
-/** Up to the end of a line, with the mark that there is more. */
-function cutPatch(diff: string | null, most: number): Pick<ChangedFile, 'diff' | 'cut'> {
-  if (!diff || diff.length <= most) return { diff }
-  return { diff: diff.slice(0, diff.lastIndexOf('\n', most) + 1) || null, cut: true }
-}
-
-function newFile(path: string, text: string) {
-  const lines = text.split('\n')
-  const isOpen = lines.at(-1) !== ''
-  if (!isOpen) lines.pop()
-  if (!lines.length) return { diff: null, added: 0 }
-  const head = `diff --git a/${path} b/${path}\nnew file mode 100644\n--- /dev/null\n+++ b/${path}\n`
-  const end = isOpen ? '\\ No newline at end of file\n' : ''
-  const body = lines.map((line) => `+${line}\n`).join('')
-  return { diff: `${head}@@ -0,0 +1,${lines.length} @@\n${body}${end}`, added: lines.length }
-}
