@@ -2,6 +2,7 @@
 import type { ItemKind, ItemMetadata, ItemStatus } from '#engine/records.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { wasLeftWaiting } from '#engine/threads/asks.ts'
 
 export interface CallItem {
   id: string
@@ -15,6 +16,10 @@ export const callsOf = (sql: Sql, thread: string, turn: string): CallItem[] => r
 /** One of them. Only what has its id in it is read: beside the others lies all that they were given. */
 export const callOf = (sql: Sql, thread: string, turn: string, call: string): CallItem | undefined =>
   read(sql, thread, turn, JSON.stringify(call)).find(({ id }) => id === call)
+
+/** Of one that nothing is known of: what was refused or failed has written nothing, or it would be. */
+export const hasDoneNothing = (sql: Sql, thread: string, turn: string, { id, status }: CallItem): boolean =>
+  status === 'failed' || wasLeftWaiting(sql, thread, turn, id)
 
 const read = (sql: Sql, thread: string, turn: string, words: string): CallItem[] =>
   sql

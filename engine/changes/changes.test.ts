@@ -228,6 +228,9 @@ describe('a rewind', () => {
     expect(readFileSync(join(at.folder, 'b.txt'), 'utf8')).toBe('b\n')
     expect(existsSync(join(at.folder, 'c.txt'))).toBe(false)
     expect(readFileSync(join(at.folder, 'd.txt'), 'utf8')).toBe('the person’s\n')
+    const { summary } = done.body.patch_result as { summary: string }
+    const place = summary.slice(summary.indexOf('/'))
+    expect(['a.txt', 'c.txt'].map((name) => readFileSync(join(place, name), 'utf8'))).toEqual(['agent\nagain\n', 'c\n'])
     // Asked again by the same key, it was done already.
     expect((await at.ask('POST /patch-undo', wanted)).body.thread).toMatchObject({
       id: (done.body.thread as { id: string }).id,
@@ -235,7 +238,10 @@ describe('a rewind', () => {
   })
 
   it.each([
-    ['delete from changes', 'What one command changed isn’t known, and stays as it is.'],
+    [
+      "delete from changes; update items set status = 'interrupted'",
+      'What one command changed isn’t known, and stays as it is.',
+    ],
     [
       "update changes set json = json_set(json, '$.truncated', json('true'))",
       'Too many files were changed at once to know them all. The rest stays as it is.',
@@ -244,7 +250,7 @@ describe('a rewind', () => {
     await committed()
     await at.run('echo x > a.txt')
     await at.endTurn()
-    await at.store.write((sql) => sql.run(damage))
+    await at.store.write((sql) => sql.exec(damage))
     expect((await at.ask(`GET /patch-undo?turn_id=${at.turn}`)).body).toMatchObject({ summary })
   })
 })

@@ -1,18 +1,19 @@
 /** Files as they were before a call has changed them, kept beside the store as long as their conversation. */
 import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 export type Copies = ReturnType<typeof createCopies>
 
 export function createCopies(place: string) {
   const folderOf = (thread: string, call: string) => join(place, thread, call)
-  const pathOf = ({ thread, call }: { thread: string; call: string }, name: number) =>
+  const pathOf = ({ thread, call }: { thread: string; call: string }, name: number | string) =>
     join(folderOf(thread, call), String(name))
 
   return {
-    async keep(owner: { thread: string; call: string }, name: number, content: Buffer | { from: string }) {
-      await mkdir(folderOf(owner.thread, owner.call), { recursive: true, mode: 0o700 })
+    folderOf,
+    async keep(owner: { thread: string; call: string }, name: number | string, content: Buffer | { from: string }) {
       const path = pathOf(owner, name)
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
       if (Buffer.isBuffer(content)) return writeFile(path, content, { mode: 0o600 })
       await rename(content.from, path).catch(() => copyFile(content.from, path))
     },

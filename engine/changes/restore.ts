@@ -14,6 +14,8 @@ export interface Step {
   now: string | null
   /** Where what it was before is kept; null where there was nothing. */
   before: { owner: Pick<CallRecord, 'thread' | 'call'>; name: number; executable: boolean } | null
+  /** What was changed there was found by comparing, so some of it may be the person's. */
+  isFound?: boolean
 }
 
 export const wayBack = (owner: CallRecord, file: ChangedFile): Step['before'] | undefined => {
@@ -63,10 +65,14 @@ export function createRestore({ files, copies }: { files: Workspaces['files']; c
     return replace(inside, step.path, step.now, await contentFor(step), mode)
   }
 
-  /** All of them or none. Answers how to undo that. */
-  async function all(inside: Inside, steps: readonly Step[]) {
+  /**
+   * All of them or none. Answers how to undo that. What may be the person's is kept under `owner`, by the paths of the files;
+   * `size` is how much that is.
+   */
+  async function all(inside: Inside, steps: readonly Step[], owner: Pick<CallRecord, 'thread' | 'call'>) {
     for (const step of steps) await contentFor(step)
     const undo: (() => Promise<unknown>)[] = []
+    let size = 0
     async function goBack() {
       // What somebody has changed in between stays theirs.
       for (const back of undo) await back().catch(() => {})
@@ -74,6 +80,10 @@ export function createRestore({ files, copies }: { files: Workspaces['files']; c
     try {
       for (const step of steps) {
         const old = step.now === null ? null : await wholeOf(inside, step.path)
+        if (old && step.isFound) {
+          await copies.keep(owner, step.path, old)
+          size += old.length + 1
+        }
         const left = await one(inside, step)
         undo.unshift(() => replace(inside, step.path, left, old))
       }
@@ -81,7 +91,7 @@ export function createRestore({ files, copies }: { files: Workspaces['files']; c
       await goBack()
       throw error
     }
-    return goBack
+    return { goBack, size }
   }
 
   async function wholeOf(inside: Inside, path: string): Promise<Buffer> {

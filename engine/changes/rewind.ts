@@ -25,6 +25,7 @@ interface Way {
   last: ChangedFile
   /** Between two calls it has become another file. */
   isBroken: boolean
+  isFound: boolean
 }
 
 /** `calls` are all since then, in the order in which they ended. */
@@ -35,18 +36,21 @@ export async function planRewind(
 ): Promise<Plan> {
   const ways = new Map<string, Way>()
   for (const owner of calls) {
+    // A tool that writes a file knows what it has written.
+    const isFound = owner.ended !== owner.began
     for (const file of owner.files ?? []) {
       const way = ways.get(file.path)
-      if (!way) ways.set(file.path, { first: { owner, file }, last: file, isBroken: false })
+      if (!way) ways.set(file.path, { first: { owner, file }, last: file, isBroken: false, isFound })
       else {
         if (file.before !== way.last.after) way.isBroken = true
+        way.isFound ||= isFound
         way.last = file
       }
     }
   }
   const unknown = calls.filter(({ files }) => !files).length
   const plan: Plan = { steps: [], staying: [], unknown, isCut: calls.some(({ truncated }) => truncated) }
-  for (const [path, { first, last, isBroken }] of ways) {
+  for (const [path, { first, last, isBroken, isFound }] of ways) {
     const before = wayBack(first.owner, first.file)
     const now = await revisionNow(files, inside, path)
     const isDeleted = last.change === 'deleted'
@@ -55,7 +59,7 @@ export async function planRewind(
     if (!isDeleted && last.after === null) plan.staying.push({ path, why: 'large' })
     else if (isBroken || now !== last.after) plan.staying.push({ path, why: 'changed' })
     else if (before === undefined) plan.staying.push({ path, why: first.file.kept === null ? 'large' : 'gone' })
-    else plan.steps.push({ path, now, before })
+    else plan.steps.push({ path, now, before, isFound })
   }
   return plan
 }

@@ -12,10 +12,10 @@ import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { FileConflict } from '#engine/workspace/files.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
-import { callsOf } from './calls.ts'
+import { callsOf, hasDoneNothing } from './calls.ts'
 import type { Changes } from './changes.ts'
 import type { Copies } from './copies.ts'
-import { loadCall } from './records.ts'
+import { loadCall, saveCall } from './records.ts'
 import { CopyGone, createRestore } from './restore.ts'
 import { planRewind, summaryOf } from './rewind.ts'
 
@@ -45,13 +45,15 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
         if (!thread.workspace) return problem(409, 'restore_point_unavailable', 'This conversation has no folder.')
         const since = turns.slice(turns.indexOf(turn))
         const all = since
-          .flatMap((one) => callsOf(sql, id, one))
-          .map((item) => ({ item, call: loadCall(sql, item.id) }))
+          .flatMap((turn) => callsOf(sql, id, turn).map((item) => ({ turn, item })))
+          .map((one) => ({ ...one, call: loadCall(sql, one.item.id) }))
         const calls = all
           .flatMap(({ call }) => call ?? [])
           .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
-        // Of agent programs that asked nobody older conversations kept nothing.
-        const unseen = all.filter(({ item, call }) => !call && item.kind !== 'tool_call' && item.status === 'completed')
+        // Of agent programs that asked nobody older conversations kept nothing, and an Engine can die before it has.
+        const unseen = all.filter(
+          ({ turn, item, call }) => !call && item.kind !== 'tool_call' && !hasDoneNothing(sql, id, turn, item),
+        )
         return { folder: thread.workspace, since, calls, unseen: unseen.length }
       })
     const first = find()
@@ -103,19 +105,27 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
           const paths = plan.steps.map(({ path }) => path)
           if (!isSame(since, body.expected_turn_ids)) return hasChanged('The conversation has gone on since.')
           if (!isSame(paths, body.expected_paths)) return hasChanged('Files have changed since. Look again first.')
-          const goBack = await restore.all(inside, plan.steps)
+          const owner = { thread: id, call: newId('rewind') }
+          const { goBack, size } = await restore.all(inside, plan.steps, owner)
+          const place = copies.folderOf(id, owner.call)
+          const kept = size
+            ? `In case you have written in them too, what the restored files held is kept in\n${place}`
+            : null
+          const summary = [summaryOf(plan), kept].filter(Boolean).join('\n') || null
           const made = await store
             .write((sql) => {
               const copy = newId('thr')
               return once(sql, 'copy', key, copy, (): Answer<NewThread> => {
                 const source = loadThread(sql, id)
                 if (!source) return noThread()
+                const [began, folder] = [clock.now(), inside.root]
+                saveCall(sql, { ...owner, turn, folder, began, ended: began, size, files: [], truncated: false })
                 const turns = turnIdsOf(sql, id)
                 const thread = copyThread(sql, source, copy, turns.slice(0, turns.indexOf(turn)), now(clock))
                 return ok({
                   thread,
                   original_user_text: messageOf(sql, id, turn)?.prompt,
-                  patch_result: { files_restored: paths.length > 0, summary: summaryOf(plan) },
+                  patch_result: { files_restored: paths.length > 0, summary },
                 })
               })
             })

@@ -4,12 +4,11 @@ import type { Answered } from '#core/engine/line.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
-import { wasLeftWaiting } from '#engine/threads/asks.ts'
 import { turnIdsOf } from '#engine/threads/copy.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import { count, createScope, refusal, type ScopeNeeds } from '#engine/workspace/scope.ts'
-import { callOf } from './calls.ts'
+import { callOf, hasDoneNothing } from './calls.ts'
 import type { Changes } from './changes.ts'
 import type { Copies } from './copies.ts'
 import { type CallRecord, loadCall } from './records.ts'
@@ -52,9 +51,7 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
         const item = callOf(sql, params.id, params.turn, params.call)
         if (!item) return null
         const record = loadCall(sql, params.call)
-        // What was refused or failed has written nothing, or it would be known.
-        const isHarmless =
-          !record && (item.status === 'failed' || wasLeftWaiting(sql, params.id, params.turn, params.call))
+        const isHarmless = !record && hasDoneNothing(sql, params.id, params.turn, item)
         return { item, record, isHarmless, isRunning: runningIn(sql, params.id) !== null }
       })
       if (!found) return noCall()

@@ -30,7 +30,7 @@ export async function createTestStage() {
 
   async function begin(thread: string) {
     const at = new Date().toISOString()
-    store.alive.enter()
+    store.enter()
     const turn = await store.write((sql) => {
       saveThread(sql, {
         ...{ id: thread, workspace: folder, permission_posture: 'full_access', archived: false, unread: false },

@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { createMatcher } from '#core/routes/match.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import { createFakeTurn, type FakeTurnNeeds } from '#engine/agent/fakeTurn.ts'
+import { createTestStage } from '#engine/changes/stage.ts'
 import type { ActivePlugin } from '#engine/plugins/active.ts'
+import { changeFile } from '#engine/tools/deeds/change.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
@@ -235,4 +237,26 @@ test('hooks of folders and plugins run in the fence, the person’s with their r
   expect(fileText('here')).not.toContain('[[hooks]]')
   expect(fileText('plugin')).toContain('from the plugin')
   expect(fileText('plugin')).not.toContain('[[hooks]]')
+})
+
+test('what a call has written is known, also when the turn was stopped while a hook saw to it', async () => {
+  const stage = await createTestStage()
+  onTestFinished(stage.remove)
+  stage.write('a.txt', 'mine\n')
+  const { workspaces } = stage
+  const hooks = createHooks({
+    ...{ workspaces, clock: systemClock, log: () => {}, plugins: async () => [], isEnabled: () => true },
+    ...{ folder: join(stage.runtime, 'hooks'), settingsFile: settingsFile() },
+  })
+  setOwn(hook('tool_call_after', 'touch begun; sleep 20'))
+  const place = await stage.placeOf()
+  const heard = { ...place, turn: createToolHooks(hooks).heard(place.turn) }
+  const edit = changeFile(heard, { tool: 'write_file', path: 'a.txt', make: () => 'agent\n' })
+  edit.catch(() => {})
+  await vi.waitFor(() => expect(existsSync(join(stage.folder, 'begun'))).toBe(true), 10_000)
+  stage.stop()
+  await expect(edit).rejects.toThrow()
+  await stage.endTurn()
+  const files = [{ path: 'a.txt', change: 'modified', restore_snapshot_id: expect.any(String) }]
+  expect(await stage.changesOf(stage.calls[0]!)).toMatchObject({ state: 'captured', files })
 })

@@ -1,6 +1,6 @@
 /** Lets hooks have their say around each call of a tool. */
 import { resolve } from 'node:path'
-import type { ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
+import type { ToolEnd, ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
 import { Objection } from '#engine/tools/deeds/deed.ts'
 import { createPerThread } from '#engine/tools/model/perThread.ts'
 import type { MoreTools, Tool } from '#engine/tools/tool.ts'
@@ -37,9 +37,7 @@ export function createToolHooks(hooks: Hooks) {
       if (objection !== null) throw new Objection(objection)
     }
 
-    const done: NonNullable<ToolItem['done']> = async ({ status, detail, metadata }) => {
-      if (isOver || metadata?.executed === false) return false
-      isOver = true
+    async function tell({ status, detail }: ToolEnd) {
       const told = await hooks.forCall(turn, 'tool_call_after', tool)
       const result = { result: detail ?? '', ...(status === 'failed' && { failed: true }) }
       await hooks.run(
@@ -54,6 +52,13 @@ export function createToolHooks(hooks: Hooks) {
         turn.signal,
       )
       return told.length > 0
+    }
+
+    const done: NonNullable<ToolItem['done']> = async (result) => {
+      if (isOver || result.metadata?.executed === false) return false
+      isOver = true
+      // Also when the person stops it here, what the call has written must be kept.
+      return tell(result).catch(() => true)
     }
 
     return {

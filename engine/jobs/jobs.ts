@@ -63,7 +63,7 @@ export function createJobs({ store, clock, run, log }: JobsNeeds) {
       ...{ status: fits ? 'Running' : 'Rejected', exit_code: null, command: trimCommand(request.command), fingerprint },
       ...{ runner: fits ? store.alive.id : null, created_at: now, updated_at: now, output: '', errors: '' },
     }
-    store.alive.enter()
+    store.enter()
     const known = await store.write((sql) => {
       const before = jobByKey(sql, key)
       if (before) return before

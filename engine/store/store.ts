@@ -5,6 +5,7 @@ import { type Alive, createAlive } from './alive.ts'
 import { type Changes, createChanges } from './changes.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import { copyFirstPage, createRescue, type Rescue } from './rescue.ts'
+import { createReserve, type Reserve } from './reserve.ts'
 import { prepareTables } from './schema.ts'
 import { existing, isBusy, isDamaged, openSql, type Sql } from './sql.ts'
 import { createWriter, type Writer } from './writer.ts'
@@ -19,6 +20,10 @@ import { createWriter, type Writer } from './writer.ts'
 export interface Store extends Writer {
   readonly alive: Alive
   readonly changes: Changes
+  /** For the last words of turns, once the disk is full. */
+  readonly reserve: Pick<Reserve, 'release'>
+  /** To be called before anything begins that must come to an end, whatever becomes of this Engine or of the disk. */
+  enter(): void
   /** All that `look` reads is of one moment. It may be called again, so it only reads. */
   read<Result>(look: (sql: Sql) => Result): Result
   stop(): void
@@ -52,14 +57,21 @@ export async function openStore({ folder, clock, replaced = () => {} }: StoreNee
   const changes = createChanges({ log: `${path}-wal`, sql, clock, check })
   const checkpoints = createCheckpoints({ store: path, clock })
   const writer = createWriter({ sql, clock, check, tell: changes.tell })
+  const alive = createAlive(join(folder, 'engines'))
+  const reserve = createReserve(join(folder, 'reserve'))
 
   return {
     write(change) {
       checkpoints.written()
       return writer.write(change).catch((error) => Promise.reject(judge(error)))
     },
-    alive: createAlive(join(folder, 'engines')),
+    alive,
     changes,
+    reserve,
+    enter() {
+      alive.enter()
+      reserve.hold()
+    },
     read(look) {
       for (let tries = 0; ; tries++) {
         try {

@@ -13,13 +13,13 @@ import { openStore } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { loadAsk, saveAsk } from './asks.ts'
 import { beginTurn } from './begin.ts'
+import { endTurns } from './endings.ts'
 import { addEvents, eventsAfter } from './events.ts'
 import { addGrant } from './grants.ts'
 import { saveItem } from './items.ts'
 import { addMemory, memoryOf } from './memory.ts'
 import { once } from './operations.ts'
 import { readSnapshot } from './snapshot.ts'
-import { endTurnsOf } from './takeover.ts'
 import { listThreads, loadThread, runningIn, saveThread } from './threads.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
@@ -102,7 +102,7 @@ function look(sql: Writing) {
   const damaged = readSnapshot(sql, 'a')
   if (damaged) ThreadSnapshot.parse(damaged)
   for (const { runner } of sql.all<{ runner: string }>('select runner from threads')) {
-    if (runner !== 'eng_b') endTurnsOf(sql, runner, at)
+    if (runner !== 'eng_b') endTurns(sql, runner, { status: 'interrupted', at })
   }
   if (loadThread(sql, 'a')) expect(runningIn(sql, 'a')).toBeNull()
   const record = { grant_id: 'new', tool_name: 'exec', scope: 'workspace', summary: 'ls', granted_at: at } as const

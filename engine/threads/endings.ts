@@ -48,6 +48,17 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, { status
   addEvents(sql, threadId, events, at)
 }
 
+/**
+ * Ends all turns of an Engine, or of all of them. Compares names as they are read: one with a damaged letter is another for
+ * the store, and its turn would never end.
+ */
+export function endTurns(sql: Writing, engine: string | null, ending: Ending) {
+  const running = sql.all<{ id: string; runner: string; turn: string }>(
+    'select id, runner, turn from threads where runner is not null',
+  )
+  for (const { id, runner, turn } of running) if ((engine ?? runner) === runner) endTurn(sql, id, turn, ending)
+}
+
 function cancelAsks(sql: Sql, threadId: string, at: string): NewEvent[] {
   return openAsks(sql, threadId).map((ask) => {
     if (ask.kind === 'approval') {

@@ -6,6 +6,7 @@ import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
+import { diskIsFull } from './fullDisk.ts'
 import { type Start, turnFor } from './providerTurn.ts'
 import { loadThread, runningIn } from './threads.ts'
 import { createWork, hear, saidMeanwhile, TurnOver, type Watched, type Work } from './work.ts'
@@ -121,7 +122,7 @@ export function createRunner({ store, clock, provider, changes, hooks, lookAtFol
         if (!more) work.end(new TurnOver('done'))
         return more
       } catch (error) {
-        // A full disk, most likely. The turn can't be left as running for ever: it ends once there is room.
+        // A disk that is full to the last. The turn can't be left as running for ever: it ends once there is room.
         if (!tries) log(`Turn ${turnId} could not be ended yet: ${String(error)}`)
         await pause(clock, 1000)
       }
@@ -155,7 +156,7 @@ export function createRunner({ store, clock, provider, changes, hooks, lookAtFol
 }
 
 function wordsFor(error: unknown) {
-  if (isFull(error)) return 'There is no room left on the disk.'
+  if (isFull(error)) return diskIsFull
   const words = (error instanceof Error ? error.message : String(error)).trim()
   return words.slice(0, 2000) || 'Something went wrong.'
 }

@@ -2,18 +2,7 @@ import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import { endJobsOf } from '#engine/jobs/kept.ts'
 import type { Store } from '#engine/store/store.ts'
-import type { Writing } from '#engine/store/writer.ts'
-import { endTurn } from './endings.ts'
-
-/** Compares names as they are read: one with a damaged letter is another for the store, and its turn would never end. */
-export function endTurnsOf(sql: Writing, engine: string, at: string) {
-  const running = sql.all<{ id: string; runner: string; turn: string }>(
-    'select id, runner, turn from threads where runner is not null',
-  )
-  for (const { id, runner, turn } of running) {
-    if (runner === engine) endTurn(sql, id, turn, { status: 'interrupted', at })
-  }
-}
+import { endTurns } from './endings.ts'
 
 /**
  * Ends turns whose Engine has died; every Engine watches over all. Only the dead one's lock tells, so a stopped or slow
@@ -30,7 +19,7 @@ export function createTakeover({ store, clock, log }: { store: Store; clock: Clo
     for (const { id } of engines) {
       if (id === store.alive.id || !store.alive.isDead(id)) continue
       await store.write((sql) => {
-        endTurnsOf(sql, id, new Date(clock.now()).toISOString())
+        endTurns(sql, id, { status: 'interrupted', at: new Date(clock.now()).toISOString() })
         endJobsOf(sql, id, clock.now())
         sql.run('delete from engines where id = ?', id)
       })

@@ -7,6 +7,7 @@ import type { Store } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, loadAsk } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
+import { writeSurely } from './fullDisk.ts'
 import { openItems, saveItem } from './items.ts'
 import { loadThread, runningIn } from './threads.ts'
 
@@ -97,10 +98,12 @@ export function createWork({ store, clock, threadId, turnId, watched = null, wai
   const off = store.changes.follow(threadId, () => writing || look())
 
   async function write<Result>(change: (sql: Writing) => Result): Promise<Result> {
+    let tries = 0
     try {
-      return await store.write((sql) => {
+      return await writeSurely({ store, clock }, (sql) => {
         const result = change(sql)
-        writing = true
+        // The second time it is written together with the turn's end, which is news.
+        writing = ++tries === 1
         return result
       })
     } finally {

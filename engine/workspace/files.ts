@@ -2,10 +2,10 @@
 import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { chmod, chown, link, mkdir, open, rename, unlink } from 'node:fs/promises'
+import { chmod, chown, link, lstat, mkdir, open, rename, unlink } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import { hold, type Inside, PathRefused, type Place } from './paths.ts'
-import { createRevisions, type Patience, readPart } from './revisions.ts'
+import { createRevisions, keyOf, type Patience, readPart } from './revisions.ts'
 import type { Note, Turns } from './turns.ts'
 
 export interface FilePart {
@@ -40,6 +40,8 @@ export class FileConflict extends Error {
     this.why = why
   }
 }
+
+const hasChanged = ({ path }: Place) => new FileConflict('changed', `${path} has changed meanwhile.`)
 
 /** Even if each character needs six in JSON, an answer stays below what the host takes. */
 export const mostBytes = 4 * 1024 * 1024
@@ -132,7 +134,7 @@ export function createFiles(turns: Turns) {
   async function asExpected(inside: Inside, place: Place, expected: string) {
     const before = await revisionOf(inside, place)
     if (!before) throw new FileConflict('changed', `${place.path} is gone.`)
-    if (before.revision !== expected) throw new FileConflict('changed', `${place.path} has changed meanwhile.`)
+    if (before.revision !== expected) throw hasChanged(place)
     return before
   }
 
@@ -188,6 +190,9 @@ async function put(place: Place, content: string | Buffer, before: Stats | undef
       // An administrator who edits somebody's file must not take it from them.
       await chown(draft, before.uid, before.gid).catch(() => {})
       await chmod(draft, before.mode & 0o7777)
+      // A slow disk leaves others time to save something there.
+      const now = await lstat(target).catch(() => null)
+      if (!now || keyOf(now) !== keyOf(before)) throw hasChanged(place)
       await rename(draft, target)
     } else await giveName(draft, target)
   } catch (error) {

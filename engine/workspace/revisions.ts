@@ -66,7 +66,8 @@ export function createRevisions(now: () => number = Date.now) {
   return { read }
 }
 
-const keyOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => [dev, ino, size, mtimeMs, ctimeMs].join(':')
+/** Another one after each change. */
+export const keyOf = ({ dev, ino, size, mtimeMs, ctimeMs }: Stats) => [dev, ino, size, mtimeMs, ctimeMs].join(':')
 
 export async function readPart(file: FileHandle, position: number, length: number): Promise<Buffer> {
   const buffer = Buffer.allocUnsafe(length)

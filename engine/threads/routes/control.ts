@@ -5,6 +5,7 @@ import type { ItemRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { messageItem } from '#engine/threads/begin.ts'
 import { addEvents } from '#engine/threads/events.ts'
+import { writeSurely } from '#engine/threads/fullDisk.ts'
 import { saveItem } from '#engine/threads/items.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread, setRunning } from '#engine/threads/threads.ts'
@@ -48,7 +49,7 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
       )
     },
     'POST /v1/threads/{id}/turns/{turn}/interrupt': ({ params: { id, turn }, body, headers }) =>
-      store.write((sql) =>
+      writeSurely({ store, clock }, (sql) =>
         once(sql, 'interrupt', keyOf({ headers, body }), id, () => {
           const record = loadTurn(sql, id, turn)
           if (!record) return noTurn()

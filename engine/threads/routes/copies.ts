@@ -81,7 +81,7 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         return ok<NewThread>({ thread: loadThread(sql, id), turn })
       }
       try {
-        store.alive.enter()
+        store.enter()
         const answer = await copying(asked, begin)
         start()
         return answer
@@ -121,7 +121,7 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         return ok({ compacted: true, turn })
       }
       try {
-        if (isWork) store.alive.enter()
+        if (isWork) store.enter()
         const answer = await store.write(begin)
         start()
         return answer

@@ -103,7 +103,7 @@ export function turnRoutes({ store, clock, runner, catalog, hooks }: ThreadNeeds
           return ok<{ turn: TurnRecord }>({ turn })
         })
       try {
-        store.alive.enter()
+        store.enter()
         const answer = await store.write(begin)
         start()
         return answer
