@@ -13,6 +13,7 @@ import type { Box } from '#engine/account/box.ts'
 import type { ActivePlugins } from '#engine/plugins/active.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { connect, ServerTrouble } from './connection.ts'
+import { hideKeys } from './hideKeys.ts'
 import { createKnownTools, type KnownTool } from './knownTools.ts'
 import { runsPackages, startOf } from './local.ts'
 import { nameTools } from './names.ts'
@@ -120,6 +121,8 @@ export function createConnectors(needs: ConnectorsNeeds) {
 
   return {
     ...{ clock, file, roster, pool, signIns, known, tokenOf, begin, callPatienceMs: callPatienceMs * patience },
+
+    hideKeys: () => hideKeys({ file, signIns, box }),
 
     /** What those that are on have offered, each with its name for the agent. */
     async tools(servers?: readonly Server[]): Promise<Map<OfferedTool, string>> {

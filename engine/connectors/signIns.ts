@@ -112,6 +112,11 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
       }
     },
     isThere: (owner: SignInOwner) => sealedFor(owner) !== null,
+    /** The settings show the same address in another way. */
+    move(name: string, from: string, to: string) {
+      const sealed = files.read(name, from)
+      if (sealed !== null) files.write(name, to, sealed)
+    },
     /** Another text after each change. */
     version(name: string) {
       const found = statSync(files.fileOf(name), { throwIfNoEntry: false })

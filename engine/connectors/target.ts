@@ -13,11 +13,16 @@ export interface KeptTarget extends Target {
   sealed_target: string | null
 }
 
+const shownOf = ({ args, url }: Target): Target => ({ args: maskedArguments(args), url: url && maskedAddress(url) })
+
+/** Whether a key can be seen in it. */
+export const showsKey = ({ args, url }: Target): boolean =>
+  JSON.stringify(shownOf({ args, url })) !== JSON.stringify({ args, url })
+
 /** Rejects when there is no keyring. */
 export async function keepTarget({ args, url }: Target, box: Pick<Box, 'seal'>): Promise<KeptTarget> {
-  const whole = JSON.stringify({ args, url })
-  const shown = { args: maskedArguments(args), url: url && maskedAddress(url) }
-  return { ...shown, sealed_target: JSON.stringify(shown) === whole ? null : await box.seal(whole, true) }
+  const whole = { args, url }
+  return { ...shownOf(whole), sealed_target: showsKey(whole) ? await box.seal(JSON.stringify(whole), true) : null }
 }
 
 /** Rejects with words for the person. */

@@ -62,6 +62,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     plugins: plugins.active,
     patience: Number(process.env.RIDAVUZ_CONNECTOR_PATIENCE) || 1,
   })
+  connectors.hideKeys().catch((error) => log(`Keys of connectors stay as they are: ${String(error)}`))
   const skills = createSkills({ environment: process.env, folder: join(runtime, 'skills'), plugins: plugins.active })
   const slash = createSlash({ skills, plugins: plugins.active, taken: ownCommands })
   const hooks = createHooks({

@@ -142,7 +142,7 @@ export function ProviderList(props: ProviderListProps): ReactNode {
         {entries.length + agents.length === 0 && !children && (
           <p className={styles.line}>{translate('connect.no_providers')}</p>
         )}
-        {children}
+        {children || <p className={styles.note}>{translate('connect.own_server')}</p>}
       </div>
     </Step>
   )

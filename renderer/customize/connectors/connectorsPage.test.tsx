@@ -104,6 +104,41 @@ test('a connector with a token is added without a sign-in, and takes the token a
   await expect.poll(() => connectorToken.mock.lastCall).toEqual([{ command: 'clear', server: 'shop' }])
 })
 
+test('what is begun in a dialog is there again after Escape, but for keys', async () => {
+  openPage()
+  const name = page.getByRole('textbox', { name: 'Name' })
+  const address = page.getByRole('textbox', { name: 'Address' })
+  const leaveAndComeBack = async () => {
+    await userEvent.keyboard('{Escape}')
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+    await button('Add').click()
+    await page.getByRole('menuitem', { name: /Add by hand/ }).click()
+  }
+  await leaveAndComeBack()
+  await name.fill('shop')
+  await button('SSE').click()
+  await address.fill('https://shop.example')
+  await leaveAndComeBack()
+  await expect.element(name).toHaveValue('shop')
+  await expect.element(address).toHaveValue('https://shop.example')
+  await expect.element(button('SSE')).toHaveAttribute('aria-pressed', 'true')
+  await address.fill('https://shop.example/mcp?token=hush')
+  await leaveAndComeBack()
+  await expect.element(name).toHaveValue('shop')
+  await expect.element(address).not.toBeInTheDocument()
+  await button('Cancel').click()
+
+  await row('Bank').click()
+  await button('Edit').click()
+  await address.fill('https://bank.example/v2')
+  await userEvent.keyboard('{Escape}')
+  await button('Edit').click()
+  await expect.element(address).toHaveValue('https://bank.example/v2')
+  await button('Cancel').click()
+  await button('Edit').click()
+  await expect.element(address).toHaveValue('https://bank.example/mcp')
+})
+
 test('a connector rests while its token waits for the work to end', async () => {
   const connectorToken = vi.fn(async () => ({ ok: true, saved: true, locked: false, applied: 'later' as const }))
   const { engine, tell } = openPage({ connectorToken })

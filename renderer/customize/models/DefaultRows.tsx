@@ -21,7 +21,7 @@ import type { ModelsRecord } from './useModelsRecord.ts'
 interface DefaultModelRowProps {
   api: HostApi
   record: ModelsRecord
-  /** In the order in which they are offered. */
+  /** Those that are connected, in the order in which they are offered. */
   providers: readonly EngineProvider[]
   preferences: ModelPreferences
   onChoose(provider: EngineProvider, model: string, selection: RouteSelection | null): void
@@ -30,7 +30,7 @@ interface DefaultModelRowProps {
 export function DefaultModelRow({ api, record, providers, preferences, onChoose }: DefaultModelRowProps): ReactNode {
   const { groups, load } = useChoices(api)
   const { current, model } = record
-  const inUse = record.providers.find((provider) => routeIdOf(provider) === current)
+  const inUse = providers.find((provider) => routeIdOf(provider) === current)
   const shown = groups && visibleModelChoices(groups, preferences)
   const word = model ?? translate('settings.choose_model')
   return (

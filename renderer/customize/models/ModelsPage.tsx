@@ -21,6 +21,7 @@ import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { MeasuredList } from '#renderer/shell/pieces/MeasuredList.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { AgentsSection } from './AgentsSection.tsx'
 import { DefaultModelRow, EffortRow } from './DefaultRows.tsx'
@@ -33,6 +34,9 @@ import { type ModelsRecord, useModelsRecord } from './useModelsRecord.ts'
 
 type Page = ReturnType<typeof useModelsRecord>
 
+/** With the last provider goes all that was there to choose from. */
+const handsFocusToAdding = handsFocusWithin('[data-models-page]', '[data-models-add]')
+
 /** `titled`: whoever shows the page among others names it there. */
 export function ModelsPage({ titled = true }: { titled?: boolean }): ReactNode {
   useLocale()
@@ -41,7 +45,7 @@ export function ModelsPage({ titled = true }: { titled?: boolean }): ReactNode {
   const actions = record && (
     <div className={styles.actions}>
       <UsageTrigger triggerLabel={translate('usage.title')} side="bottom" />
-      <Button variant="primary" onClick={() => openConnect({ onConnected: () => void reload() })}>
+      <Button variant="primary" data-models-add="" onClick={() => openConnect({ onConnected: () => void reload() })}>
         {translate('models.add')}
       </Button>
     </div>
@@ -151,7 +155,7 @@ function Providers({ page, record }: { page: Page; record: ModelsRecord }) {
             )}
           </div>
           <p className={styles.note}>{translate('models.scope_note')}</p>
-          <div className={styles.sift}>
+          <div ref={handsFocusToAdding} className={styles.sift}>
             <SearchField
               label={translate('models.search_providers')}
               placeholder={translate('models.search_providers')}

@@ -67,8 +67,9 @@ export function ModelsProviderRow(props: ModelsProviderRowProps): ReactNode {
   async function disconnect() {
     answer()
     const isDone = await props.onDisconnect()
+    const { current: own } = row
     // The row is about to go.
-    if (isDone && row.current?.contains(document.activeElement)) focusNeighbourOf(row.current)
+    if (isDone && own?.contains(document.activeElement)) focusNeighbourOf(own, own.closest('[data-models-page]')!)
   }
 
   return (

@@ -89,6 +89,10 @@ test('disconnecting asks first, means this very entry, and leaves the focus near
   expect(asked('DELETE')).toEqual(['/v1/providers/seal/key?model_provider_id=seal%20two'])
   await expect.element(disconnect).not.toBeInTheDocument()
   expect(document.activeElement).not.toBe(document.body)
+
+  await button('Disconnect Otter').click({ force: true })
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(button('Add a model')).toHaveFocus()
 })
 
 test('the default model is one of those that aren’t hidden', async () => {

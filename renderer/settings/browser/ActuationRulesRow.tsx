@@ -1,6 +1,7 @@
 /** Which sites the agent may open and use. */
 import { type ReactNode, useRef, useState } from 'react'
 import type { AgentRules } from '#core/records/browser.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
@@ -31,8 +32,10 @@ export function ActuationRulesRow(): ReactNode {
     try {
       setPrefs(await host.set({ agentRules }))
       setEditing(null)
+      return true
     } catch {
       fail()
+      return false
     }
   }
 
@@ -62,7 +65,8 @@ export function ActuationRulesRow(): ReactNode {
 interface RulesDialogProps {
   rules: AgentRules
   onClose(): void
-  onSave(rules: AgentRules): Promise<void>
+  /** Answers whether they are saved. */
+  onSave(rules: AgentRules): Promise<boolean>
 }
 
 const kinds = ['allow', 'deny'] as const
@@ -75,18 +79,28 @@ function problemOf(lines: RuleLines): string | null {
 }
 
 function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
-  const [texts, setTexts] = useState({ allow: rules.allow.join('\n'), deny: rules.deny.join('\n') })
+  const texts = {
+    allow: useKeptText('site rules allow', rules.allow.join('\n')),
+    deny: useKeptText('site rules deny', rules.deny.join('\n')),
+  }
   const [problems, setProblems] = useState<Record<keyof AgentRules, string | null>>({ allow: null, deny: null })
   const [isSaving, setSaving] = useState(false)
   const fields = { allow: useRef<HTMLTextAreaElement>(null), deny: useRef<HTMLTextAreaElement>(null) }
 
+  function finish() {
+    for (const { text, finish } of Object.values(texts)) finish(text)
+  }
+  function cancel() {
+    finish()
+    onClose()
+  }
   async function save() {
-    const allow = parseRuleLines(texts.allow)
-    const deny = parseRuleLines(texts.deny)
+    const allow = parseRuleLines(texts.allow.text)
+    const deny = parseRuleLines(texts.deny.text)
     setProblems({ allow: problemOf(allow), deny: problemOf(deny) })
     if (!allow.ok || !deny.ok) return fields[allow.ok ? 'deny' : 'allow'].current?.focus()
     setSaving(true)
-    await onSave({ allow: allow.patterns, deny: deny.patterns })
+    if (await onSave({ allow: allow.patterns, deny: deny.patterns })) finish()
     setSaving(false)
   }
   return (
@@ -96,10 +110,10 @@ function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
       initialFocus={fields.allow}
       title={translate('settings.browser.rules_title')}
       description={translate('settings.browser.rules_description')}
-      closeLabel={translate('action.cancel')}
+      closeLabel={translate('action.close')}
       actions={
         <>
-          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
+          <Button variant="ghost" disabled={isSaving} onClick={cancel}>
             {translate('action.cancel')}
           </Button>
           <Button variant="primary" loading={isSaving} onClick={() => void save()}>
@@ -120,9 +134,9 @@ function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
             label={translate(`settings.browser.rules_${kind}_label`)}
             description={translate(`settings.browser.rules_${kind}_hint`)}
             error={problems[kind]}
-            value={texts[kind]}
+            value={texts[kind].text}
             onValueChange={(text) => {
-              setTexts({ ...texts, [kind]: text })
+              texts[kind].write(text)
               setProblems({ ...problems, [kind]: null })
             }}
           />

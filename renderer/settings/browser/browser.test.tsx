@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { BrowserPrefs, BrowserPrefsPatch } from '#core/records/browser.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
@@ -83,9 +83,18 @@ it('rules that couldn’t be read are never replaced by empty ones', async () =>
   await expect.element(page.getByText('This line isn’t a site pattern: ftp://example.com')).toBeVisible()
   await expect.element(allowed).toHaveFocus()
   await allowed.fill('*.example.com')
+  await userEvent.keyboard('{Escape}')
+  await button('Edit').click()
+  await expect.element(allowed).toHaveValue('*.example.com')
   await button('Save rules').click()
   await expect.element(page.getByText('Allowed: 1 · Blocked: 1')).toBeVisible()
   expect(stored.prefs.agentRules).toEqual({ allow: ['*.example.com'], deny: ['bank.example'] })
+
+  await button('Edit').click()
+  await allowed.fill('')
+  await button('Cancel').click()
+  await button('Edit').click()
+  await expect.element(allowed).toHaveValue('*.example.com')
 })
 
 it('a list holds 200 patterns, and the first wrong line counts', () => {

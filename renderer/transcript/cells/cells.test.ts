@@ -187,6 +187,8 @@ test.each([
 
 test.each([
   ['authorization failed: rate limit', 'access'],
+  ['Authentication failed: there is no key for Otter.', 'no_key'],
+  ['Authentication failed: the key has expired', 'key'],
   ['Server error (502)', 'busy'],
   ['The stream ended before its end', 'dropped'],
   ['Then authentication failed', null],

@@ -11,7 +11,7 @@ export interface RetryLine {
   waitMs: number | null
 }
 
-export type ProviderTroubleKind = 'key' | 'access' | 'limited' | 'busy' | 'dropped'
+export type ProviderTroubleKind = 'no_key' | 'key' | 'access' | 'limited' | 'busy' | 'dropped'
 
 const permissionLabels = new Map([
   ['ask', 'permission.ask'],
@@ -54,6 +54,7 @@ function causeOf(text: string): RetryLine['cause'] {
 }
 
 const troubles: readonly [ProviderTroubleKind, RegExp][] = [
+  ['no_key', /^Authentication failed: there is no key\b/i],
   ['key', /^Authentication failed\b/i],
   ['access', /^Authorization failed\b/i],
   ['limited', /^Rate limit|\brate limit(ed)?\b/i],

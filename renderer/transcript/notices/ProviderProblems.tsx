@@ -21,6 +21,7 @@ import styles from './notices.module.css'
 import { retryWaitText } from './readings.ts'
 
 const PROVIDER_TROUBLE_KEYS: Record<ProviderTroubleKind, TextKey> = {
+  no_key: 'provider.no_key',
   key: 'provider.key_refused',
   access: 'provider.no_access',
   limited: 'provider.limited',
@@ -91,8 +92,8 @@ export const ProviderProblemRow = memo(function ProviderProblemRow(props: Provid
   useLocale()
   const retry = retryAction(onRetry, trouble === 'dropped' ? 'action.continue' : 'action.try_again')
   // Trying again won't help until something about key or account has changed.
-  const actions =
-    trouble === 'key' || trouble === 'access' ? [...modelsAction(), ...retry] : [...retry, ...modelsAction()]
+  const isTheirs = trouble === 'no_key' || trouble === 'key' || trouble === 'access'
+  const actions = isTheirs ? [...modelsAction(), ...retry] : [...retry, ...modelsAction()]
   return (
     <ProviderTrouble
       kind={trouble}

@@ -2,11 +2,7 @@ import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { addMcpServer, listMcpServers } from '#renderer/apps/connectors/requests.ts'
 import { responseProblemText } from '#renderer/apps/records/answers.ts'
-import {
-  type ConnectorKind,
-  destinationFromTarget,
-  isTargetValid,
-} from '#renderer/customize/connectors/settings/destination.ts'
+import { destinationFromTarget, isTargetValid } from '#renderer/customize/connectors/settings/destination.ts'
 import { PairRowsEditor } from '#renderer/customize/connectors/settings/PairRowsEditor.tsx'
 import {
   type PairRow,
@@ -18,7 +14,9 @@ import { SecretInput } from '#renderer/customize/connectors/settings/SecretInput
 import styles from '#renderer/customize/connectors/settings/settings.module.css'
 import { TargetFields } from '#renderer/customize/connectors/settings/TargetFields.tsx'
 import { storeConnectorToken } from '#renderer/customize/connectors/settings/token.ts'
+import { type TypedTarget, useKeptTarget } from '#renderer/customize/connectors/settings/useKeptTarget.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -54,11 +52,10 @@ export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConn
   const toasts = useToastManager()
   const id = useId()
   const first = useRef<HTMLInputElement>(null)
-  const [name, setName] = useState('')
-  const [{ kind, target }, setTarget] = useState<{ kind: ConnectorKind; target: string }>({
-    kind: 'command',
-    target: '',
-  })
+  const { text: name, write: setName, finish: finishName } = useKeptText('new connector name')
+  const begun = useKeptTarget('new connector')
+  const [typed, setTarget] = useState<TypedTarget | null>(null)
+  const { kind, target } = typed ?? begun.kept ?? { kind: 'command', target: '' }
   const [token, setToken] = useState('')
   const [rows, setRows] = useState<PairRow[]>([])
   const [problem, setProblem] = useState<string | null>(null)
@@ -68,6 +65,19 @@ export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConn
   const issue = isCommand ? pairRowsIssue(rows, 'env') : null
   const isNamed = isConnectorName(name.trim())
   const canAdd = isNamed && isTargetValid(kind, target) && !issue && !isBusy
+
+  function leave() {
+    begun.keep({ kind, target })
+    onClose()
+  }
+  function finish() {
+    finishName(name)
+    begun.finish()
+  }
+  function cancel() {
+    finish()
+    onClose()
+  }
 
   async function add(event: FormEvent) {
     event.preventDefault()
@@ -87,6 +97,7 @@ export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConn
         answer?.status === 409 ? translate('connectors.add.taken') : (text ?? translate('connectors.not_saved')),
       )
     }
+    finish()
     const secret = isCommand ? '' : token.trim()
     onAdded({ name: added, url, hasToken: secret !== '' })
     if (secret) void keepToken(added, secret)
@@ -103,13 +114,13 @@ export function AddConnectorDialog({ api, onAdded, onChanged, onClose }: AddConn
     <ModalDialog
       open
       wide
-      onOpenChange={(open) => open || isBusy || onClose()}
+      onOpenChange={(open) => open || isBusy || leave()}
       title={translate('connectors.add.hand_title')}
-      closeLabel={translate('action.cancel')}
+      closeLabel={translate('action.close')}
       initialFocus={first}
       actions={
         <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={cancel}>
             {translate('action.cancel')}
           </Button>
           <Button type="submit" form={id} variant="primary" loading={isBusy} disabled={!canAdd}>

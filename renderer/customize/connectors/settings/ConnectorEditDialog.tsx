@@ -12,6 +12,7 @@ import { PairRowsEditor } from './PairRowsEditor.tsx'
 import { saveEdit } from './saveEdit.ts'
 import styles from './settings.module.css'
 import { TargetFields } from './TargetFields.tsx'
+import { useKeptTarget } from './useKeptTarget.ts'
 
 interface ConnectorEditDialogProps {
   api: HostApi
@@ -25,8 +26,10 @@ export function ConnectorEditDialog({ api, name, onClose, onSaved }: ConnectorEd
   useLocale()
   const form = useId()
   const first = useRef<HTMLInputElement>(null)
+  const begun = useKeptTarget(`connector ${name}`)
   /** Null when it can't be read. */
-  const [edit, setEdit] = useState<ConnectorEdit | null>()
+  const [own, setEdit] = useState<ConnectorEdit | null>()
+  const edit = own && !own.touched && begun.kept ? { ...own, ...begun.kept, touched: true } : own
   const [problem, setProblem] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
 
@@ -46,6 +49,15 @@ export function ConnectorEditDialog({ api, name, onClose, onSaved }: ConnectorEd
   const canSave = !!plan && !plan.issue && !isNothing(plan) && !isBusy
   const change = (fields: Partial<ConnectorEdit>) => edit && setEdit({ ...edit, ...fields })
 
+  function leave() {
+    if (edit?.touched) begun.keep(edit)
+    onClose()
+  }
+  function cancel() {
+    begun.finish()
+    onClose()
+  }
+
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!edit || !canSave) return
@@ -53,6 +65,7 @@ export function ConnectorEditDialog({ api, name, onClose, onSaved }: ConnectorEd
     setProblem(null)
     const outcome = await saveEdit(api, name, edit)
     setBusy(false)
+    begun.finish()
     if (outcome.ok) return onSaved(outcome.values)
     setEdit(outcome.edit)
     setProblem(outcome.problem)
@@ -65,12 +78,12 @@ export function ConnectorEditDialog({ api, name, onClose, onSaved }: ConnectorEd
       open
       wide
       // What is on its way to the Engine is still to be told.
-      onOpenChange={(open) => open || isBusy || onClose()}
+      onOpenChange={(open) => open || isBusy || leave()}
       title={translate('connectors.edit.title', { name: edit ? connectorDisplayName(edit.detail) : name })}
-      closeLabel={translate('action.cancel')}
+      closeLabel={translate('action.close')}
       actions={
         <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={cancel}>
             {translate('action.cancel')}
           </Button>
           <Button type="submit" form={form} variant="primary" loading={isBusy} disabled={!canSave}>
