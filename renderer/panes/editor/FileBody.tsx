@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -6,7 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
-import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
+import { requestPaneFocus, usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import { ImagePreview } from '#renderer/panes/previews/ImagePreview.tsx'
 import { NotebookPreview } from '#renderer/panes/previews/NotebookPreview.tsx'
 import type { PdfContent } from '#renderer/panes/previews/pdf.ts'
@@ -30,26 +30,45 @@ interface FileBodyProps {
 }
 
 export function FileBody({ file, disk, readOnly }: FileBodyProps): ReactNode {
+  useKeptFocus(disk === null || disk === 'failed' ? disk : disk.kind)
   if (disk === null) return <LoadingLines />
   if (disk === 'failed') {
     const action = { label: translate('action.try_again'), onPress: () => void file.load() }
     return (
-      <Notice tone="error" className={styles.notice} action={action}>
-        {translate('editor.open_failed')}
-      </Notice>
+      <Looked>
+        <Notice tone="error" action={action}>
+          {translate('editor.open_failed')}
+        </Notice>
+      </Looked>
     )
   }
   if (disk.kind === 'text') return <TextEditor file={file} readOnly={readOnly} />
-  return <Looked disk={disk} name={fileBaseName(file.path)} />
+  return (
+    <Looked>
+      <Preview disk={disk} name={fileBaseName(file.path)} />
+    </Looked>
+  )
+}
+
+/** Whoever is in what gives way to something else goes on in that. */
+function useKeptFocus(shown: DiskFile['kind'] | 'failed' | null) {
+  const last = useRef(shown)
+  // Once this is drawn, it may be gone with what had it.
+  const hadFocus = document.activeElement?.closest('[data-pane="editor"]') != null
+  useLayoutEffect(() => {
+    if (last.current === shown) return
+    last.current = shown
+    if (hadFocus && document.activeElement === document.body) requestPaneFocus('editor')
+  })
 }
 
 /** What one can't write in takes the focus as a whole, so that the keys scroll it. */
-function Looked({ disk, name }: { disk: DiskFile; name: string }) {
+function Looked({ children }: { children: ReactNode }) {
   const frame = useRef<HTMLDivElement>(null)
   usePaneFocus('editor', true, () => frame.current?.focus())
   return (
     <div ref={frame} tabIndex={-1} className={styles.looked}>
-      <Preview disk={disk} name={name} />
+      {children}
     </div>
   )
 }

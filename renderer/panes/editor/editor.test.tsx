@@ -4,7 +4,7 @@ import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { discardEditorDraft } from '#renderer/panes/drafts/drafts.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { provenanceSpot } from '#renderer/review/provenanceSpot.ts'
-import { openFileInEditor, WorkPaneStore, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
+import { openFileInEditor, setFollowAgent, WorkPaneStore, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import { createDisk } from './testing/disk.ts'
 
 type Open = [path: string, line?: number, isAsked?: boolean]
@@ -43,6 +43,11 @@ it('opens a file at its line, ready to write; what is saved is what was typed an
   await expect.poll(() => files.get('aa.ts')).toBe(before.replace('three', 'xthree'))
   await isSaid('Saved')
   expect(log).toEqual(['aa.ts'])
+  const written = text()
+  await keyboard('{Control>}z{/Control}')
+  expect(text()).not.toBe(written)
+  await keyboard('{Control>}y{/Control}')
+  expect(text()).toBe(written)
 })
 
 it('shows at once what others write, and asks whoever is writing; reloading can be undone', async () => {
@@ -93,6 +98,17 @@ it('replaces no version that the person hasn’t seen, and no tab goes with text
   await expect.poll(() => document.activeElement).toBe(one('[data-pane="editor"]'))
 })
 
+it('keeps the keyboard when the next file can’t be opened, and when it can be again', async () => {
+  const { files } = await showEditor({ 'jj.ts': 'one' }, ['late.ts'], ['jj.ts'])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('{Control>}w{/Control}')
+  await isSaid('Couldn’t open this file. Try again.')
+  await expect.poll(() => document.activeElement?.closest('[data-pane="editor"]')).not.toBeNull()
+  files.set('late.ts', 'two')
+  lookAgain()
+  await expect.poll(isInText).toBe(true)
+})
+
 it('what the person takes back gives way to what others have written meanwhile', async () => {
   const { files } = await showEditor({ 'gg.ts': 'one' }, ['gg.ts'])
   await expect.poll(isInText).toBe(true)
@@ -123,6 +139,15 @@ it('what is typed while a file is being saved stays, unsaved', async () => {
   await isSaid('Not saved yet')
   await keyboard('{Control>}s{/Control}')
   await expect.poll(() => files.get('dd.ts')).toBe('one two')
+})
+
+it('what has become too long to be read at once is saved all the same', async () => {
+  const { files, state } = await showEditor({ 'kk.ts': 'one' }, ['kk.ts'])
+  await expect.poll(isInText).toBe(true)
+  state.longest = 5
+  await keyboard('much {Control>}s{/Control}')
+  await isSaid('Saved')
+  expect(files.get('kk.ts')).toBe('much one')
 })
 
 it('what the agent adds to a file right after it was saved is no conflict', async () => {
@@ -194,4 +219,21 @@ it('a file that merely shows leaves the focus where it is; put away and back, it
   one('.cm-content')!.focus()
   await keyboard('{Control>}z{/Control}')
   await expect.poll(() => one('.cm-activeLine')?.textContent).toBe('line 199')
+})
+
+it('the files of a followed agent take turns in one tab, beside those that the person opens', async () => {
+  setFollowAgent(true)
+  onTestFinished(() => setFollowAgent(false))
+  await showEditor({ 'll.ts': '', 'mm.ts': '', 'nn.ts': '', 'oo.ts': '' }, ['ll.ts'])
+  const tabs = () => WorkPaneStore.getState().editorTabs.join(' ')
+  const steps: [string, boolean, string][] = [
+    ['mm.ts', true, 'll.ts mm.ts'],
+    ['nn.ts', false, 'll.ts mm.ts nn.ts'],
+    ['oo.ts', false, 'll.ts mm.ts oo.ts'],
+  ]
+  for (const [path, isAsked, left] of steps) {
+    openFileInEditor(() => {}, path, WorkPaneStore.getState().editorTarget!, null, isAsked)
+    await expect.poll(tabs).toBe(left)
+    await expect.poll(() => one('[data-editor]')?.dataset['editor']).toBe(path)
+  }
 })

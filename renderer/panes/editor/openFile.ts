@@ -77,6 +77,13 @@ export interface OpenFile {
 export const isVersion = (file: EditorFileState['disk']): file is Version =>
   file !== null && file !== 'failed' && file.kind === 'text' && !file.isCut && file.revision !== null
 
+/** Of a very long text only the beginning comes back, but its revision names all of it. */
+function wholeOf(file: DiskFile | null, written: { revision: string; text: string }): Version | null {
+  if (isVersion(file)) return file
+  const isWritten = file?.kind === 'text' && file.revision === written.revision && written.text.startsWith(file.text)
+  return isWritten ? { ...file, ...written, isCut: false } : null
+}
+
 const isRival = (file: DiskFile | null): file is Rival => file !== null && file.revision !== null
 
 const isUndecided = ({ status, rival, external }: EditorFileState) =>
@@ -188,8 +195,9 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     const { disk, status } = now()
     if (!isVersion(disk)) return
     const base = draft() ?? { baseRevision: disk.revision, baseText: disk.text }
-    if (status === 'saved' || status === 'failed') set({ status: null })
+    // First, or the editor would see the disk without it, and put that back.
     setDraft(text === base.baseText ? null : { ...base, text })
+    if (status === 'saved' || status === 'failed') set({ status: null })
   }
 
   async function write(): Promise<SaveResult> {
@@ -216,9 +224,10 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
 
   /** Only what can be read again is saved. */
   async function confirm(sent: EditorDraft, written: { path: string; revision: string } | null): Promise<Written> {
-    const disk = written?.path === path ? versionOf(await readEditorFile(place, path, null)) : null
+    if (written?.path !== path) return 'unconfirmed'
+    const { revision } = written
+    const disk = wholeOf(onDisk(await readEditorFile(place, path, null)), { revision, text: sent.text })
     if (!disk || disk.revision === sent.baseRevision) return 'unconfirmed'
-    const { revision } = written!
     if (disk.revision === revision && disk.text !== sent.text) {
       set({ rival: disk })
       return 'conflict'

@@ -12,7 +12,8 @@ const none: readonly string[] = []
 export function useTabs(scope: string, { person, folder }: EditorPlace, files: OpenFiles) {
   const paths = useWorkPane(({ editorTabs, editorTarget }) => (editorTarget === scope ? editorTabs : none))
   const path = useWorkPane(({ editorPath, editorTarget }) => (editorTarget === scope ? editorPath : null))
-  const following = useWorkPane(({ followAgent }) => followAgent)
+  // What the person has opened meanwhile is theirs.
+  const following = useWorkPane(({ followAgent, editorAsked }) => followAgent && !editorAsked)
   const preview = usePreviewEditorTab(scope)
   /** The one about which the person is being asked. */
   const [closing, setClosing] = useState<string | null>(null)

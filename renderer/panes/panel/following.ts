@@ -12,12 +12,12 @@ import { openFileInEditor, openWorkPane, useWorkPane, WorkPaneStore } from '#ren
 import { allowOpening, showWhenHandsAreFree } from './handsFree.ts'
 import { useEditorScope } from './useEditorScope.ts'
 
-/** The newest call of the running turn that is under way. */
-export function callUnderWay({ activeTurnId, entries: { all } }: ThreadState): ToolEntry | null {
+/** What the agent has begun last in the running turn. Most calls have ended before anybody could see them under way. */
+export function newestCall({ activeTurnId, entries: { all } }: ThreadState): ToolEntry | null {
   for (let at = all.length - 1; activeTurnId !== null && at >= 0; at--) {
     const entry = all[at]!
     if ('turnId' in entry && entry.turnId && entry.turnId !== activeTurnId) return null
-    if (entry.kind === 'tool' && entry.item.status === 'in_progress') return entry
+    if (entry.kind === 'tool' && entry.item.status !== 'queued') return entry
   }
   return null
 }
@@ -37,14 +37,14 @@ export function useFollowing(): void {
   const following = useWorkPane(({ followAgent }) => followAgent)
   const isHome = useApp(({ activeId, homeId }) => activeId === null || activeId === homeId)
   const isOn = following && !isHome
-  const call = useConversationPart(({ state }) => (isOn ? callUnderWay(state) : null))
+  const call = useConversationPart(({ state }) => (isOn ? newestCall(state) : null))
   const show = useShowWork()
   useAllowedOpening()
   const last = useRef<string | null>(null)
   const follow = useEffectEvent(({ id, item }: ToolEntry) => {
     if (last.current === id) return
     last.current = id
-    show(item)
+    if (item.status !== 'failed') show(item)
   })
   useEffect(() => {
     if (call) follow(call)

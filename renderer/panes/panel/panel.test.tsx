@@ -12,7 +12,7 @@ import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope
 import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
-import { setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
+import { selectEditorTab, setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { PaneTab } from './PanelHeader.tsx'
 import type { PaneProps } from './pane.ts'
 import { nextRoom, type Room } from './room.ts'
@@ -138,21 +138,27 @@ it('leaves no tab of a plugin out of sight', async () => {
   await expect.poll(() => strip.element().scrollWidth - strip.element().clientWidth).toBe(0)
 })
 
-it('every unsaved file has its tab, in each conversation', async () => {
-  const { key, store } = editorDraftStore(null, '/work', 'a.ts')
-  store.setState({ value: { baseRevision: 'a'.repeat(64), baseText: '', text: 'new' } })
+it('every unsaved file has its tab, in each conversation, and the one that shows stays in sight', async () => {
+  const drafts = ['a.ts', 'b.ts'].map((path) => editorDraftStore(null, '/work', path))
+  for (const { store } of drafts) {
+    store.setState({ value: { baseRevision: 'a'.repeat(64), baseText: '', text: 'new' } })
+  }
   const listing = { workspace: '/work' }
   const { world, id } = await showPanel({ panes: { ...panes, editor: fake('editor') }, listing })
   const unsaved = () => one('[data-pane-count="editor"]')?.textContent
-  await expect.poll(unsaved).toBe('1')
-  expect([shown(), WorkPaneStore.getState().editorTabs]).toEqual(['overview', ['a.ts']])
+  await expect.poll(unsaved).toBe('2')
+  expect([shown(), WorkPaneStore.getState().editorTabs]).toEqual(['overview', ['a.ts', 'b.ts']])
+  selectEditorTab('b.ts')
   world.thread('other', listing)
   writeHash('#/c/other')
   await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"other"')
-  expect([unsaved(), WorkPaneStore.getState().editorTabs]).toEqual(['1', ['a.ts']])
-  expect(WorkPaneStore.getState().editorTarget).not.toContain(id)
-  store.setState({ value: null })
-  await flushRecord(key)
+  const { editorTabs, editorPath, editorTarget } = WorkPaneStore.getState()
+  expect([unsaved(), editorTabs, editorPath]).toEqual(['2', ['a.ts', 'b.ts'], 'b.ts'])
+  expect(editorTarget).not.toContain(id)
+  for (const { key, store } of drafts) {
+    store.setState({ value: null })
+    await flushRecord(key)
+  }
 })
 
 it('unsaved files of the window’s folder have no tab where a conversation works in a copy', async () => {
@@ -217,7 +223,7 @@ describe('the panel’s width', () => {
 
 describe('following', () => {
   it('shows what the agent works on until the person chooses a pane', async () => {
-    const { start, call } = await showPanel({ panes })
+    const { start, call, say } = await showPanel({ panes })
     start()
     await expect.poll(() => one('[data-pane-follow]')).not.toBeNull()
     one('[data-pane-follow]')!.click()
@@ -226,6 +232,10 @@ describe('following', () => {
     await expect.poll(() => target).toEqual({ path: 'src/a.ts' })
     call('b', run)
     await expect.poll(shown).toBe('terminal')
+    const quick = { id: 'quick', turn_id: 'next', status: 'completed', summary: '', ...write('src/b.ts') }
+    say('item.completed', { item: quick }, { item_id: 'quick' })
+    await expect.poll(shown).toBe('review')
+    expect(target).toEqual({ path: 'src/b.ts' })
     tab('files').click()
     await expect.poll(() => WorkPaneStore.getState().followAgent).toBe(false)
     call('c', run)

@@ -127,10 +127,12 @@ export function keepEditorTabs(scopeKey: string, paths: readonly string[]): void
   const missing = paths.filter((path) => !tabs.includes(path))
   if (missing.length === 0) return
   const isOpen = isSame && editorPath !== null
+  // With the first message a conversation begins, and whoever writes in a file goes on in it.
+  const next = missing.find((path) => path === editorPath) ?? missing[0]!
   set({
     editorTabs: [...tabs, ...missing],
     editorTarget: scopeKey,
-    ...(!isOpen && { editorPath: missing[0]!, editorLine: null }),
+    ...(!isOpen && { editorPath: next, editorLine: null }),
   })
 }
 

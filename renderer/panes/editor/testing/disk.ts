@@ -11,7 +11,7 @@ const refused = (status: number): RequestResult => ({ status, body: { error: { c
 export function createDisk(first: Record<string, Content>) {
   const files = new Map(Object.entries(first))
   const log: string[] = []
-  const state = { isSlow: null as Promise<void> | null }
+  const state = { isSlow: null as Promise<void> | null, longest: Infinity }
   const reads = { beginning: 0, whole: 0 }
   /** Each content has a name of its own. */
   const names: string[] = []
@@ -28,7 +28,7 @@ export function createDisk(first: Record<string, Content>) {
     if (file === undefined) return refused(404)
     const isText = typeof file === 'string'
     const whole = isText ? file : file.base64
-    const content = whole.slice(0, Number(query.get('limit') ?? whole.length))
+    const content = whole.slice(0, Number(query.get('limit') ?? state.longest))
     const encoding = isText ? 'utf-8' : 'base64'
     const size = isText ? new Blob([whole]).size : atob(whole).length
     return ok({ path, content, encoding, truncated: content !== whole, revision: revisionOf(file), size })
@@ -45,7 +45,7 @@ export function createDisk(first: Record<string, Content>) {
 
   return {
     files,
-    /** `isSlow`: writing takes until this is done. */
+    /** `isSlow`: writing takes until this is done. Of more letters than `longest` only the first are read. */
     state,
     /** What was written, in its order. */
     log,
