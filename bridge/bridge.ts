@@ -19,7 +19,6 @@ const unbuilt = [
 export function install(port: HostPort) {
   const globals = createGlobals(port)
   for (const part of unbuilt) delete globals.ridavuz[part]
-  delete globals.ridavuz.browser?.toggleDevTools
   for (const [name, value] of Object.entries(globals)) {
     Object.defineProperty(globalThis, name, { value: frozen(value) })
   }

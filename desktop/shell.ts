@@ -323,6 +323,8 @@ export interface FileKind {
 export interface Dialogs {
   /** On a window (which then waits), or on none. Answers the button's index. */
   message(on: ShellWindow | null, box: MessageBox): Promise<number>
+  /** The same with a field, which begins with `text`. Answers what was written, or null unless its default button was pressed. */
+  askText(on: ShellWindow | null, box: MessageBox & { text: string }): Promise<string | null>
   chooseFolder(
     on: ShellWindow | null,
     options?: { title?: string; start?: string; create?: boolean },
@@ -331,6 +333,8 @@ export interface Dialogs {
     on: ShellWindow | null,
     options?: { title?: string; start?: string; hidden?: boolean; kinds?: FileKind[] },
   ): Promise<string | null>
+  /** One or more of one folder; none when it is closed. */
+  chooseFiles(on: ShellWindow | null): Promise<string[]>
   /** Asks before an existing file is named. */
   save(
     on: ShellWindow | null,
@@ -524,11 +528,13 @@ export interface WebView {
   pressEnter(): Promise<void>
   /** What it shows now. Wider pictures are made smaller. */
   picture(options: { format: 'png' | 'jpeg'; quality?: number; maxWidth: number }): Promise<Uint8Array>
+  /** The browser's own tools for this page, in a window of theirs. */
+  readonly developerTools: { readonly open: boolean; show(near: ShellWindow): Promise<void>; close(): void }
   close(): void
 
   /** What the person does there, before the page hears of it. Who answers true keeps it from the page. */
   intercept(hear: (input: ViewInput, at: { x: number; y: number } | null) => boolean): Off
-  /** Address, title, loading or history changed. */
+  /** Address, title, loading or history changed, or its tools were opened or closed. */
   readonly onChange: Listen
   /** A new document begins. */
   readonly onNavigationStart: Listen<[url: string]>
@@ -540,14 +546,24 @@ export interface WebView {
   /** The page waits for an answer. Nobody hears it: it is dismissed. */
   readonly onDialog: Listen<[dialog: WebDialog]>
   readonly onFileChooser: Listen<[chooser: { multiple: boolean; choose(files: string[]): void }]>
+  /** It asked for something of the person's computer. No page gets any of that. */
+  readonly onRefused: Listen<[refusal: WebRefusal]>
   readonly onDownload: Listen<[download: WebDownload]>
   readonly onCrashed: Listen
   readonly onClosed: Listen
 }
 
+export interface WebRefusal {
+  permission: 'camera' | 'microphone' | 'screen' | 'location' | 'notifications' | 'clipboard'
+  /** Of the frame that asked. */
+  url: string
+}
+
 export interface WebDialog {
   kind: 'alert' | 'confirm' | 'prompt'
   message: string
+  /** What the page suggests as the answer. */
+  text: string
   answer(accept: boolean, text?: string): void
 }
 

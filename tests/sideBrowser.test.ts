@@ -18,7 +18,9 @@ import { startModelService } from './modelService/service.ts'
 import { nameInSettings } from './modelService/settings.ts'
 import { openProject } from './stories/steps.ts'
 
-const form = `<title>Order</title><style>* { position: absolute; margin: 0 }</style>
+const form = `<title>Order</title><script>
+  matchMedia('(prefers-color-scheme: dark)').onchange = ({ matches }) => (document.title = matches ? 'Dark' : 'Order')
+  </script><style>* { position: absolute; margin: 0 }</style>
   <form action="/done"><label style="top: 10px">Name <input name="name" style="left: 100px; width: 200px"></label>
   <label style="top: 50px">Street <input name="street" id="street" style="left: 100px; width: 200px"></label>
   <select name="size" style="top: 90px"><option>small<option>large</select>
@@ -211,6 +213,13 @@ test('what a page asks is asked by the application, and who signed in stays so a
   await command(page, { op: 'navigate', input: site.url })
   const hands = await look(page)
   await until('the form', async () => (await command(page, { op: 'state' })).title === 'Order')
+  for (const [colorScheme, title] of [
+    ['dark', 'Dark'],
+    ['light', 'Order'],
+  ] as const) {
+    await page.emulateMedia({ colorScheme })
+    await until(`${colorScheme} pages`, async () => (await command(page, { op: 'state' })).title === title)
+  }
   await hands.press(20, 180)
   const box = await application.dialog('message')
   expect(await box.locator('body').innerText()).toContain('Careful')

@@ -168,6 +168,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     clock,
     log,
     clipboard: services.clipboard,
+    app: life.app,
+    opener: () => running.now().opener,
     userAgent: async () => (await running.now().root.send('Browser.getVersion')).userAgent,
     async sharpness() {
       const [page] = pages.keys()

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { ShellWindow, WebView } from '#desktop/shell.ts'
+import type { ShellWindow, WebRefusal, WebView } from '#desktop/shell.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
 
 /** What a page of the application does with a foreign one. */
@@ -30,11 +30,28 @@ const onlooker = `<!doctype html><canvas></canvas><script>
 const site: Record<string, string> = {
   '/': `<title>First</title><style>body { margin: 0; background: #102030 } * { position: absolute; margin: 0 }</style>
     <input id="name" style="left: 20px; top: 20px; width: 100px; height: 20px">
-    <select id="list" style="left: 20px; top: 60px; width: 100px; height: 20px"><option>one<option>two</select>
+    <div id="part" style="left: 20px; top: 60px"><template shadowrootmode="open">
+      <select style="width: 100px; height: 20px"><option>one<option>two</select></template></div>
     <button id="turn" style="left: 200px; top: 20px; width: 80px; height: 20px"
       onclick="document.body.style.background = '#c00000'">Turn</button>
+    <button id="copy" style="left: 300px; top: 20px; width: 80px; height: 20px"
+      onclick="getSelection().selectAllChildren(this); document.execCommand('copy')">Code</button>
     <a href="/second" target="_blank" style="left: 200px; top: 60px">Other</a>
+    <a href="mailto:ada@example.com" id="mail" style="left: 200px; top: 140px">Mail</a>
     <a href="/file" id="file" style="left: 200px; top: 100px">File</a>`,
+  '/asks': `<title>Asks</title><script>
+    const { getDisplayMedia } = navigator.mediaDevices
+    const ask = () => getDisplayMedia.call(navigator.mediaDevices).catch(({ name }) => (document.title = name))
+    onload = () => document.body.append(Object.assign(document.createElement('iframe'), {
+      src: location.href.replace('127.0.0.1', 'localhost').replace('asks', 'frame') }))
+    </script><body onclick="ask()">`,
+  '/frame': '<script>navigator.geolocation.getCurrentPosition(() => {})</script>',
+  '/sounds': `<title>Sounds</title><body onclick="
+    const context = new AudioContext()
+    const tone = new OscillatorNode(context)
+    tone.connect(context.destination)
+    tone.start()
+    context.onstatechange = () => (document.title = context.state)">`,
   '/second': '<title>Second</title><script>document.title += document.cookie || "none"</script>',
 }
 
@@ -53,7 +70,7 @@ const inView = (source: string) => view.call(`() => (${source})`, [], 15_000)
 
 const rules = {
   mayLoad(_: WebView, { url }: { url: string }) {
-    if (!url.includes('forbidden')) return true
+    if (!/forbidden|mailto/.test(url)) return true
     refused.push(url)
     return false
   },
@@ -66,6 +83,7 @@ const rules = {
 beforeAll(async () => {
   server = createServer((request, response) => {
     const path = request.url!
+    if (path === '/none') return void request.socket.destroy()
     if (path === '/away') return void response.writeHead(302, { location: '/forbidden' }).end()
     if (path === '/file') response.setHeader('content-disposition', 'attachment; filename="report.txt"')
     else response.setHeader('content-type', 'text/html')
@@ -105,15 +123,22 @@ test('It is used in its picture: keys, choices and the clipboard', async () => {
   await page('write("a", "KeyA", 65, { ctrlKey: true })')
   await page('write("c", "KeyC", 67, { ctrlKey: true })')
   await until(async () => (await all.shell.clipboard.readText()) === 'Hi 😀')
+  await page('press(340, 30)')
+  await until(async () => (await all.shell.clipboard.readText()) === 'Code')
+  await page('press(60, 30)')
+  await page('write("a", "KeyA", 65, { ctrlKey: true })')
   await all.shell.clipboard.writeText('pasted')
   await page('write("v", "KeyV", 86, { ctrlKey: true })')
   await until(async () => (await inView('document.querySelector("#name").value')) === 'pasted')
 
+  const list = 'document.querySelector("#part").shadowRoot.querySelector("select")'
   await page('press(60, 70)')
-  await until(() => inView('document.querySelector("#list").matches(":open")'))
+  await until(() => inView(`${list}.matches(":open")`))
+  // It is drawn in the page.
+  expect(await inView(`getComputedStyle(${list}).appearance`)).toBe('base-select')
   await page('write("ArrowDown", "ArrowDown", 40)')
   await page('write("Enter", "Enter", 13)')
-  await until(async () => (await inView('document.querySelector("#list").value')) === 'two')
+  await until(async () => (await inView(`${list}.value`)) === 'two')
 
   await page('press(240, 30)')
   await until(async () => (await page('colour()')) === '192,0,0')
@@ -137,12 +162,40 @@ test('Out of sight it rests and is silent, and is there again when it is needed'
   await until(async () => !(await inView('document.querySelector("audio").muted')))
 })
 
+test('Sound that a page makes itself rests out of sight too', async () => {
+  view.load(`${address}/sounds`)
+  await until(() => view.title === 'Sounds')
+  await inView('document.body.click()')
+  await until(() => view.title === 'running')
+  all.shell.views.show(window, null)
+  await until(() => view.title === 'suspended')
+  all.shell.views.show(window, view)
+  await until(() => view.title === 'running')
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
+})
+
+test('It goes back and forth', async () => {
+  view.load(`${address}/second`)
+  await until(() => view.canGoBack && view.title === 'Secondperson=ada')
+  view.go(-1)
+  await until(() => view.canGoForward && view.title === 'First')
+})
+
 test('Where it may not go it stays, by a redirect too', async () => {
   view.load(`${address}/away`)
   await until(() => refused.length)
   expect(refused).toEqual([`${address}/forbidden`])
   await until(() => !view.loading)
   expect([view.url, view.title]).toEqual([`${address}/`, 'First'])
+  // Nor does it start other programs.
+  const lines: string[] = []
+  const off = view.onConsole(({ text }) => void lines.push(text))
+  await inView('document.querySelector("#mail").click()')
+  await until(() => refused[1] === 'mailto:ada@example.com')
+  await inView('new Promise((done) => setTimeout(done, 300))')
+  off()
+  expect(lines).toEqual([])
 })
 
 test('A page that it opens belongs to it; both share cookies, and other partitions have their own', async () => {
@@ -156,6 +209,22 @@ test('A page that it opens belongs to it; both share cookies, and other partitio
   expect((await all.shell.views.partitions()).sort()).toEqual(['one', 'two'])
   other.close()
   opened[0]!.close()
+})
+
+test('What it wants of the computer is refused at once, and told, for frames of other sites too', async () => {
+  const refusals: WebRefusal[] = []
+  const off = view.onRefused((refusal) => void refusals.push(refusal))
+  view.load(`${address}/asks`)
+  await until(() => refusals.length)
+  await inView('document.body.click()')
+  await until(() => view.title === 'NotAllowedError')
+  off()
+  expect(refusals).toEqual([
+    { permission: 'location', url: `${address.replace('127.0.0.1', 'localhost')}/frame` },
+    { permission: 'screen', url: `${address}/asks` },
+  ])
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
 })
 
 test('A download goes where the host says, whole', async () => {
@@ -175,14 +244,34 @@ test('A download goes where the host says, whole', async () => {
 test('A page that never answers is stopped, and one that asks waits for its answer', async () => {
   await expect(view.call('() => { for (;;) {} }', [], 300)).rejects.toThrow('no answer in time')
   expect(await inView('1 + 1')).toBe(2)
-  view.onDialog(({ kind, message, answer }) => answer(true, `${kind} ${message}`))
-  expect(await view.call('() => prompt("Name?")', [], 15_000)).toBe('prompt Name?')
+  view.onDialog(({ kind, message, text, answer }) => answer(true, `${kind} ${message} ${text}`))
+  expect(await view.call('() => prompt("Name?", "Ada")', [], 15_000)).toBe('prompt Name? Ada')
+})
+
+test('The browser’s own tools inspect it from a window of theirs, and let it go on when they close', async () => {
+  await view.developerTools.show(window)
+  const stop =
+    '() => { const code = document.createElement("script"); code.text = "debugger"; document.body.append(code) }'
+  const held = Symbol()
+  let answer: Promise<unknown> = Promise.resolve()
+  // The page's own code stops there only while somebody inspects it.
+  await until(async () => {
+    answer = view.call(stop, [], 30_000)
+    const late = new Promise((done) => setTimeout(done, 300, held))
+    return (await Promise.race([answer, late])) === held
+  })
+  expect(all.shell.windows.all()).toEqual([window])
+  view.developerTools.close()
+  await answer
+  expect(view.developerTools.open).toBe(false)
 })
 
 test('What fails is named, and the stored goes when it is cleared', async () => {
-  const failure = new Promise((done) => void view.onFailed(done))
-  view.load('http://127.0.0.1:9/')
-  expect(await failure).toMatchObject({ url: 'http://127.0.0.1:9/' })
+  for (const go of [() => view.load(`${address}/none`), () => inView(`void (location.href = '${address}/none')`)]) {
+    const failure = new Promise((done) => void view.onFailed(done))
+    go()
+    expect(await failure).toMatchObject({ url: `${address}/none`, name: 'ERR_EMPTY_RESPONSE' })
+  }
   view.load(`${address}/second`)
   await until(() => view.title === 'Secondperson=ada')
   await all.shell.views.clear('one')

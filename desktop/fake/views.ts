@@ -6,6 +6,7 @@ import type {
   Unsupported,
   WebDialog,
   WebDownload,
+  WebRefusal,
   WebRules,
   WebView,
   WebViews,
@@ -30,7 +31,9 @@ export interface ShownView {
   /** It opens another page; null when the host doesn't let it. */
   opens(url: string): Promise<ShownView | null>
   says(line: Parameters<Parameters<WebView['onConsole']>[0]>[0]): void
-  asks(kind: WebDialog['kind'], message: string): Promise<boolean>
+  asks(kind: WebDialog['kind'], message: string): Promise<boolean | string>
+  /** It wants something of the person's computer. */
+  wants(permission: WebRefusal['permission']): void
   gives(name: string): FakeDownload
   crashes(): void
   /** The person does something in it; false when the host kept it from the page. */
@@ -67,6 +70,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
     const failed = createSignal<[{ url: string; code: number; name: string }]>()
     const lines = createSignal<Parameters<Parameters<WebView['onConsole']>[0]>>()
     const dialogs = createSignal<[WebDialog]>()
+    const refused = createSignal<[WebRefusal]>()
     const downloads = createSignal<[WebDownload]>()
     const crashed = createSignal()
     const ended = createSignal()
@@ -89,6 +93,11 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       return may
     }
 
+    let hasTools = false
+    const setTools = (open: boolean) => {
+      hasTools = open
+      changed.tell()
+    }
     const view: WebView = {
       partition,
       get url() {
@@ -140,6 +149,16 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       type: async (text) => void typed.push(text),
       pressEnter: async () => void typed.push('\n'),
       picture: async () => Buffer.from('picture'),
+      developerTools: {
+        get open() {
+          return hasTools
+        },
+        async show() {
+          await soon()
+          setTools(true)
+        },
+        close: () => setTools(false),
+      },
       close() {
         if (closed) return
         closed = true
@@ -158,6 +177,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       onConsole: lines.on,
       onDialog: dialogs.on,
       onFileChooser: createSignal<[{ multiple: boolean; choose(files: string[]): void }]>().on,
+      onRefused: refused.on,
       onDownload: downloads.on,
       onCrashed: crashed.on,
       onClosed: ended.on,
@@ -190,9 +210,11 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       says: lines.tell,
       asks: (kind, message) =>
         new Promise((done) => {
-          if (dialogs.listeners) dialogs.tell({ kind, message, answer: done })
+          if (dialogs.listeners)
+            dialogs.tell({ kind, message, text: '', answer: (accept, text = '') => done(accept && (text || true)) })
           else done(false)
         }),
+      wants: (permission) => refused.tell({ permission, url: view.url }),
       gives(name) {
         const progress = createSignal<[number, number | null]>()
         const end = createSignal<['done' | 'failed']>()

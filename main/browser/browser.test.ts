@@ -200,12 +200,26 @@ test('what a page asks, the person answers in a box of the application; the agen
   const answer = view().asks('confirm', 'Really?')
   await clock.advance(10)
   expect(await answer).toBe(true)
+  shell.person.willAnswer('Ada')
+  const name = view().asks('prompt', 'Your name?')
+  await clock.advance(10)
+  expect(await name).toBe('Ada')
   await browser.sideBrowserFor(window, project).runAsAgent(async () => {
     expect(await view().asks('confirm', 'Really?')).toBe(false)
   })
-  expect(shell.seen.dialogs).toHaveLength(1)
+  expect(shell.seen.dialogs).toHaveLength(2)
   const { entries } = browser.handlers['vl:browser-console-get'](window, null)
   expect(entries.map(({ message }) => message)).toEqual(['The page said: Really?'])
+})
+
+test('what a page wanted of the computer is known until another one comes', async () => {
+  const { command, view } = await createWorld()
+  await command({ op: 'navigate', input: 'example.com' })
+  view().wants('camera')
+  const permissionDenied = { permission: 'camera', url: 'https://example.com/' }
+  expect(await command({ op: 'state' })).toMatchObject({ permissionDenied })
+  await view().goTo('https://example.com/next')
+  expect(await command({ op: 'state' })).toMatchObject({ permissionDenied: null })
 })
 
 test('the console keeps the newest 200 lines, and tells of many at once', async () => {
@@ -215,6 +229,19 @@ test('the console keeps the newest 200 lines, and tells of many at once', async 
   view().says({ level: 'info', text: '\u0007\u202e', source: '', line: 0 })
   const { entries } = browser.handlers['vl:browser-console-get'](window, null)
   expect([entries.length, entries[0]!.message, entries.at(-1)!.message]).toEqual([200, 'line 51', 'line 250'])
+})
+
+test('developer tools open for a tab with a page, and close at the next press', async () => {
+  const { browser, command, window, clock } = await createWorld()
+  const toggle = async () => {
+    const open = browser.handlers['vl:browser-devtools'](window, null)
+    await clock.advance(5)
+    return [await open, (await command({ op: 'state' })).devtoolsOpen]
+  }
+  expect(await toggle()).toEqual([false, false])
+  await command({ op: 'navigate', input: 'example.com' })
+  expect(await toggle()).toEqual([true, true])
+  expect(await toggle()).toEqual([false, false])
 })
 
 test('picking takes one click, which the page never hears; Escape gives up', async () => {

@@ -113,6 +113,14 @@ export function createBrowser(needs: BrowserNeeds) {
     return runElementPicker({ clock, view, signal: browser.beginPick().signal, available })
   }
 
+  async function toggleBrowserDevTools(window: WindowContext, id: string | null): Promise<boolean> {
+    const view = of(window).tab(id)?.view
+    if (!view || view.closed) return false
+    if (view.developerTools.open) view.developerTools.close()
+    else await view.developerTools.show(window.window)
+    return view.developerTools.open
+  }
+
   const consoleOf = (window: WindowContext, id: string | null) => {
     const browser = of(window)
     return { log: browser.log, tab: browser.tab(id) ?? createTab(id ?? browser.state.activeId) }
@@ -132,6 +140,7 @@ export function createBrowser(needs: BrowserNeeds) {
     },
     handlers: {
       'vl:browser': (window, command, generation) => applyBrowserCommand(window, command, window.folder, generation),
+      'vl:browser-devtools': toggleBrowserDevTools,
       'vl:browser-pick-element': pickElement,
       'vl:browser-capture': (window, id) => capture(of(window).tab(id)?.view ?? null),
       'vl:browser-console-get': (window, id) => {

@@ -13,22 +13,23 @@ export async function answerDialog({ shell, texts }: DialogNeeds, on: ShellWindo
   const off = view.onClosed(() => closed.abort())
   const from = readWebUrl(view.url)?.host ?? ''
   const box = { kind: 'info' as const, title: from, message: from, detail: cleanText(dialog.message, 2_000) }
-  const ok = texts.hostTranslate('action.ok')
-  // No box of ours takes a text; a page that asks for one hears that the person gave none.
-  const buttons = dialog.kind === 'confirm' ? [ok, texts.hostTranslate('action.cancel')] : [ok]
-  const cancel = buttons.length - 1
-  const chosen = await shell.dialogs
-    .message(on, { ...box, buttons, default: 0, cancel, signal: closed.signal })
-    .catch(() => cancel)
+  const [ok, cancel] = [texts.hostTranslate('action.ok'), texts.hostTranslate('action.cancel')]
+  const buttons = dialog.kind === 'alert' ? [ok] : [ok, cancel]
+  const asked = { ...box, buttons, default: 0, cancel: buttons.length - 1, signal: closed.signal }
+  if (dialog.kind === 'prompt') {
+    const text = await shell.dialogs.askText(on, { ...asked, text: dialog.text }).catch(() => null)
+    dialog.answer(text !== null, text ?? undefined)
+  } else dialog.answer((await shell.dialogs.message(on, asked).catch(() => asked.cancel)) === 0)
   off()
-  dialog.answer(dialog.kind !== 'prompt' && chosen === 0)
 }
 
 export async function chooseFiles(
   { shell }: DialogNeeds,
   on: ShellWindow,
-  chooser: { choose(files: string[]): void },
+  { multiple, choose }: { multiple: boolean; choose(files: string[]): void },
 ): Promise<void> {
-  const file = await shell.dialogs.chooseFile(on).catch(() => null)
-  if (file) chooser.choose([file])
+  const { dialogs } = shell
+  const one = async () => [await dialogs.chooseFile(on)].filter((file) => file !== null)
+  const files = await (multiple ? dialogs.chooseFiles(on) : one()).catch(() => [])
+  if (files.length > 0) choose(files)
 }

@@ -108,8 +108,8 @@ export function describe(state: SideState): BrowserState {
     behind: all.filter(({ id, opened, view }) => view && !opened && id !== state.activeId).map(labelTab),
     errorCode: tab?.errorCode ?? null,
     errorDescription: tab?.errorDescription ?? null,
-    devtoolsOpen: false,
-    permissionDenied: null,
+    devtoolsOpen: view?.developerTools.open ?? false,
+    permissionDenied: tab?.permissionDenied ?? null,
     zoomFactor: state.zoom,
     download: state.download,
   }

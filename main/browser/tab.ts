@@ -1,5 +1,5 @@
 /** One tab of a side browser: the page, if it has one now, and what is known of it beside that. */
-import type { ConsoleEntry } from '#core/records/browser.ts'
+import type { BrowserState, ConsoleEntry } from '#core/records/browser.ts'
 import type { WebView } from '#desktop/shell.ts'
 
 export type TabProblem = 'invalid' | 'blocked' | 'unreachable'
@@ -14,6 +14,8 @@ export interface Tab {
   problem: TabProblem | null
   errorCode: number | null
   errorDescription: string | null
+  /** What the page has asked for last, and didn't get. */
+  permissionDenied: NonNullable<BrowserState['permissionDenied']> | null
   /** Where it is on its way to. */
   pendingUrl: string | null
   lastUrl: string | null
@@ -34,6 +36,7 @@ export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
   problem: null,
   errorCode: null,
   errorDescription: null,
+  permissionDenied: null,
   pendingUrl: null,
   lastUrl: null,
   console: [],
@@ -43,5 +46,5 @@ export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
 })
 
 export function forgetProblem(tab: Tab) {
-  tab.problem = tab.errorCode = tab.errorDescription = null
+  tab.problem = tab.errorCode = tab.errorDescription = tab.permissionDenied = null
 }

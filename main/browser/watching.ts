@@ -114,6 +114,11 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   view.onFileChooser((chooser) => {
     if (canAsk()) void chooseFiles(needs, window, chooser)
   })
+  view.onRefused(({ permission, url }) => {
+    const from = [url, view.url].find(readWebUrl) ?? tab.lastUrl ?? ''
+    tab.permissionDenied = { permission, url: cleanText(from, 512) }
+    publishIfInFront()
+  })
   view.onDownload((download) => {
     const { downloadFolder: folder, rememberDownload: remember } = needs.prefs
     const { generation } = state

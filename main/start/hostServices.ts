@@ -14,7 +14,6 @@ import type { WindowContext } from '#main/windows/context.ts'
 /** Channels that one later service answers alone. */
 type LaterInvocation = Extract<
   WindowInvocation,
-  | 'vl:browser-devtools'
   | `vl:display-${string}`
   | `vl:voice-${string}`
   | 'vl:provider-sign-in'
@@ -93,7 +92,6 @@ export function createHostServices({ platform }: { platform: AppInfo['platform']
 const nothing = () => {}
 
 const noAnswers: HostServices['handlers'] = {
-  'vl:browser-devtools': () => false,
   'vl:display-open': () => ({ kind: 'unavailable' }),
   'vl:display-more': nothing,
   'vl:display-close': nothing,

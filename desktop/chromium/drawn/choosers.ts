@@ -21,6 +21,7 @@ import type { OwnDialog, OwnDialogs } from './ownDialog.ts'
 
 interface Wish {
   choosing: Choosing
+  several?: boolean
   title?: string
   start?: string
   create: boolean
@@ -33,33 +34,37 @@ const size = { width: 720, height: 500 }
 
 type Needs = Pick<DrawnNeeds, 'system' | 'home' | 'user'>
 
-export function createChoosers(ask: OwnDialogs, needs: Needs): Omit<Dialogs, 'message'> {
+export function createChoosers(ask: OwnDialogs, needs: Needs): Omit<Dialogs, 'message' | 'askText'> {
   const choose = (on: ShellWindow | null, wish: Wish) =>
-    ask<string | null>(on, {
+    ask<string[]>(on, {
       document: 'chooser.html',
       title: (words) => wish.title ?? words[titles[wish.choosing]],
       size,
-      closed: null,
+      closed: [],
       talk: (dialog) => {
         const talk = converse(dialog, wish, needs)
         return (said) => void talk(said as ChooserSays)
       },
     })
 
+  const chooseOne = async (on: ShellWindow | null, wish: Wish) => (await choose(on, wish))[0] ?? null
+
   return {
     chooseFolder: (on, { title, start, create = false } = {}) =>
-      choose(on, { choosing: 'folder', title, start, create, hidden: false, kinds: [], name: '' }),
+      chooseOne(on, { choosing: 'folder', title, start, create, hidden: false, kinds: [], name: '' }),
     chooseFile: (on, { title, start, hidden = false, kinds = [] } = {}) =>
-      choose(on, { choosing: 'file', title, start, create: false, hidden, kinds, name: '' }),
+      chooseOne(on, { choosing: 'file', title, start, create: false, hidden, kinds, name: '' }),
+    chooseFiles: (on) =>
+      choose(on, { choosing: 'file', several: true, create: false, hidden: false, kinds: [], name: '' }),
     save: (on, { title, name, start, kinds = [] }) =>
-      choose(on, { choosing: 'save', title, start, create: true, hidden: false, kinds, name: basename(name) }),
+      chooseOne(on, { choosing: 'save', title, start, create: true, hidden: false, kinds, name: basename(name) }),
   }
 }
 
 const titles = { folder: 'choose_folder', file: 'choose_file', save: 'save_file' } as const
 
 /** The host's side of a chooser: reads the disk for the document, and judges what the person picks. */
-function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, user }: Needs) {
+function converse(dialog: OwnDialog<string[]>, wish: Wish, { system, home, user }: Needs) {
   const { look, words } = dialog
   const { choosing, kinds } = wish
   const send = (message: ChooserHears) => dialog.send(message)
@@ -92,6 +97,7 @@ function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, 
       shown: {
         look,
         choosing,
+        several: wish.several ?? false,
         words: chooserWords(words, choosing),
         places,
         kinds: kinds.map(kindName),
@@ -114,16 +120,16 @@ function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, 
       const found = await stat(path)
       if (own !== newest) return
       if (found.isDirectory()) await show(path, state)
-      else if (choosing === 'file') await takeFile(path)
+      else if (choosing === 'file') await takeFiles([path])
       else problem('path', 'not_a_folder')
     } catch (error) {
       if (own === newest) problem('path', problemOf(error))
     }
   }
 
-  async function takeFile(path: string) {
-    await access(path, constants.R_OK)
-    dialog.answer(path)
+  async function takeFiles(paths: string[]) {
+    for (const path of paths) await access(path, constants.R_OK)
+    dialog.answer(paths)
   }
 
   async function create(name: string, state: ChooserState) {
@@ -138,20 +144,22 @@ function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, 
     const path = withExtension(typed, kinds[state.fileKind])
     const found = await placeForFile(path)
     if (found === 'folder') problem('name', 'exists')
-    else if (found === 'free' || (found === 'file' && replace)) dialog.answer(path)
+    else if (found === 'free' || (found === 'file' && replace)) dialog.answer([path])
     else if (found === 'file') send({ kind: 'ask_replace', name: basename(path) })
     else problem('name', found)
   }
 
-  async function pick(name: string, state: ChooserState) {
-    const path = name ? join(state.folder, name) : state.folder
+  async function pick(names: string[], state: ChooserState) {
+    const path = join(state.folder, names[0] ?? '')
     try {
+      // Only files can be picked together.
+      if (names.length > 1) return await takeFiles(names.map((name) => join(state.folder, name)))
       const folder = (await stat(path)).isDirectory()
       // Whoever is given a folder must be able to read it.
       if (folder && choosing === 'folder') await readFolder(path, listing(state))
-      if (folder && choosing === 'folder') dialog.answer(path)
+      if (folder && choosing === 'folder') dialog.answer([path])
       else if (folder) await show(path, state)
-      else if (choosing === 'file') await takeFile(path)
+      else if (choosing === 'file') await takeFiles([path])
       else problem('path', 'not_a_folder')
     } catch (error) {
       problem('path', problemOf(error))
@@ -163,8 +171,8 @@ function converse(dialog: OwnDialog<string | null>, wish: Wish, { system, home, 
     if (said.kind === 'open') return open(said.path, said.state)
     if (said.kind === 'create') return create(said.name, said.state)
     if (said.kind === 'choose')
-      return choosing === 'save' ? save(said.name, said.state, said.replace) : pick(said.name, said.state)
-    dialog.answer(null)
+      return choosing === 'save' ? save(said.names[0] ?? '', said.state, said.replace) : pick(said.names, said.state)
+    dialog.answer([])
   }
 }
 

@@ -109,6 +109,23 @@ describe('a message box', () => {
     await gone
   })
 
+  it('takes a line of text, which begins with a suggestion', async () => {
+    const buttons = { buttons: ['OK', 'Cancel'], default: 0, cancel: 1 }
+    const asked = { ...question, ...buttons, message: 'example.com', detail: 'Your name?', text: 'Ada' }
+    for (const [keys, given] of [
+      ['End B ArrowLeft C Enter', 'AdaCB'],
+      ['G Tab Tab Enter', 'G'],
+      ['Escape', null],
+    ] as const) {
+      const opened = browser.nextOwn()
+      const answer = drawn.dialogs.askText(window, asked)
+      const box = await opened
+      await box.getByRole('textbox', { name: 'Your name?' }).and(box.locator(':focus')).waitFor()
+      for (const key of keys.split(' ')) await closing(box.keyboard.press(key))
+      expect(await answer).toBe(given)
+    }
+  })
+
   it('keeps its page still until it is answered', async () => {
     const opened = browser.nextOwn()
     const answer = drawn.dialogs.message(window, question)
@@ -209,6 +226,26 @@ describe('choosing on the disk', () => {
     await expect.poll(() => rows.allTextContents()).toEqual(['notes.txt', 'servers.TOML', 'setup.json'])
     await closing(page.getByRole('option', { name: 'notes.txt' }).dblclick())
     expect(await answer).toBe(join(projects, 'notes.txt'))
+  })
+
+  it('gives several files where they are asked for, by keys or by hand', async () => {
+    for (const byHand of [false, true]) {
+      const opened = browser.nextOwn()
+      const answer = drawn.dialogs.chooseFiles(null)
+      const page = await opened
+      const path = page.getByRole('textbox', { name: 'Folder' })
+      await path.fill(projects)
+      await path.press('Enter')
+      await page.getByRole('option', { name: 'notes.txt' }).click()
+      if (byHand) {
+        for (const name of ['tidepool', 'notes.txt']) await page.getByRole('option', { name }).click()
+        await page.getByRole('option', { name: 'setup.json' }).click({ modifiers: ['Control'] })
+      } else await page.keyboard.press('Shift+ArrowDown')
+      expect(await page.getByRole('option', { selected: true }).count()).toBe(2)
+      await closing(page.getByRole('button', { name: 'Open' }).click())
+      const names = ['notes.txt', byHand ? 'setup.json' : 'servers.TOML']
+      expect(await answer).toEqual(names.map((name) => join(projects, name)))
+    }
   })
 
   it('asks before a file is replaced, and adds the ending that was left out', async () => {

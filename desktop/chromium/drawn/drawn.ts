@@ -20,10 +20,9 @@ import { createOwnDialogs } from './ownDialog.ts'
 export function createDrawn(inside: Inside, needs: DrawnNeeds) {
   const layers = createLayers(inside, needs.documents)
   const own = createOwnDialogs(inside, needs, layers)
-  const message = createMessages(own)
-  const dialogs: Dialogs = { message, ...createChoosers(own, needs) }
+  const dialogs: Dialogs = { ...createMessages(own), ...createChoosers(own, needs) }
   const { menus, runShellKey } = createMenus(inside, needs, layers, (on, text, detail) =>
-    message(on, { kind: 'info', message: text, detail, buttons: [] }),
+    dialogs.message(on, { kind: 'info', message: text, detail, buttons: [] }),
   )
   inside.onShellKey(runShellKey)
   return { dialogs, menus, runShellKey }

@@ -11,6 +11,8 @@ type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
 
 export interface Session {
+  /** Unset for the browser itself. */
+  readonly id: string | undefined
   readonly target: Protocol.Target.TargetInfo | null
   readonly ended: boolean
   /** Rejects when the browser refuses, or when the target goes before it has answered. */
@@ -21,6 +23,8 @@ export interface Session {
   /** Sends where no answer is waited for and a refusal means nothing. */
   tell<Name extends keyof Commands>(name: Name, ...params: Commands[Name]['paramsType']): void
   on<Name extends keyof Events>(name: Name, hear: (event: Events[Name][0]) => void): Off
+  /** Every event, for who passes them on. */
+  readonly onEvent: Listen<[name: string, event: unknown]>
   /** A target below this one was attached, and is held until it is told to run. */
   readonly onAttached: Listen<[session: Session]>
   readonly onEnded: Listen
@@ -76,10 +80,12 @@ export function connect(to: Writable, from: Readable, log: (line: string) => voi
 
   function createSession(id: string | undefined, target: Protocol.Target.TargetInfo | null): Held {
     const hearers = new Map<string, Set<(event: unknown) => void>>()
+    const events = createSignal<[string, unknown]>()
     const attached = createSignal<[Session]>()
     const ending = createSignal()
     let ended = false
     const session: Session = {
+      id,
       target,
       get ended() {
         return ended
@@ -91,6 +97,7 @@ export function connect(to: Writable, from: Readable, log: (line: string) => voi
         hearers.set(name, list.add(hear as (event: unknown) => void))
         return () => void list.delete(hear as (event: unknown) => void)
       },
+      onEvent: events.on,
       onAttached: attached.on,
       onEnded: ending.on,
     }
@@ -98,6 +105,7 @@ export function connect(to: Writable, from: Readable, log: (line: string) => voi
       session,
       hear(name, event) {
         for (const hear of hearers.get(name) ?? []) hear(event)
+        events.tell(name, event)
       },
       attached: attached.tell,
       end() {

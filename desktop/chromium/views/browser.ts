@@ -57,6 +57,10 @@ export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: st
   const gone = createSignal()
   let ended = false
   root.onAttached(pages.tell)
+  // Without an answer the site's own page comes, which says what is missing.
+  root.on('Fetch.authRequired', ({ requestId }) =>
+    root.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } }),
+  )
   onClosed(() => {
     ended = true
     gone.tell()
@@ -65,7 +69,10 @@ export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: st
 
   const ready = Promise.all([
     // Every document that is about to load is judged first; all else goes its way without a detour.
-    root.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+    root.send('Fetch.enable', {
+      patterns: [{ urlPattern: '*', resourceType: 'Document' }],
+      handleAuthRequests: true,
+    }),
     root.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

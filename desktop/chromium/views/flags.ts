@@ -14,6 +14,8 @@ const always = [
   '--disable-search-engine-choice-screen',
   '--password-store=basic',
   '--use-mock-keychain',
+  // Who asks for the screen is refused, instead of waiting for a person who never sees the question.
+  '--use-fake-ui-for-media-stream=deny',
   // The pages' requests are all that it sends.
   '--disable-background-networking',
   '--disable-component-update',

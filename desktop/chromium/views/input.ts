@@ -10,24 +10,17 @@ const pointerTypes = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMo
 const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: HeldKeys) =>
   Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
 
-/** What is selected, but never in a field for passwords. */
-const selection = `() => {
-  const field = document.activeElement
-  if (field && typeof field.selectionStart === 'number') {
-    return field.type === 'password' ? '' : field.value.slice(field.selectionStart, field.selectionEnd)
-  }
-  return String(getSelection())
-}`
+/** On a Mac the browser around a page knows what these keys mean, and here there is none. */
+const macCommands: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy', x: 'cut', z: 'undo' }
 
 export interface InputNeeds {
   session: Session
   size(): Size
   clipboard: Clipboard
-  ask(source: string): Promise<unknown>
   mac: boolean
 }
 
-export function createInput({ session, size, clipboard, ask, mac }: InputNeeds) {
+export function createInput({ session, size, clipboard, mac }: InputNeeds) {
   /** Moves and turns of the wheel come faster than a busy page takes them: it gets the last of them. */
   let moving = false
   let next: Protocol.Input.DispatchMouseEventRequest | null = null
@@ -53,37 +46,31 @@ export function createInput({ session, size, clipboard, ask, mac }: InputNeeds) 
   }
 
   /** The page's browser has a clipboard of its own, which nobody else sees. */
-  async function edit(letter: 'c' | 'x' | 'v', press: () => void) {
-    if (letter === 'v') {
-      const text = await clipboard.readText().catch(() => '')
-      if (text) session.tell('Input.insertText', { text })
-      return
-    }
-    const text = await ask(selection).catch(() => '')
-    press()
-    if (typeof text === 'string' && text) await clipboard.writeText(text).catch(() => {})
+  async function paste() {
+    const text = await clipboard.readText().catch(() => '')
+    if (text) session.tell('Input.insertText', { text })
   }
 
   function key(input: Extract<ViewInput, { kind: 'key' }>) {
     const command = mac ? input.metaKey : input.ctrlKey
     const writes = !input.ctrlKey && !input.metaKey
     const text = input.key === 'Enter' ? '\r' : writes && [...input.key].length === 1 ? input.key : undefined
-    const press = () =>
-      session.tell('Input.dispatchKeyEvent', {
-        type: input.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
-        modifiers: modifiersOf(input),
-        key: input.key,
-        code: input.code,
-        windowsVirtualKeyCode: input.keyCode,
-        location: input.location,
-        isKeypad: input.location === 3,
-        autoRepeat: input.repeat,
-        ...(input.type === 'down' && text ? { text } : {}),
-      })
     const letter = input.key.toLowerCase()
     const edits = input.type === 'down' && command && !input.altKey && !input.shiftKey
-    if (edits && (letter === 'c' || letter === 'x' || letter === 'v')) void edit(letter, press)
-    else press()
+    if (edits && letter === 'v') return void paste()
+    const means = mac && edits ? macCommands[letter] : undefined
+    session.tell('Input.dispatchKeyEvent', {
+      type: input.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
+      modifiers: modifiersOf(input),
+      key: input.key,
+      code: input.code,
+      windowsVirtualKeyCode: input.keyCode,
+      location: input.location,
+      isKeypad: input.location === 3,
+      autoRepeat: input.repeat,
+      ...(input.type === 'down' && text ? { text } : {}),
+      ...(means ? { commands: [means] } : {}),
+    })
   }
 
   /** Where in the page a part of its picture lies. */

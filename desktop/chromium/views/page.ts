@@ -6,14 +6,17 @@ import { createSignal, type Off } from '#core/signal.ts'
 import { hearConsole } from '#desktop/chromium/pages/console.ts'
 import { createFrames, type Frames } from '#desktop/chromium/pages/frames.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
-import type { Clipboard, Size, WebRules, WebView } from '#desktop/shell.ts'
+import type { Opener } from '#desktop/chromium/windows/opener.ts'
+import type { AppLife, Clipboard, Size, WebRefusal, WebRules, WebView } from '#desktop/shell.ts'
 import { createAwake } from './awake.ts'
 import type { DownloadSignal } from './downloads.ts'
-import { beforePage } from './inPage.ts'
+import { beforePage, isForPages } from './inPage.ts'
 import { createInput } from './input.ts'
+import { inOwnWorld } from './ownWorld.ts'
 import { followProgress } from './progress.ts'
 import { createQuestions, worldName } from './questions.ts'
 import { createScreencast, type Picture } from './screencast.ts'
+import { createTools } from './tools.ts'
 
 /** What the shell itself has of a foreign page. */
 export interface ForeignPage {
@@ -22,11 +25,15 @@ export interface ForeignPage {
   readonly ready: Promise<unknown>
   readonly frames: Frames
   rules: WebRules
+  /** It is opening a page for an address that isn't one for pages. */
+  opensOutside: boolean
   /** Has its pictures and its cursor, until the answer is called. */
   watch(see: (sight: { picture: Picture } | { cursor: string }) => void): Off
   input(input: ViewInput): void
   readonly downloads: DownloadSignal
   size(): Size
+  /** It was attached once more, for its developer tools. */
+  attachTools(session: Session): void
   /** Removes what this page's browser has stored for all pages. */
   clearStorage(): Promise<void>
 }
@@ -36,6 +43,10 @@ export interface ForeignPageNeeds {
   session: Session
   clock: Clock
   clipboard: Clipboard
+  /** Knows whether the system prefers dark; a browser without windows doesn't. */
+  app: Pick<AppLife, 'dark' | 'onDarkChange'>
+  /** Opens windows of the application's browser. */
+  opener(): Opener
   partition: string
   /** Of its browser: points of a picture for one of the page's. */
   sharpness: number
@@ -46,9 +57,13 @@ export interface ForeignPageNeeds {
   touched(): void
 }
 
-/** How long our own short questions to a page may take, and a picture of it. */
-const patience = 2_000
+/** How long a picture of a page may take. */
 const picturePatience = 20_000
+/** What a page does so soon after the person has pressed something in it may be their doing. */
+const gestureTime = 5_000
+
+/** No page can guess it. */
+const secretName = () => `_${randomBytes(8).toString('hex')}`
 
 export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   const { root, session, clock, partition, sharpness } = needs
@@ -56,47 +71,81 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   const downloads: DownloadSignal = createSignal()
   const crashed = createSignal()
   const closed = createSignal()
+  const refused = createSignal<[WebRefusal]>()
   const cursors = createSignal<[string]>()
   const pictures = createSignal<[Picture]>()
   const interceptors = new Set<Parameters<WebView['intercept']>[0]>()
   let { size } = needs
   let isSeen = false
+  let pressed = Number.NEGATIVE_INFINITY
   /** Until it is drawn again. */
   let waking: Promise<void> | null = null
 
   const frames = createFrames(session, 'about:blank')
-  const binding = `_${randomBytes(8).toString('hex')}`
-  const source = beforePage(binding)
+  const [binding, refusal] = [secretName(), secretName()]
   const ready = session.send('Page.enable')
   ready.catch(() => {})
-  session.tell('Runtime.enable')
   session.tell('Inspector.enable')
-  session.tell('Runtime.addBinding', { name: binding, executionContextName: worldName })
-  session.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
-  const { call, inTime, onDialog, onFileChooser } = createQuestions(session, clock)
-  const progress = followProgress({ session, frames, ask: call })
+  prepare(session)
+  const { call, inTime, onDialog, onFileChooser } = createQuestions(session, clock, () => tools.open)
+  const progress = followProgress({ session, clock, frames, ask: call })
   const { state } = progress
   const onConsole = hearConsole(session, '')
   joinFrames(session)
   resize(size)
   const awake = createAwake(root, session, clock, needs.awake)
+  let restFromTools: Off = () => {}
+  const tools = createTools({
+    root,
+    targetId,
+    opener: needs.opener,
+    changed() {
+      if (tools.open) restFromTools = view.stayAwake()
+      else restFromTools()
+      progress.changed()
+    },
+  })
   const screencast = createScreencast(session, clock, pictures.tell)
   const input = createInput({
     session,
     size: () => size,
     clipboard: needs.clipboard,
-    ask: (text) => call(text, [], patience),
     mac: process.platform === 'darwin',
   })
 
-  session.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name !== binding) return
-    const [what, value] = JSON.parse(payload) as ['cursor' | 'title', string]
-    if (what === 'cursor') cursors.tell(value)
-    else progress.rename(value)
-  })
   session.on('Inspector.targetCrashed', crashed.tell)
-  session.onEnded(closed.tell)
+  session.onEnded(() => {
+    tools.close()
+    closed.tell()
+  })
+
+  /** What its documents know of the system, what runs in them, and what they say. */
+  function prepare(one: Session) {
+    const colour = () => {
+      const value = needs.app.dark === true ? 'dark' : 'light'
+      one.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
+    }
+    colour()
+    one.onEnded(needs.app.onDarkChange(colour))
+    one.tell('Runtime.enable')
+    one.tell('Runtime.addBinding', { name: binding, executionContextName: worldName })
+    one.tell('Page.addScriptToEvaluateOnNewDocument', { source: beforePage(binding, refusal), worldName })
+    one.tell('Page.addScriptToEvaluateOnNewDocument', { source: inOwnWorld(refusal) })
+    one.on('Page.windowOpen', ({ url }) => {
+      page.opensOutside = !isForPages.test(url)
+      if (page.opensOutside) told.outside({ url, main: true })
+    })
+    one.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== binding) return
+      const [what, value] = JSON.parse(payload) as [keyof typeof told, never]
+      told[what](value)
+    })
+  }
+
+  /** The clipboard is the person's: what the agent does in the page leaves it as it is. */
+  function copy(text: string) {
+    if (clock.now() - pressed < gestureTime) needs.clipboard.writeText(text).catch(() => {})
+  }
 
   /** Frames of other sites run in processes of their own, and workers are held with them until they are told to run. */
   function joinFrames(parent: Session) {
@@ -110,7 +159,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
       if (child.target?.type === 'iframe') {
         frames.join(child)
         child.tell('Page.enable')
-        child.tell('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
+        prepare(child)
         joinFrames(child)
       }
       child.tell('Runtime.runIfWaitingForDebugger')
@@ -182,6 +231,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
       const rest = awake.hold()
       return inTime(takePicture(options), picturePatience).finally(rest)
     },
+    developerTools: tools,
     close: () => root.tell('Target.closeTarget', { targetId }),
     intercept(hear) {
       interceptors.add(hear)
@@ -194,18 +244,30 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     onConsole,
     onDialog,
     onFileChooser,
+    onRefused: refused.on,
     onDownload: downloads.on,
     onCrashed: crashed.on,
     onClosed: closed.on,
   }
 
-  return {
+  /** By our own world in its documents. */
+  const told = {
+    cursor: cursors.tell,
+    title: progress.rename,
+    copied: copy,
+    refused: refused.tell,
+    outside: (document: Parameters<WebRules['mayLoad']>[1]) => void page.rules.mayLoad(view, document),
+  }
+
+  const page: ForeignPage = {
     view,
     ready,
     frames,
     rules: needs.rules,
+    opensOutside: false,
     downloads,
     size: () => size,
+    attachTools: tools.attached,
     async clearStorage() {
       await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
       await session.send('Network.clearBrowserCache')
@@ -229,6 +291,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     },
     input(given) {
       if (given.kind !== 'focus') needs.touched()
+      if (given.kind === 'key' || (given.kind === 'pointer' && given.type !== 'move')) pressed = clock.now()
       const at = 'x' in given ? input.place(given) : null
       // All of them hear it, whoever takes it.
       const taken = [...interceptors].map((hear) => hear(given, at)).some(Boolean)
@@ -245,4 +308,5 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
       else send()
     },
   }
+  return page
 }

@@ -1,4 +1,5 @@
 /** Where a foreign page is, and how far: its address, title and history. */
+import { type Clock, pause } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { Frames } from '#desktop/chromium/pages/frames.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
@@ -6,14 +7,17 @@ import { failureCode } from './failures.ts'
 import { failureName } from './inPage.ts'
 
 const patience = 2_000
+const historyPatience = 5_000
+const historyRest = 50
 
 export interface ProgressNeeds {
   session: Session
+  clock: Clock
   frames: Frames
   ask(source: string, values: unknown[], patience: number): Promise<unknown>
 }
 
-export function followProgress({ session, frames, ask }: ProgressNeeds) {
+export function followProgress({ session, clock, frames, ask }: ProgressNeeds) {
   const { targetId } = session.target!
   const changed = createSignal()
   const started = createSignal<[string]>()
@@ -21,8 +25,20 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
   const failed = createSignal<[{ url: string; code: number; name: string }]>()
   const state = { title: '', loading: false, back: false, forward: false }
 
+  /** While one document takes the place of another, the browser refuses to tell. */
+  async function askHistory() {
+    for (let waited = 0; ; waited += historyRest) {
+      try {
+        return await session.send('Page.getNavigationHistory')
+      } catch (error) {
+        if (session.ended || waited >= historyPatience) throw error
+      }
+      await pause(clock, historyRest)
+    }
+  }
+
   async function readHistory() {
-    const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+    const { currentIndex, entries } = await askHistory()
     const isPage = (index: number) => !!entries[index] && entries[index].url !== 'about:blank'
     state.back = isPage(currentIndex - 1)
     state.forward = isPage(currentIndex + 1)
@@ -93,10 +109,11 @@ export function followProgress({ session, frames, ask }: ProgressNeeds) {
       })
     },
     async go(steps: number) {
-      const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+      const { currentIndex, entries } = await askHistory()
       const entry = entries[currentIndex + steps]
       if (entry) session.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
+    changed: changed.tell,
     onChange: changed.on,
     onNavigationStart: started.on,
     onNavigated: navigated.on,

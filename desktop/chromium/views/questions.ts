@@ -6,7 +6,7 @@ import type { WebDialog } from '#desktop/shell.ts'
 
 export const worldName = 'shell'
 
-export function createQuestions(session: Session, clock: Clock) {
+export function createQuestions(session: Session, clock: Clock, isInspected: () => boolean) {
   const frameId = session.target!.targetId
   const dialogs = createSignal<[WebDialog]>()
   const choosers = createSignal<[{ multiple: boolean; choose(files: string[]): void }]>()
@@ -17,14 +17,14 @@ export function createQuestions(session: Session, clock: Clock) {
   session.on('Page.javascriptDialogClosed', () => {
     asking = false
   })
-  session.on('Page.javascriptDialogOpening', ({ type, message }) => {
+  session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '' }) => {
     asking = true
     const answer = (accept: boolean, promptText?: string) =>
       session.tell('Page.handleJavaScriptDialog', { accept, promptText })
     // A page can't keep the person from leaving it.
     if (type === 'beforeunload') answer(true)
     else if (dialogs.listeners === 0) answer(false)
-    else dialogs.tell({ kind: type, message, answer })
+    else dialogs.tell({ kind: type, message, text: defaultPrompt, answer })
   })
   session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
     if (backendNodeId === undefined) return
@@ -56,8 +56,8 @@ export function createQuestions(session: Session, clock: Clock) {
       }),
     )
     const { result, exceptionDetails } = await inTime(answer, patience, () => {
-      // A script that never comes to an end would hold every later question too.
-      if (!asking) session.tell('Runtime.terminateExecution')
+      // A script that never comes to an end would hold every later question too. One that somebody inspects may only stand.
+      if (!asking && !isInspected()) session.tell('Runtime.terminateExecution')
     })
     if (exceptionDetails) {
       const { exception, text } = exceptionDetails

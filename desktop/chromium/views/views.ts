@@ -3,10 +3,12 @@
  *
  *   browser.ts   its process              sights.ts    what application pages see of them, and pass on
  *   page.ts      one page                 screencast.ts, input.ts, awake.ts, downloads.ts   its pictures, its keys …
+ *                                        tools.ts     the browser's tools for it
  */
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Clipboard, WebRules, WebViews } from '#desktop/shell.ts'
+import type { Opener } from '#desktop/chromium/windows/opener.ts'
+import type { AppLife, Clipboard, WebRules, WebViews } from '#desktop/shell.ts'
 import { type ForeignBrowser, type ForeignBrowserNeeds, startForeignBrowser } from './browser.ts'
 import { followDownloads } from './downloads.ts'
 import { createForeignPage, type ForeignPage } from './page.ts'
@@ -15,6 +17,9 @@ import { createSights, type Sights } from './sights.ts'
 export interface ViewsNeeds extends ForeignBrowserNeeds {
   dataFolder: string
   clipboard: Clipboard
+  app: Pick<AppLife, 'dark' | 'onDarkChange'>
+  /** Of the application's own browser, for windows beside its own. */
+  opener(): Opener
 }
 
 interface Running {
@@ -52,8 +57,15 @@ export function createViews(needs: ViewsNeeds) {
 
     browser.onPage((session) => {
       const { targetId, openerId } = session.target!
+      const known = held.pages.get(targetId)
+      if (known) return known.attachTools(session)
       // Of a link that is pressed with Ctrl or Shift the browser doesn't say whose it is.
       const opener = held.pages.get(openerId ?? '') ?? (held.coming === 0 ? held.touched : null)
+      if (opener?.opensOutside) {
+        opener.opensOutside = false
+        root.tell('Target.closeTarget', { targetId })
+        return session.tell('Runtime.runIfWaitingForDebugger')
+      }
       const page = createForeignPage({
         root,
         session,
@@ -62,6 +74,8 @@ export function createViews(needs: ViewsNeeds) {
         awake,
         clock: needs.clock,
         clipboard: needs.clipboard,
+        app: needs.app,
+        opener: needs.opener,
         size: opener?.size() ?? usualSize,
         rules: opener?.rules ?? noRules,
         touched: () => void (held.touched = page),

@@ -17,6 +17,15 @@ const problemWords = {
   unreachable: null,
 } as const satisfies Record<NonNullable<BrowserState['problem']>, TextKey | null>
 
+const wants: Readonly<Record<string, TextKey>> = {
+  camera: 'browser.permission.camera',
+  clipboard: 'browser.permission.clipboard',
+  location: 'browser.permission.location',
+  microphone: 'browser.permission.microphone',
+  notifications: 'browser.permission.notifications',
+  screen: 'browser.permission.screen',
+}
+
 export function BrowserNotices({ state }: { state: SideBrowserState }): ReactNode {
   const { page, refusal } = state
   const [dismissed, setDismissed] = useState<readonly string[]>([])
@@ -27,11 +36,13 @@ export function BrowserNotices({ state }: { state: SideBrowserState }): ReactNod
   const download = page?.download
   const notices: { key: string; node(dismiss: () => void): ReactNode }[] = []
   if (denied) {
+    const word = wants[denied.permission]
+    const permission = word ? translate(word) : denied.permission
     notices.push({
       key: `permission ${denied.permission} ${denied.url}`,
       node: (dismiss) => (
         <Notice tone="warning" className={styles.notice} onDismiss={dismiss}>
-          {translate('browser.permission_denied', { permission: denied.permission })}
+          {translate('browser.permission_denied', { permission })}
         </Notice>
       ),
     })

@@ -1,9 +1,18 @@
 /** The page itself, or why there is none. */
-import { type ReactNode, type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import bar from '#renderer/kit/slider/progress.module.css'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import styles from './browser.module.css'
 import { PageView } from './page/PageView.tsx'
 import { type Placement, placeBrowserView, type Viewport } from './place.ts'
@@ -26,6 +35,7 @@ export function Stage({ host, browser, state, viewport }: StageProps): ReactNode
   const isSeen = usePageVisible() && tab.url !== null
   const placement = size && placeBrowserView(size, viewport)
   useShownPage(host, placement, isSeen)
+  useKeptFocus(stage, page?.problem === 'unreachable')
 
   const isLoading = page?.loading ?? false
   const isUnreachable = page?.problem === 'unreachable'
@@ -70,6 +80,22 @@ function useSize(element: RefObject<HTMLElement | null>) {
     return () => observer.disconnect()
   }, [element])
   return size
+}
+
+/** Page and failure take turns, and whose hands were in one goes on in the other. */
+function useKeptFocus(stage: RefObject<HTMLElement | null>, isUnreachable: boolean) {
+  const isInside = useRef(false)
+  useEffect(() => {
+    const look = () => {
+      isInside.current = stage.current!.contains(focusedElement())
+    }
+    document.addEventListener('focusin', look)
+    return () => document.removeEventListener('focusin', look)
+  }, [stage])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is about the moment in which they change places.
+  useLayoutEffect(() => {
+    if (isInside.current && !focusedElement()) giveFocus(stage.current!.querySelector<HTMLElement>('button, textarea'))
+  }, [stage, isUnreachable])
 }
 
 function hearVisibility(listener: () => void) {

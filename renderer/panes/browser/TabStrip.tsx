@@ -39,14 +39,13 @@ function keepFocus() {
 function Leaf({ tab, isActive, browser }: { tab: BrowserTab; isActive: boolean; browser: SideBrowser }) {
   const name = browserTabLabel(tab, translate('browser.new_tab'))
   return (
-    <span className={classes.leaf} data-current={isActive ? '' : undefined}>
+    <span ref={isActive ? showTab : undefined} className={classes.leaf} data-current={isActive ? '' : undefined}>
       <button
         type="button"
         aria-pressed={isActive}
         title={tab.url ?? name}
         data-ring="inside"
         data-browser-tab={tab.id}
-        ref={isActive ? showTab : undefined}
         onClick={() => browser.select(tab.id)}
       >
         <span className="cut">{name}</span>

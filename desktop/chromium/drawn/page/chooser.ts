@@ -16,7 +16,7 @@ function hear(message: ChooserHears) {
   else page?.askReplace(message.name)
 }
 
-function show({ look, choosing, words, places, kinds, hidden, create, name }: ShownChooser) {
+function show({ look, choosing, several, words, places, kinds, hidden, create, name }: ShownChooser) {
   wear(look)
   let folder: FolderView | null = null
 
@@ -31,8 +31,8 @@ function show({ look, choosing, words, places, kinds, hidden, create, name }: Sh
   }
   const accept = (replace = false) => {
     if (acceptButton.disabled) return
-    const picked = choosing === 'save' ? nameField.value : (list.picked()?.name ?? '')
-    say({ kind: 'choose', name: picked, state: state(), replace })
+    const names = choosing === 'save' ? [nameField.value] : list.picked().map((entry) => entry.name)
+    say({ kind: 'choose', names, state: state(), replace })
   }
 
   // The parts, from top to bottom.
@@ -89,6 +89,7 @@ function show({ look, choosing, words, places, kinds, hidden, create, name }: Sh
 
   const list = createEntryList({
     words,
+    several,
     picked: told,
     activate(entry) {
       if (entry.folder) open(entry.path)
@@ -128,7 +129,7 @@ function show({ look, choosing, words, places, kinds, hidden, create, name }: Sh
   /** The line at the bottom says what the button will take, or what went wrong. */
   function told() {
     for (const field of [pathField, nameField]) field.removeAttribute('aria-invalid')
-    const picked = list.picked()
+    const [picked] = list.picked()
     if (choosing === 'save' && picked && !picked.folder && document.activeElement !== nameField)
       nameField.value = picked.name
     const taken = choosing === 'folder' ? (picked ?? folder) : null

@@ -3,6 +3,8 @@ import { icon, make } from './dom.ts'
 
 interface EntryListNeeds {
   words: Record<ChooserWord, string>
+  /** Files can be picked together, with Shift and Ctrl. */
+  several: boolean
   /** Another entry stands out, or none. */
   picked(): void
   activate(entry: FolderEntry): void
@@ -13,10 +15,13 @@ interface EntryListNeeds {
 /** Letters typed within this time are one word to look for. */
 const wordWait = 700
 
-/** The entries of a folder, one of which can stand out, and the field for the name of a new folder above them. */
-export function createEntryList({ words, picked, activate, up, create }: EntryListNeeds) {
+/** The entries of a folder, of which some can stand out, and the field for the name of a new folder above them. */
+export function createEntryList({ words, several, picked, activate, up, create }: EntryListNeeds) {
   let folder: FolderView | null = null
   let at = -1
+  let chosen: number[] = []
+  /** Where a range begins. */
+  let start = -1
   let typed = ''
   let typedAt = 0
 
@@ -25,6 +30,7 @@ export function createEntryList({ words, picked, activate, up, create }: EntryLi
     role: 'listbox',
     tabindex: 0,
     'aria-label': words.path,
+    'aria-multiselectable': several && 'true',
     'data-ring': 'inside',
   })
   const newName = make('input', {
@@ -47,15 +53,28 @@ export function createEntryList({ words, picked, activate, up, create }: EntryLi
 
   const rows = () => box.querySelectorAll<HTMLElement>('[role="option"]')
 
-  function pick(next: number) {
+  /** Alone, with the files that stand out already, or with all files from the last one up to it. */
+  function pick(next: number, how: 'alone' | 'with' | 'up to' = 'alone') {
     const all = rows()
-    all[at]?.setAttribute('aria-selected', 'false')
+    const before = chosen
+    all[at]?.removeAttribute('data-at')
     at = all.length ? Math.max(-1, Math.min(next, all.length - 1)) : -1
-    const row = all[at]
-    if (row) {
-      row.setAttribute('aria-selected', 'true')
-      row.scrollIntoView({ block: 'nearest' })
+    all[at]?.setAttribute('data-at', '')
+    const isFile = (index: number) => folder?.entries[index]?.folder === false
+    if (!several || how === 'alone' || !isFile(at)) chosen = at < 0 ? [] : [at]
+    else if (how === 'with') {
+      const others = before.filter((index) => index !== at && isFile(index))
+      chosen = before.includes(at) ? others : [...others, at]
+    } else {
+      const from = Math.max(0, Math.min(start, at))
+      const count = Math.max(start, at) - from + 1
+      chosen = Array.from({ length: count }, (_, index) => from + index).filter(isFile)
     }
+    if (how !== 'up to') start = at
+    for (const index of before) all[index]?.setAttribute('aria-selected', 'false')
+    for (const index of chosen) all[index]?.setAttribute('aria-selected', 'true')
+    const row = all[at]
+    row?.scrollIntoView({ block: 'nearest' })
     // With none picked, the first row is the one that Enter opens.
     const active = row ?? all[0]
     if (active) box.setAttribute('aria-activedescendant', active.id)
@@ -82,13 +101,14 @@ export function createEntryList({ words, picked, activate, up, create }: EntryLi
     if (!folder || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
     const { key } = event
     const entry = folder.entries[Math.max(at, 0)]
+    const how = event.shiftKey ? 'up to' : 'alone'
     const page = Math.max(1, Math.floor(box.clientHeight / (rows()[0]?.offsetHeight || 28)) - 1)
-    if (key === 'ArrowDown') pick(at + 1)
-    else if (key === 'ArrowUp') pick(Math.max(0, at - 1))
-    else if (key === 'Home') pick(0)
-    else if (key === 'End') pick(folder.entries.length - 1)
-    else if (key === 'PageDown') pick(at + page)
-    else if (key === 'PageUp') pick(Math.max(0, at - page))
+    if (key === 'ArrowDown') pick(at + 1, how)
+    else if (key === 'ArrowUp') pick(Math.max(0, at - 1), how)
+    else if (key === 'Home') pick(0, how)
+    else if (key === 'End') pick(folder.entries.length - 1, how)
+    else if (key === 'PageDown') pick(at + page, how)
+    else if (key === 'PageUp') pick(Math.max(0, at - page), how)
     else if (key === 'Enter' && entry) activate(entry)
     else if (key === 'ArrowRight' && entry?.folder) activate(entry)
     else if (key === 'Backspace' || key === 'ArrowLeft') up()
@@ -98,7 +118,9 @@ export function createEntryList({ words, picked, activate, up, create }: EntryLi
   })
   const rowOf = (event: Event) =>
     [...rows()].indexOf((event.target as Element).closest('[role="option"]') as HTMLElement)
-  box.addEventListener('click', (event) => pick(rowOf(event)))
+  box.addEventListener('click', (event) =>
+    pick(rowOf(event), event.shiftKey ? 'up to' : event.ctrlKey || event.metaKey ? 'with' : 'alone'),
+  )
   box.addEventListener('dblclick', (event) => {
     const entry = folder?.entries[rowOf(event)]
     if (entry) activate(entry)
@@ -119,12 +141,13 @@ export function createEntryList({ words, picked, activate, up, create }: EntryLi
   return {
     element,
     focus: () => box.focus(),
-    picked: () => folder?.entries[at] ?? null,
+    picked: () => folder?.entries.filter((_, index) => chosen.includes(index)) ?? [],
 
     show(next: FolderView, path: string | null) {
       const made = !making.hidden
       folder = next
       at = -1
+      chosen = []
       const { entries, more } = next
       box.replaceChildren(
         ...entries.map((entry, index) =>

@@ -19,12 +19,14 @@ export interface ShownMessage {
   kindName: string
   message: string
   detail: string
+  /** What the field for the answer begins with; null for a box without one. */
+  text: string | null
   buttons: string[]
   default: number
   cancel: number
 }
 
-export type MessageSays = Ready | { kind: 'height'; height: number } | { kind: 'answer'; button: number }
+export type MessageSays = Ready | { kind: 'height'; height: number } | { kind: 'answer'; button: number; text: string }
 
 // Choosing files and folders ------------------------------------------------------------------------------------------
 
@@ -72,6 +74,8 @@ export type ChooserWord =
 export interface ShownChooser {
   look: Look
   choosing: Choosing
+  /** Files can be picked together. */
+  several: boolean
   words: Record<ChooserWord, string>
   places: Place[]
   /** Names of the kinds of file that can be picked, one at a time. */
@@ -103,8 +107,8 @@ export type ChooserSays =
   | Ready
   | { kind: 'open'; path: string; state: ChooserState }
   | { kind: 'create'; name: string; state: ChooserState }
-  /** `name` is what is written or picked in the folder; empty for the folder itself. */
-  | { kind: 'choose'; name: string; state: ChooserState; replace: boolean }
+  /** `names` are what is written or picked in the folder; none for the folder itself. */
+  | { kind: 'choose'; names: string[]; state: ChooserState; replace: boolean }
   | { kind: 'cancel' }
 
 // Menus over a page ---------------------------------------------------------------------------------------------------
