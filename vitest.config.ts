@@ -104,7 +104,9 @@ export default defineConfig({
             'axe-core',
             'pdfjs-dist',
             'smol-toml',
-            ...['xterm', 'addon-fit', 'addon-search', 'addon-web-links'].map((name) => `@xterm/${name}`),
+            ...['xterm', 'addon-fit', 'addon-search', 'addon-unicode11', 'addon-web-links'].map(
+              (name) => `@xterm/${name}`,
+            ),
             ...editor,
           ],
         },

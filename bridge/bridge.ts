@@ -291,7 +291,9 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
         write: ask('vl:terminal-write'),
         resize: ask('vl:terminal-resize'),
         ack: ask('vl:terminal-ack'),
+        clear: ask('vl:terminal-clear'),
         close: ask('vl:terminal-close'),
+        isBusy: ask('vl:terminal-busy'),
         onEvent: hear('vl:terminal-event'),
       },
       ports: {

@@ -36,6 +36,7 @@ it('tells who would lose a folder, but for the conversation that gives it up', a
     saveThread(sql, thread('thr_b', `${folder}-beside`))
     saveThread(sql, thread('thr_c', folder, true))
     addJob(sql, job('main', { workspace: '/work', runner: 'eng_x', status: 'Running' }))
+    addJob(sql, job('look', { purpose: 'command', runner: 'eng_x', status: 'Running' }))
   })
   expect(occupant()).toBe(null)
   await store.write((sql) => saveThread(sql, thread('thr_d', `${folder}/part`)))

@@ -14,7 +14,9 @@ export function occupantOf(sql: Sql, folder: string, except: string | null): Occ
     )
     .filter((thread) => isInside(thread.folder, folder))
   if (threads.some(({ runner }) => runner)) return 'turn'
-  const jobs = sql.all<{ folder: string }>('select workspace as folder from jobs where runner is not null')
+  // Pages look things up with short commands, at any moment. None of these needs its folder to the end.
+  const lasting = "select workspace as folder from jobs where runner is not null and purpose <> 'command'"
+  const jobs = sql.all<{ folder: string }>(lasting)
   if (jobs.some((job) => isInside(job.folder, folder))) return 'job'
   return threads.some(({ id }) => id !== except) ? 'conversation' : null
 }

@@ -44,6 +44,9 @@ export function terminalRoutes({ workspaces, folder, threadFolder, threadPosture
     }
 
   return answers(terminalLines, {
+    'GET /v1/terminals/running': () =>
+      ok({ terminals: terminals.running().map(({ id, name, folder }) => ({ terminal_id: id, name, folder })) }),
+
     async 'GET /v1/threads/{id}/terminals'({ params: { id } }) {
       const own = threadFolder(id)
       if (own === undefined) return problem(404, 'thread_not_found', 'There is no such conversation.')

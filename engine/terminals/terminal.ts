@@ -25,6 +25,7 @@ export interface CommandInTerminal extends Omit<CommandStart, 'size' | 'show'> {
 interface Front {
   readonly isAgents: boolean
   readonly isFree: boolean
+  readonly folder: string
   /** Null while it is being started. */
   program: Pick<Shell, 'input' | 'stop'> | null
   /** What is typed before it reads. Null once it does. */
@@ -35,14 +36,14 @@ export type Terminal = ReturnType<typeof createTerminal>
 
 const prompt = '$ '
 const interrupt = '\x03'
-/** No agent's output is cut shorter than that, however narrow the person's panel is. */
-const leastColumns = 80
+/** No agent's output is cut shorter than that, however narrow the panel of a person who watches. */
+const leastColumns = 120
 /** What a program may have left behind: colours, a hidden cursor, another page, reports of the mouse. */
 const afresh = '\x1b[!p\x1b[0m\x1b[?1047l\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l\x1b[?2004l'
 
 export function createTerminal({ id, name, run }: { id: string; name: string; run: Pick<Run, 'begin' | 'shell'> }) {
   const log = createLog()
-  let size: Size = { columns: 120, rows: 30 }
+  let size: Size = { columns: leastColumns, rows: 30 }
   let front: Front | null = null
   let resizeShell = (_size: Size) => {}
   let isOver = false
@@ -52,10 +53,10 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
 
   const say = (text: string) => log.write(Buffer.from(text))
 
-  function sit(isAgents: boolean, isFree: boolean): Front {
+  function sit(who: Pick<Front, 'isAgents' | 'isFree' | 'folder'>): Front {
     front?.program?.stop()
     resizeShell = () => {}
-    front = { isAgents, isFree, program: null, early: '' }
+    front = { ...who, program: null, early: '' }
     return front
   }
 
@@ -77,7 +78,7 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
   }
 
   async function command(line: string, { isFree, ...given }: CommandInTerminal): Promise<RunningCommand> {
-    const one = sit(true, isFree)
+    const one = sit({ isAgents: true, isFree, folder: given.folder })
     // Else it stands behind a prompt already, ours or that of the person's shell.
     say(`${log.endsLine ? prompt : ''}${asTyped(line)}\r\n`)
     const show = (chunk: Buffer) => {
@@ -97,7 +98,7 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
   }
 
   async function openShell({ folder, isFree, reach }: Allowed) {
-    const one = sit(false, isFree)
+    const one = sit({ isAgents: false, isFree, folder })
     let last = ''
     isAtPrompt = hasHalfLine = false
     const show = (chunk: Buffer) => {
@@ -138,6 +139,10 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
     /** Then the agent takes another one. */
     get isBusy() {
       return isOver || (front !== null && (front.isAgents || !isAtPrompt))
+    },
+    /** Where that began which has the keyboard. */
+    get folder() {
+      return front?.folder ?? null
     },
 
     /** What the person types. Nothing gets in that could do more than the conversation is allowed by now. */

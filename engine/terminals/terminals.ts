@@ -48,6 +48,8 @@ export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell'> }) 
 
     of: (thread: string): readonly Terminal[] => threads.get(thread) ?? [],
 
+    running: () => [...threads.values()].flat().filter(({ isBusy, isOver }) => isBusy && !isOver),
+
     /** With a conversation ends what still runs in its terminals: nobody could reach it any more. */
     forget,
   }

@@ -4,6 +4,7 @@
  */
 import type { Clock } from '#core/clock.ts'
 import { textPieces } from '#core/records/terminals.ts'
+import { createLatest } from './latest.ts'
 
 export interface FlowNeeds {
   clock: Clock
@@ -15,13 +16,10 @@ export interface FlowNeeds {
 export type Flow = ReturnType<typeof createFlow>
 
 /** All lengths count UTF-16 units, as the page does. */
-const kept = 524_288
 const mostAtOnce = 32_768
 const batchMs = 6
 const mostUnseen = 524_288
 const fewUnseen = 131_072
-/** A replay begins with a whole line when one begins this soon. */
-const firstLineWithin = 4096
 
 export function createFlow({ clock, send, hold }: FlowNeeds) {
   const latest = createLatest()
@@ -73,6 +71,13 @@ export function createFlow({ clock, send, hold }: FlowNeeds) {
       return { replay: latest.text(), trimmed: latest.isTrimmed }
     },
 
+    clear: latest.clear,
+
+    /** Of what a program has drawn on the whole screen, something is missing. */
+    get isPatchy() {
+      return latest.isPatchy
+    },
+
     detach() {
       dropQueue()
       isAttached = false
@@ -87,30 +92,5 @@ export function createFlow({ clock, send, hold }: FlowNeeds) {
 
     /** Nothing more comes: what waits goes out now. */
     flush,
-  }
-}
-
-/** The end of a long text, in pieces: cutting one string anew for each letter would copy all of it every time. */
-function createLatest() {
-  const pieces: string[] = []
-  let length = 0
-  let isTrimmed = false
-  return {
-    add(text: string) {
-      const last = pieces.at(-1)
-      if (last !== undefined && last.length + text.length <= mostAtOnce) pieces[pieces.length - 1] = last + text
-      else pieces.push(text)
-      length += text.length
-      if (length > kept) isTrimmed = true
-      while (length - pieces[0]!.length >= kept) length -= pieces.shift()!.length
-    },
-    text() {
-      const text = pieces.join('').slice(-kept)
-      const line = isTrimmed ? text.indexOf('\n') : -1
-      return line >= 0 && line < firstLineWithin ? text.slice(line + 1) : text
-    },
-    get isTrimmed() {
-      return isTrimmed
-    },
   }
 }

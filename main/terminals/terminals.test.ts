@@ -114,6 +114,20 @@ test('a server in the background is a running program, though its shell waits fo
   expect(terminals.runsProgram(window)).toBe(true)
 })
 
+test('a folder is busy while a program runs in a terminal that began in it', async () => {
+  const { root, handlers, window, openShell, type, shows } = await start()
+  const isBusy = (name: string) => handlers['vl:terminal-busy'](window, join(root, name))
+  const id = await openShell(join(root, 'copy'))
+  await vi.waitFor(() => expect(isBusy('copy')).toBe(false))
+  type(id, 'echo "st"arted; sleep 60\r')
+  await shows(id, 'started')
+  await vi.waitFor(() => expect(isBusy('copy')).toBe(true))
+  expect(isBusy('here')).toBe(false)
+  // Also from a window that has gone elsewhere.
+  window.folder = null
+  expect(isBusy('copy')).toBe(true)
+})
+
 test('a page that is loaded anew holds nothing up, nor does one that shows another tab', async () => {
   const { window, handlers, openShell, type, shell } = await start()
   const id = await openShell()

@@ -3,11 +3,13 @@
  * in memory. No running program ends because nobody looks at it: only closing its terminal, its window or the application
  * does that, and they ask first.
  *
- *   flow.ts      output on its way to the page, and what is kept of it
+ *   flow.ts      output on its way to the page
+ *   latest.ts    what is kept of it
  *   command.ts   which program runs
  *   places.ts    where it may begin
  */
 import { userInfo } from 'node:os'
+import { sep } from 'node:path'
 import type { Handlers, WindowInvocation } from '#core/channels/types.ts'
 import { type Clock, pause } from '#core/clock.ts'
 import {
@@ -135,6 +137,14 @@ export function createTerminals(needs: TerminalsNeeds) {
   /** On another computer everything counts: nobody here can see what runs there. */
   const isBusy = ({ isRunning, profile, program }: Session) => isRunning && (profile !== undefined || program.isBusy)
 
+  /** Whether a program needs that folder. One on another computer doesn't. */
+  function isFolderBusy(named: string) {
+    const folder = needs.history.canonicalFolder(named) ?? named
+    return [...live].some(
+      ({ place, profile, program }) => !profile && (place + sep).startsWith(folder + sep) && program.isBusy,
+    )
+  }
+
   /** A window that looks into another folder keeps what runs in this one; idle shells go. */
   function closeOtherFolderTerminals(window: WindowContext) {
     for (const session of windows.get(window)?.sessions.values() ?? []) {
@@ -234,8 +244,10 @@ export function createTerminals(needs: TerminalsNeeds) {
   function attach(window: WindowContext, id: string): TerminalAttachment | null {
     const session = find(window, id)
     if (!session) return null
-    const { isRunning, size, profile } = session
-    return { ...session.flow.attach(), size, running: isRunning, ...(profile && { profile }) }
+    const { isRunning, size, profile, flow, program } = session
+    // It draws all anew when its terminal gets another size, and the page is about to tell the right one.
+    if (isRunning && flow.isPatchy) program.resize({ ...size, rows: Math.max(1, size.rows - 1) })
+    return { ...flow.attach(), size, running: isRunning, ...(profile && { profile }) }
   }
 
   /** A page that asks has just begun, and attaches what it shows. */
@@ -286,10 +298,12 @@ export function createTerminals(needs: TerminalsNeeds) {
       'vl:terminal-write': write,
       'vl:terminal-resize': resize,
       'vl:terminal-ack': (window, id, shown) => find(window, id)?.flow.acknowledge(shown),
+      'vl:terminal-clear': (window, id) => find(window, id)?.flow.clear(),
       'vl:terminal-close'(window, id) {
         const session = find(window, id)
         if (session) close(session)
       },
+      'vl:terminal-busy': (_, folder) => isFolderBusy(folder),
     } satisfies Handlers<WindowContext, Extract<WindowInvocation, `vl:terminal-${string}`>>,
   }
 }

@@ -84,6 +84,8 @@ export const hasCustomizePage = slot((_page: CustomizePage): boolean => true)
 export const showUnasked = slot((show: (mayOpen: boolean) => void) => show(true))
 /** With which rights and in which mode conversations begin, as far as that was read. */
 export const newThreadDefaults = slot((): { permission_posture?: string; mode?: string } => ({}))
+/** The files of a folder that the person has changed and not saved: git knows nothing of these. */
+export const unsavedFiles = slot(async (_person: string | null, _folder: string | null): Promise<string[]> => [])
 /** Why a mode wasn't taken, from the Engine's answer; null for other reasons. */
 export const modeRefusalCodeText = slot((_body: unknown): string | null => null)
 /** Who can start the computers that shared conversations work on. */

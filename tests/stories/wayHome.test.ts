@@ -167,7 +167,11 @@ test('a folder goes once nobody needs it, whichever window says so first', { tim
     await homes[at]!.step('Archive worktree').click()
     await homes[at]!.dialog.locator('[data-integrate-confirm]:not([data-disabled])').waitFor()
   }
-  await Promise.all(homes.map(({ dialog }) => dialog.locator('[data-integrate-confirm]').click()))
+  // At once, however busy a window is: once the first has done it, the dialog goes from the other with the conversation.
+  const confirms = await Promise.all(
+    homes.map(({ dialog }) => dialog.locator('[data-integrate-confirm]').elementHandle()),
+  )
+  await Promise.all(confirms.map((confirm) => confirm!.evaluate((button) => (button as HTMLElement).click())))
   await expect.poll(() => existsSync(tree)).toBe(false)
   await expect.poll(async () => (await engine.thread(other)).thread.archived).toBe(true)
   expect(existsSync(join(place.folder, 'README.md'))).toBe(true)

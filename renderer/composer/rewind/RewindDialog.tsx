@@ -10,8 +10,9 @@ import styles from './dialog.module.css'
 import { RewindDialogBody } from './RewindDialogBody.tsx'
 import { type RewindMode, useRewind } from './useRewind.ts'
 
-const words: Record<RewindMode | 'done', Record<'title' | 'description' | 'primary', TextKey>> = {
-  done: { title: 'rewind.done', description: 'rewind.continue', primary: 'rewind.open' },
+const words: Record<RewindMode | 'restored' | 'copied', Record<'title' | 'description' | 'primary', TextKey>> = {
+  restored: { title: 'rewind.done', description: 'rewind.continue', primary: 'rewind.open' },
+  copied: { title: 'rewind.open', description: 'rewind.continue', primary: 'rewind.open' },
   conversation: {
     title: 'rewind.conversation_confirm',
     description: 'rewind.conversation_detail',
@@ -24,10 +25,10 @@ export function RewindDialog(props: { threadId: string; running: boolean }): Rea
   useLocale()
   const cancel = useRef<HTMLButtonElement>(null)
   const rewind = useRewind(props)
-  const { asked, isOpen, busy, done, canConfirm } = rewind
+  const { asked, isOpen, busy, done, restored, canConfirm } = rewind
   if (!asked) return null
   const { request, mode, preview } = asked
-  const { title, description, primary } = words[done ? 'done' : mode]
+  const { title, description, primary } = words[!done ? mode : restored.length > 0 ? 'restored' : 'copied']
 
   return (
     <ModalDialog

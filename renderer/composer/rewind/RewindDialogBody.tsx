@@ -23,9 +23,8 @@ const failures = {
 } as const
 
 export function RewindDialogBody({ rewind, mode, preview }: BodyProps): ReactNode {
-  const { busy, done, failure, choose } = rewind
+  const { busy, done, restored, failure, choose } = rewind
   if (done) {
-    const restored = mode === 'files' && preview?.kind === 'ready' ? preview.preview.paths : []
     return (
       <div className={styles.files} role="status" data-file-rewind="done">
         {done.summary && <p className={styles.words}>{done.summary}</p>}

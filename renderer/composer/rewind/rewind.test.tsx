@@ -87,6 +87,7 @@ describe('the dialog', () => {
     await button(translate('rewind.confirm')).click()
     await expect.poll(state).toBe('done')
     expect(textOf('[data-file-rewind="done"]')).toBe('src/a.ts')
+    await expect.element(page.getByRole('dialog')).toHaveAccessibleName('Restored')
     expect(world.fake.asked('POST').at(-1)?.body).toEqual({
       turn_id: 'turn',
       expected_turn_ids: ['turn'],
@@ -101,6 +102,7 @@ describe('the dialog', () => {
     await button(translate('rewind.conversation_title')).click()
     await button(translate('rewind.conversation_confirm')).click()
     await expect.poll(state).toBe('done')
+    await expect.element(page.getByRole('dialog')).not.toHaveAccessibleName('Restored')
     // It waits there, whoever opens the copy and when.
     await expect.poll(() => readRecord('draft:[null,"copy"]')).toMatchObject({ text: 'Why so slow?' })
   })

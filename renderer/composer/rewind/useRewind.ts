@@ -93,6 +93,8 @@ export function useRewind({ threadId, running }: { threadId: string; running: bo
 
   const { mode = 'files', preview = null, result = null, tried = [] } = asked ?? {}
   const done = result?.kind === 'done' ? result : null
+  /** The files that were put back: just those that were shown. */
+  const restored = done && mode === 'files' && preview?.kind === 'ready' ? preview.preview.paths : []
   const isReady = mode === 'conversation' || preview?.kind === 'ready'
   const canConfirm = isOpen && !running && !busy && !done && isReady && !tried.includes(mode)
 
@@ -110,6 +112,7 @@ export function useRewind({ threadId, running }: { threadId: string; running: bo
     isOpen,
     busy,
     done,
+    restored,
     canConfirm,
     failure: failureOf(asked),
 

@@ -4,7 +4,7 @@ import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { samePath } from '#renderer/foundation/page/paths.ts'
 import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
-import { listWorktrees, removeWorktree } from '#renderer/foundation/workspace/worktrees.ts'
+import { listWorktrees, removeWorktree, type WorktreeHost } from '#renderer/foundation/workspace/worktrees.ts'
 
 export type WorktreeCleanupResult = { ok: true } | { ok: false; dirty: boolean; message: string | null }
 
@@ -40,7 +40,7 @@ export async function findLinkedWorktreeForThread(
 }
 
 export async function cleanupLinkedWorktree(
-  api: EngineHost,
+  api: WorktreeHost,
   worktree: WorktreeEntry,
   threadId: string | null,
 ): Promise<WorktreeCleanupResult> {

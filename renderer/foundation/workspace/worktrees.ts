@@ -1,7 +1,10 @@
 /** The folders of a repository in which the Engine lets conversations work, each on a branch of its own. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import { supports } from '#renderer/foundation/engine/capabilities.ts'
-import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
-import { engineCall } from './engineCall.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
+import { pathWithin } from '#renderer/foundation/page/paths.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { engineCall, type EngineFailure, notSent } from './engineCall.ts'
 
 /** Conversations can have a folder of their own, and git keeps to it. */
 export const supportsWorktrees = async (host: EngineHost): Promise<boolean> =>
@@ -19,5 +22,15 @@ export const createWorktree = (host: EngineHost, branch: string, threadId?: stri
     body: { branch, ...(base.trim() && { base: base.trim() }) },
   })
 
-export const removeWorktree = (host: EngineHost, path: string, threadId?: string | null) =>
+export type WorktreeHost = EngineHost & Pick<HostApi, 'terminal'>
+
+/** What the person runs in a terminal there, of their own or the agent's, is no job. Null when that is nothing. */
+export async function terminalInTheWay(host: WorktreeHost, path: string): Promise<EngineFailure | null> {
+  const [isBusy, running] = await Promise.all([host.terminal?.isBusy(path), look(host, 'GET /v1/terminals/running')])
+  const isTaken = isBusy || running?.terminals.some(({ folder }) => folder && pathWithin(path, folder))
+  return isTaken ? { ...notSent('worktree_busy'), message: translate('work.jobs_busy') } : null
+}
+
+export const removeWorktree = async (host: WorktreeHost, path: string, threadId?: string | null) =>
+  (await terminalInTheWay(host, path)) ??
   engineCall(host, 'POST /v1/worktrees/remove', { ...of(threadId), body: { path } })

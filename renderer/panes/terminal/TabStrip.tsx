@@ -149,7 +149,8 @@ function Tab({ tab, isFocused, isBeside, onSelect, onClose }: TabProps) {
   )
 }
 
-const showTab = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+/** With its button to close. */
+const showTab = (tab: HTMLElement | null) => tab?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 
 /** Other computers and systems, where the person has set some up. */
 function Profiles({ onChoose }: { onChoose(profile: TerminalProfile): void }) {

@@ -1,5 +1,6 @@
 /** Shells beside the conversation: the person's own, and those in which the agent's commands run. */
 import { type ReactNode, useRef, useState } from 'react'
+import type { TerminalProfile } from '#core/records/terminals.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -70,6 +71,10 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
     local.setSplit(next)
     local.want(focusedTab(next)!)
   }
+  function openNew(profile?: TerminalProfile) {
+    local.setSplit(split)
+    void local.open({ profile })
+  }
   const register = (key: string, made: ScreenControls | null) =>
     setControls(({ [key]: _, ...others }) => (made ? { ...others, [key]: made } : others))
 
@@ -94,7 +99,7 @@ export default function TerminalPane({ visible }: PaneProps): ReactNode {
             beside={split.secondary && (split.side === 'primary' ? split.secondary : split.primary)}
             onSelect={({ key }) => select(key)}
             onClose={askToClose}
-            onNew={canOpen ? (profile) => void local.open({ profile }) : null}
+            onNew={canOpen ? openNew : null}
             onSplit={canSplit ? toggleSplit : null}
             controls={focused === null ? undefined : controls[focused]}
           />

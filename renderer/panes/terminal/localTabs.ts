@@ -5,7 +5,7 @@ import type { TerminalOpenResult, TerminalProfile, TerminalSummary } from '#core
 import type { Off } from '#core/signal.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { change } from '#renderer/shell/stores/hook.ts'
-import { noSplit, replaceTab, selectTab, splitWith, type TerminalSplit } from './split.ts'
+import { focusedTab, noSplit, replaceTab, selectTab, splitWith, type TerminalSplit } from './split.ts'
 import type { LocalTerminals } from './transport/local.ts'
 
 export interface LocalTabsNeeds {
@@ -92,8 +92,12 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
     change(store, { isOpening: false })
     if (opened?.kind !== 'open') {
       if (opened === null) fail('actions.not_done')
-      else if (opened.kind === 'limit') fail('terminal.limit')
-      else {
+      else if (opened.kind === 'limit') {
+        fail('terminal.limit')
+        // What is typed now is meant for a terminal.
+        const shown = focusedTab(now().split)
+        if (focus && shown) set({ wanted: { key: shown, from } })
+      } else {
         set({ problem: opened.kind })
         if (opened.kind === 'target' && (focus || instead)) fail('terminal.target')
       }

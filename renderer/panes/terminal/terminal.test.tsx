@@ -31,7 +31,9 @@ function createShells() {
     },
     resize: async () => {},
     ack: async () => {},
+    clear: async (id) => void log.push(`clear ${id}`),
     close: async (id) => void shells.delete(id),
+    isBusy: async () => false,
     onEvent(listener) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
@@ -72,6 +74,23 @@ it('a new terminal takes the focus once it hears what is typed', async () => {
   await expect.poll(() => document.activeElement?.closest('.xterm')).not.toBeNull()
   await userEvent.keyboard('ls')
   await expect.poll(() => typed.join('')).toBe('ls')
+})
+
+it('where no more can be open, what is typed next still goes to a terminal', async () => {
+  const { api, typed } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  api.open = async () => ({ kind: 'limit' })
+  await page.getByRole('button', { name: 'New terminal' }).click()
+  await expect.poll(() => document.activeElement?.closest('.xterm')).not.toBeNull()
+  await userEvent.keyboard('cd')
+  await expect.poll(() => typed.join('')).toBe('cd')
+})
+
+it('pictures take two columns, as shells count', async () => {
+  const { tell } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  tell({ id: 'shell-1', kind: 'data', data: '🚀X\b\b\bls' })
+  await expect.poll(rows).toContain('lsX')
 })
 
 it('questions in an old replay aren’t answered anew', async () => {

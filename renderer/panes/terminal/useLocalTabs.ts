@@ -25,7 +25,12 @@ export function useLocalTabs() {
       const known = entry?.live ? entry.conv.store.getState().workspace : null
       return known ?? (await readThreadWorkspace(api, readThread)) ?? undefined
     }
-    return createLocalTabs({ api: api.terminal, folder, place, fail: (text) => toaster.error(translate(text)) })
+    return createLocalTabs({
+      api: api.terminal,
+      folder,
+      place,
+      fail: (text) => toaster.error(translate(text), { id: text }),
+    })
   }, [api, folder, app, registry, toaster])
   useEffect(() => tabs.start(), [tabs])
   return { tabs, state: useStore(tabs.store) }

@@ -1,7 +1,7 @@
 /** Two versions of a file in one editor or in two, side by side. It is for reading; comments are the page's. */
 import { Change, MergeView } from '@codemirror/merge'
 import { type Extension, EditorState, Text } from '@codemirror/state'
-import { EditorView, gutters } from '@codemirror/view'
+import { EditorView, gutters, keymap } from '@codemirror/view'
 import { changeCode, codeSetup } from '#renderer/content/editor/codeView.ts'
 import { grammarFor } from '#renderer/content/editor/grammars.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
@@ -29,6 +29,9 @@ export interface DiffViewNeeds {
 
 export type DiffView = ReturnType<typeof createDiffView>
 
+/** The browser would take back what was last written, wherever in the page that is. */
+const undoesNothing = keymap.of(['Mod-z', 'Mod-Shift-z', 'Mod-y'].map((key) => ({ key, run: () => true })))
+
 export function createDiffView(needs: DiffViewNeeds) {
   const { parent, docs, path, label, split, ignoreWhitespace } = needs
   const plain = diffRows(docs)
@@ -40,6 +43,7 @@ export function createDiffView(needs: DiffViewNeeds) {
     diffLines(lines),
     diffTheme,
     codeSetup(options),
+    undoesNothing,
     more,
   ]
   const listens: Extension = [

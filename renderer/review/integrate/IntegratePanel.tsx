@@ -26,13 +26,19 @@ function IntegratePanel({ threadId }: { threadId: string }): ReactNode {
   const steps = useSteps(home, { isBusy, setBusy })
   const { data, work } = home
   const hasPanel = data !== null && work !== null && (work.hasWay || data.scripts?.run != null)
-  if (!hasPanel) return <Recovery home={home} steps={steps} />
   return (
-    <section className={`card ${styles.finish}`} aria-label={translate('integrate.title')} aria-busy={isBusy}>
-      <Tools {...{ home, steps, data, work }} />
-      {work.hasWay && <Way {...{ home, steps, work }} />}
-      <Standing {...{ home, steps, data }} />
+    <>
+      {hasPanel ? (
+        <section className={`card ${styles.finish}`} aria-label={translate('integrate.title')} aria-busy={isBusy}>
+          <Tools {...{ home, steps, data, work }} />
+          {work.hasWay && <Way {...{ home, steps, work }} />}
+          <Standing {...{ home, steps, data }} />
+        </section>
+      ) : (
+        <Recovery home={home} steps={steps} />
+      )}
+      {/* Somebody reads it, whether or not git answers at the moment. */}
       <IntegrateDialog {...{ home, steps }} />
-    </section>
+    </>
   )
 }

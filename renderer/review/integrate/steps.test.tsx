@@ -4,8 +4,11 @@ import { page } from 'vitest/browser'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { done, type IntegrateOutcome, problem } from '#renderer/review/integrateActions/site.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createRepository, treePath } from '#renderer/sidebar/workspace/testing/repository.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import type { IntegratePanelData } from './data.ts'
+import { IntegratePanelHost } from './IntegratePanel.tsx'
 import type { Home } from './useHome.ts'
 import { useSteps } from './useSteps.ts'
 
@@ -73,4 +76,21 @@ it('tells a failure also to whoever has been elsewhere and is back', async () =>
   await page.getByRole('button', { name: 'Go to t' }).click()
   finish(problem('Pull first'))
   await expect.element(page.getByText('Pull first').first()).toBeVisible()
+})
+
+it('leaves what somebody reads on the screen while git doesn’t answer', async () => {
+  let isAway = false
+  const repository = createRepository({
+    answer: (line) => (isAway && line.startsWith('GET /v1/git') ? refusal(500) : undefined),
+  })
+  const { status, addTree, world } = repository
+  addTree('side', { managed: false })
+  Object.assign(status, { branch: 'side', workspace: treePath('side') })
+  const { element } = showInWindow(<IntegratePanelHost threadId="t" />, repository)
+  await page.getByRole('button', { name: 'Archive worktree' }).click()
+  isAway = true
+  dispatchEvent(new Event('focus'))
+  await expect.poll(() => element.querySelector('section.card')).toBeNull()
+  await world.settle()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
 })

@@ -58,32 +58,46 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
   const last = useRef(data)
 
   const look = useCallback(
-    async (data: IntegratePanelData | null) => {
+    async (data: IntegratePanelData) => {
       const isLatest = beginLookup()
-      const branch = data && workOf(data).hasWay && data.status.remotes.length > 0 ? data.status.branch : null
-      const place = { workspace: data?.tree.path ?? '' }
-      const found = branch ? await viewPullRequest(api, threadId, branch, place) : null
+      const branch = workOf(data).hasWay && data.status.remotes.length > 0 ? data.status.branch : null
+      const found = branch ? await viewPullRequest(api, threadId, branch, { workspace: data.tree.path }) : null
       if (isLatest()) setLookup(found)
     },
     [api, threadId, beginLookup],
   )
 
-  /** Somebody wants to know what the code host says: whichever reading is the last one asks. */
+  /** Somebody wants to know what the code host says: whichever reading is the last one asks, once git has answered. */
   const isLookupDue = useRef(false)
 
-  const refresh = useCallback(
-    async ({ looksUp = false }: Refresh = {}) => {
+  const readAll = useCallback(
+    async ({ looksUp = false }: Refresh) => {
       isLookupDue.current ||= looksUp
       const isLatest = begin()
       const read = await readIntegrateData(api, threadId, isLookupDue.current ? null : last.current)
       if (!isLatest()) return last.current
       last.current = read
       setData(read)
-      if (isLookupDue.current) void look(read)
-      isLookupDue.current = false
+      if (read && isLookupDue.current) {
+        isLookupDue.current = false
+        void look(read)
+      }
       return read
     },
     [api, threadId, begin, look],
+  )
+
+  const newest = useRef<Promise<IntegratePanelData | null>>(null)
+  /** A reading that was overtaken has brought nothing: who waits for it waits for the newer one. */
+  const refresh = useCallback(
+    (asked: Refresh = {}) => {
+      const own: Promise<IntegratePanelData | null> = readAll(asked).then((read) =>
+        newest.current === own ? read : newest.current,
+      )
+      newest.current = own
+      return own
+    },
+    [readAll],
   )
 
   const tick = useEffectEvent(() => {

@@ -78,7 +78,7 @@ export function useSteps(
       return
     }
     setOutcome(ended)
-    setOpen((old) => (ended?.tone === 'done' || !now ? null : old && { ...old, seen: now }))
+    setOpen((old) => (ended?.tone === 'done' ? null : old && { ...old, seen: now ?? old.seen }))
     setBusy(false)
     onJobsChanged()
     void app.getState().refreshChanges()

@@ -3,20 +3,33 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { createFakeHost, ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { deleteRecords } from '#renderer/foundation/kept/records.ts'
 import { claimWorkspaceCommand, hasWorkspaceCommand } from '#renderer/foundation/workspace/marks/commandClaims.ts'
-import { finishArchive } from './archive.ts'
+import { fill, unsavedFiles } from '#renderer/foundation/slots.ts'
+import { archiveWorktree, finishArchive } from './archive.ts'
+import type { Site } from './site.ts'
 
 const folder = '/r/.ridavuz/worktrees/a'
 
 beforeEach(() => deleteRecords('workspace-command:'))
 
-/** `there`: the worktree's folder. */
-function world({ there = true, dirty = false }) {
+interface World {
+  /** The worktree's folder. */
+  there?: boolean
+  dirty?: boolean
+  /** In whose terminal something runs there. */
+  runs?: 'person' | 'agent'
+}
+
+function world({ there = true, dirty = false, runs }: World) {
   const thread = { id: 't', archived: false, workspace: folder }
   const state = { there }
   const fake = createFakeHost(({ method }, line) => {
     if (line.includes('runtime/info')) {
       return ok({ capabilities: { job_operations: true }, job_operation_store_id: 's' })
     }
+    if (line.includes('terminals/running')) {
+      return ok({ terminals: runs === 'agent' ? [{ terminal_id: 't', name: 'Agent', folder }] : [] })
+    }
+    if (line.startsWith('GET /v1/job')) return ok({ jobs: [], operations: [] })
     if (line.includes('worktrees/remove')) {
       if (dirty) return { status: 409, body: { error: { code: 'worktree_dirty', message: '' }, files: ['a.txt'] } }
       state.there = false
@@ -26,21 +39,39 @@ function world({ there = true, dirty = false }) {
     return ok({ thread })
   })
   const preview = async () => (state.there ? { kind: 'ready' } : { kind: 'missing', path: folder, registered: false })
-  const more = { state: async () => ({ workspace: '/r' }), worktrees: { preview } }
-  return { api: { ...fake.host, ...more } as unknown as HostApi, thread, state }
+  const terminal = { isBusy: async (path: string) => runs === 'person' && path === folder }
+  const more = { state: async () => ({ workspace: '/r', account: { person: null } }), worktrees: { preview }, terminal }
+  return { api: { ...fake.host, ...more } as unknown as HostApi, fake, thread, state }
 }
 
-it.each<[string, Parameters<typeof world>[0], { isMarked: boolean; isDone: boolean }]>([
-  ['after the script', {}, { isMarked: false, isDone: true }],
-  ['before the folder went', {}, { isMarked: true, isDone: true }],
-  ['after it', { there: false }, { isMarked: true, isDone: true }],
-  ['and somebody has worked there since', { dirty: true }, { isMarked: true, isDone: false }],
-])('puts a folder away whose page was lost %s', async (_, how, { isMarked, isDone }) => {
+const inTerminal = 'A command is still running in this folder. Let it finish or stop it, then try again.'
+
+it.each<[string, World, { isMarked: boolean; why: string | null }]>([
+  ['after the script', {}, { isMarked: false, why: null }],
+  ['before the folder went', {}, { isMarked: true, why: null }],
+  ['after it', { there: false }, { isMarked: true, why: null }],
+  ['and somebody has worked there since', { dirty: true }, { isMarked: true, why: 'a.txt' }],
+  ['and a program runs in a terminal there', { runs: 'person' }, { isMarked: true, why: inTerminal }],
+  ['and one runs in the agent’s terminal', { runs: 'agent' }, { isMarked: true, why: inTerminal }],
+])('puts a folder away whose page was lost %s', async (_, how, { isMarked, why }) => {
   if (isMarked) await claimWorkspaceCommand('t', folder, 's')
   const { api, thread, state } = world(how)
   const left = await finishArchive({ api, threadId: 't', storeId: 's', isHere: () => true }, folder)
-  expect(left?.detail ?? null).toBe(isDone ? null : 'a.txt')
+  expect(left && (left.detail ?? left.text)).toBe(why)
+  const isDone = why === null
   expect([thread.archived, state.there]).toEqual([isDone, !isDone])
   // What the person does next isn't held up.
   expect(await hasWorkspaceCommand('t')).toBe(false)
+})
+
+it.each<[string, World, string[], string]>([
+  ['a program in a terminal', { runs: 'person' }, [], inTerminal],
+  ['words that nobody has saved', {}, ['a.ts'], 'a.ts · Not saved yet'],
+])('begins nothing where %s would be lost', async (_, how, unsaved, why) => {
+  fill(unsavedFiles, async () => unsaved)
+  const { api, fake, state } = world(how)
+  const site = { api, threadId: 't', storeId: 's', tree: { path: folder }, isHere: () => true } as unknown as Site
+  const left = await archiveWorktree(site, 'echo over')
+  expect(left && (left.detail ?? left.text)).toBe(why)
+  expect([state.there, fake.asked('POST')]).toEqual([true, []])
 })

@@ -1,5 +1,6 @@
 /** The work is over: its folder goes, then its conversation goes to the archive. The branch stays. */
 import { samePath } from '#renderer/foundation/page/paths.ts'
+import { unsavedFiles } from '#renderer/foundation/slots.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { patchThread } from '#renderer/foundation/threadActions/changes.ts'
@@ -13,7 +14,7 @@ import {
   releaseWorkspaceCommand,
   withWorkspaceCommandLock,
 } from '#renderer/foundation/workspace/marks/commandClaims.ts'
-import { removeWorktree } from '#renderer/foundation/workspace/worktrees.ts'
+import { removeWorktree, terminalInTheWay } from '#renderer/foundation/workspace/worktrees.ts'
 import { jobsProblem } from './folderJobs.ts'
 import { runArchiveScript } from './scripts.ts'
 import { done, type IntegrateOutcome, integrateErrorText, inTheWay, problem, type Site } from './site.ts'
@@ -31,6 +32,13 @@ export async function archiveWorktree(site: Site, script: string | null): Promis
   if (!storeId) return inTheWay()
   const busy = await jobsProblem(site, true)
   if (busy) return busy
+  const program = await terminalInTheWay(api, tree.path)
+  if (program) return problem(program.message)
+  const unsaved = await unsavedFiles((await api.state()).account.person?.id ?? null, tree.path)
+  if (unsaved.length > 0) {
+    const files = unsaved.map((path) => translate('common.pair', { a: path, b: translate('editor.unsaved') }))
+    return problem(translate('integrate.archive_dirty'), files.join('\n'))
+  }
   // Before the script: it may stop what another conversation there relies on.
   const summaries = threadSummaries(api)
   await summaries.reload()

@@ -1,5 +1,5 @@
 import { Activity } from 'react'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
@@ -96,6 +96,21 @@ test('Tab leaves the lines for the button that comments on the one with the curs
   ])
   expect(document.activeElement).toBe(editor)
   await until(() => element.querySelector('[data-comment="pending"]')).toBeTruthy()
+})
+
+test('undoing in the lines takes back nothing that was written elsewhere', async () => {
+  const { until, lines } = await show()
+  await until(lines).toContain('ONE')
+  const field = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => field.remove())
+  field.focus()
+  await userEvent.keyboard('Words')
+  document.querySelector<HTMLElement>('.cm-content')!.focus()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(field.value).toBe('Words')
+  field.focus()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(field.value).toBe('')
 })
 
 test('a comment that was begun waits where it was left, while the file changes and others are looked at', async () => {

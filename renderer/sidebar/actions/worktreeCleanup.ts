@@ -1,5 +1,6 @@
 /** The copy of a repository that a conversation leaves behind, or no longer finds when it comes back. */
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
+import { unsavedFiles } from '#renderer/foundation/slots.ts'
 import { pathBaseName } from '#renderer/foundation/state/list/folders.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import {
@@ -41,6 +42,8 @@ export async function offerWorktreeCleanup(
 
 async function remove(needs: ActionNeeds, worktree: WorktreeEntry, branch: string, threadId: string | null) {
   const { api, toasts } = needs
+  const unsaved = await unsavedFiles((await api.state()).account.person?.id ?? null, worktree.path)
+  if (unsaved.length > 0) return void toasts.add({ title: translateLive('integrate.archive_dirty') })
   const result = await cleanupLinkedWorktree(api, worktree, threadId)
   if (result.ok) {
     toasts.add({ title: translateLive('worktree.cleanup_done', { branch }) })

@@ -172,7 +172,9 @@ export interface HostApi {
     write: Ask<'vl:terminal-write'>
     resize: Ask<'vl:terminal-resize'>
     ack: Ask<'vl:terminal-ack'>
+    clear: Ask<'vl:terminal-clear'>
     close: Ask<'vl:terminal-close'>
+    isBusy: Ask<'vl:terminal-busy'>
     onEvent: Hear<'vl:terminal-event'>
   }
   ports?: {

@@ -339,7 +339,11 @@ export const channels = {
   'vl:terminal-write': invoke<(terminal: string, input: string) => boolean>(Uuid, TerminalInput),
   'vl:terminal-resize': invoke<(terminal: string, size: TerminalSize) => void>(Uuid, TerminalSize),
   'vl:terminal-ack': invoke<(terminal: string, shown: number) => void>(Uuid, count(0, TERMINAL_LIMITS.ack)),
+  /** Forgets what it has shown, but for the line that is being written. */
+  'vl:terminal-clear': invoke<(terminal: string) => void>(Uuid),
   'vl:terminal-close': invoke<(terminal: string) => void>(Uuid),
+  /** Whether a program runs in a terminal, of any window, that began in that folder. */
+  'vl:terminal-busy': invoke<(folder: string) => boolean>(AbsolutePath),
   'vl:terminal-event': push<(event: TerminalEvent) => void>(),
   'vl:ports-list': invoke<(place: string | null) => PortsAnswer>(NamedPath.nullable()),
   'vl:display-open': invoke<() => { kind: 'open'; id: string } | { kind: 'unavailable' }>(),

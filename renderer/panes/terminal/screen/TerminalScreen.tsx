@@ -46,8 +46,12 @@ export function TerminalScreen(props: TerminalScreenProps): ReactNode {
   const focus = () => emulator?.term.focus()
   const fail = () => toasts.toaster.error(translate('actions.not_done'))
 
-  const clear = () => {
-    emulator?.term.clear()
+  function clear() {
+    // A program that has the whole screen would go on as if it were still there.
+    if (emulator?.term.buffer.active.type === 'normal') {
+      emulator.term.clear()
+      transport?.clear?.()
+    }
     focus()
   }
   const register = useEffectEvent(props.register)
@@ -88,6 +92,7 @@ export function TerminalScreen(props: TerminalScreenProps): ReactNode {
     clear,
     reset() {
       emulator?.term.reset()
+      transport?.clear?.()
       focus()
     },
     interrupt: isOver ? null : () => transport?.input('\u0003'),

@@ -1,6 +1,7 @@
 /** Makes an emulator on an element, and keeps it in step with the page's look. */
 import { FitAddon } from '@xterm/addon-fit'
 import { SearchAddon } from '@xterm/addon-search'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { themeForMode, terminalType } from './theme.ts'
@@ -55,11 +56,16 @@ export async function createEmulator(element: HTMLElement, label: string): Promi
     scrollback: 5000,
     cursorBlink: false,
     cursorStyle: 'bar',
+    // For the width of letters.
+    allowProposedApi: true,
   })
   const fitting = new FitAddon()
   const search = new SearchAddon()
   term.loadAddon(fitting)
   term.loadAddon(search)
+  // Shells and editors give pictures two columns. Were it one, what is typed after them would show in the wrong place.
+  term.loadAddon(new Unicode11Addon())
+  term.unicode.activeVersion = '11'
   term.open(element)
   term.textarea?.setAttribute('aria-label', label)
 

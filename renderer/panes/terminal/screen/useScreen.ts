@@ -68,7 +68,8 @@ export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
         write: (output, shown) => term.write(output, drawn(shown)),
         replay(output, { cols, rows }, shown) {
           term.resize(cols, rows)
-          term.write(output, () => {
+          // In the place of all that it shows by now.
+          term.write(`\x1bc${output}`, () => {
             drawn(shown)()
             emulator.adjust()
           })

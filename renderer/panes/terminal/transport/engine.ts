@@ -98,7 +98,18 @@ export function EngineTerminalTransport(
     isSending = false
   }
 
-  function open(sink: TerminalSink): () => void {
+  function resize({ rows, cols }: TerminalSize) {
+    if (isOver) return
+    cancelResize()
+    cancelResize = clock.after(resizeAfterMs, async () => {
+      const name = 'POST /v1/threads/{id}/terminals/{terminal}/resize'
+      const { answer } = await ask(api, name, { ...asked, body: { rows, cols } })
+      if (answer?.status === 404) lose()
+    })
+  }
+
+  function open(sink: TerminalSink, size: TerminalSize): () => void {
+    resize(size)
     let isOpen = true
     let cursor = 0
     let empty = 0
@@ -152,21 +163,13 @@ export function EngineTerminalTransport(
   return {
     halt,
     open,
+    resize,
     input(text) {
       if (isOver || isReplaying) return
       // Nothing that was pasted before an interrupt may hold it up.
       const parts = text.split(/(\u0003)/).filter(Boolean)
       queue.push(...parts.flatMap((part) => textPieces(part, INPUT_PIECE)))
       void send()
-    },
-    resize({ rows, cols }: TerminalSize) {
-      if (isOver) return
-      cancelResize()
-      cancelResize = clock.after(resizeAfterMs, async () => {
-        const name = 'POST /v1/threads/{id}/terminals/{terminal}/resize'
-        const { answer } = await ask(api, name, { ...asked, body: { rows, cols } })
-        if (answer?.status === 404) lose()
-      })
     },
     async end() {
       if (isOver) return false

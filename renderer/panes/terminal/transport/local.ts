@@ -26,9 +26,12 @@ export function LocalTerminalTransport(
   let cancelResize = nothing
   /** What was there before is being drawn. The emulator would answer the questions in it anew, and the shell run that. */
   let isReplaying = true
+  /** How much room it has on the page. */
+  let room: TerminalSize
 
   return {
     end,
+    clear: () => void api.clear(id).catch(nothing),
     input(text) {
       if (isReplaying) return
       for (const piece of textPieces(text, INPUT_PIECE)) {
@@ -37,21 +40,36 @@ export function LocalTerminalTransport(
     },
     resize(size) {
       if (isReplaying) return
+      room = size
       cancelResize()
       cancelResize = clock.after(resizeAfterMs, () => void api.resize(id, size).catch(nothing))
     },
 
     open(sink, size: TerminalSize) {
+      room = size
       let isOpen = true
       /** Null once the host has answered. */
       let early: TerminalEvent[] | null = []
       let shown = 0
+      /** Written, and not shown yet. */
+      let behind = 0
+      let leaving: Promise<unknown> | null = null
+
+      /** In a window that nobody sees the emulator gets hardly any time, and the shell would wait for it. */
+      function leave() {
+        leaving ??= api.detach(id).catch(nothing)
+      }
 
       function hear(event: TerminalEvent) {
         if (event.kind === 'exit') return sink.gone(null)
         heard()
+        if (document.hidden) leave()
+        if (leaving) return
+        const { length } = event.data
+        behind += length
         sink.write(event.data, () => {
-          shown += event.data.length
+          behind -= length
+          shown += length
           if (shown < acknowledgeEvery || !isOpen) return
           void api.ack(id, shown).catch(nothing)
           shown = 0
@@ -67,6 +85,7 @@ export function LocalTerminalTransport(
         if (!attached) return sink.gone(null)
         if (attached.trimmed) sink.trimmed()
         if (attached.replay) heard()
+        isReplaying = true
         sink.replay(attached.replay, attached.size, () => {
           isReplaying = false
         })
@@ -74,12 +93,23 @@ export function LocalTerminalTransport(
         early = null
         for (const event of waiting) hear(event)
         if (waiting.some(({ kind }) => kind === 'exit')) return
-        if (attached.running) void api.resize(id, size).catch(nothing)
+        if (attached.running) void api.resize(id, room).catch(nothing)
         else sink.gone(null)
       }
       void attach()
 
+      async function look() {
+        if (document.hidden) return behind > 0 && leave()
+        await leaving
+        if (!isOpen || !leaving) return
+        leaving = null
+        early = []
+        void attach()
+      }
+      document.addEventListener('visibilitychange', look)
+
       return () => {
+        document.removeEventListener('visibilitychange', look)
         isOpen = false
         isReplaying = true
         cancelResize()

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import type { TerminalEvent } from '#core/records/terminals.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -48,12 +48,49 @@ it('what a shell writes while the page attaches comes after what it wrote before
   expect(acks).toEqual([32_768])
 })
 
+it('a shell never waits for a window that nobody sees, and the window catches up once it is seen', async () => {
+  const { heard, sink } = createSink()
+  const log: string[] = []
+  let tell = (_: TerminalEvent) => {}
+  const api = {
+    onEvent(listener: typeof tell) {
+      tell = listener
+      return () => {}
+    },
+    async attach() {
+      log.push('attach')
+      return { replay: `replay ${log.length}`, size, running: true, trimmed: false }
+    },
+    detach: async () => void log.push('detach'),
+    resize: async () => {},
+  } as Partial<LocalTerminals> as LocalTerminals
+  const show = (isShown: boolean) => {
+    Object.defineProperty(document, 'hidden', { configurable: true, value: !isShown })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  onTestFinished(() => void Reflect.deleteProperty(document, 'hidden'))
+  LocalTerminalTransport(api, 'a', { end: async () => true }).open(sink, size)
+  await expect.poll(() => heard).toEqual(['replay 1'])
+  show(false)
+  show(true)
+  show(false)
+  for (const data of ['one', 'two']) tell({ id: 'a', kind: 'data', data })
+  expect(log).toEqual(['attach', 'detach'])
+  show(true)
+  await expect.poll(() => heard).toEqual(['replay 1', 'replay 3'])
+})
+
 /** A terminal of the agent's that has written nothing yet, and how its Engine takes what is typed. */
 async function openEngineTerminal(answer: () => ReturnType<typeof ok> | Promise<ReturnType<typeof ok>>) {
   const clock = createTestClock()
   const typed: string[] = []
+  const sizes: unknown[] = []
   const notices: (string | null)[] = []
-  const host = createFakeHost(({ method, body }) => {
+  const host = createFakeHost(({ method, path, body }) => {
+    if (path.endsWith('/resize')) {
+      sizes.push(body)
+      return ok()
+    }
     if (method === 'POST') {
       typed.push((body as { data: string }).data)
       return answer()
@@ -67,8 +104,14 @@ async function openEngineTerminal(answer: () => ReturnType<typeof ok> | Promise<
   const { sink, heard } = createSink()
   terminal.open(sink, size)
   await expect.poll(() => heard).toEqual([''])
-  return { terminal, typed, notices, clock }
+  return { terminal, typed, sizes, notices, clock }
 }
+
+it('programs in the agent’s terminal learn how much room there is, also when that never changes', async () => {
+  const { clock, sizes } = await openEngineTerminal(() => ok())
+  await clock.advance(200)
+  expect(sizes).toEqual([{ cols: 80, rows: 24 }])
+})
 
 it('an interrupt travels alone and in its order; all else that waits goes together', async () => {
   const written = ok({ terminal_id: 't', written: 1 })

@@ -5,6 +5,8 @@ import type { Off } from '#core/signal.ts'
 export interface TerminalTransport {
   input(text: string): void
   resize(size: TerminalSize): void
+  /** What it has shown isn't shown again. */
+  clear?(): void
   /** Ends the shell. False when that can't be said. */
   end(): Promise<boolean>
   open(sink: TerminalSink, size: TerminalSize): Off
@@ -13,7 +15,7 @@ export interface TerminalTransport {
 export interface TerminalSink {
   /** `shown` is called once the emulator has taken it in. */
   write(output: string | Uint8Array, shown?: () => void): void
-  /** What comes was written for another size; once it is `shown`, the emulator takes its own again. */
+  /** All from the beginning. It was written for another size; once it is `shown`, the emulator takes its own again. */
   replay(output: string, size: TerminalSize, shown: () => void): void
   /** The shell has ended. Null: there is nothing more to say than that. */
   gone(text: string | null): void

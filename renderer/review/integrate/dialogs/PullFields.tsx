@@ -1,5 +1,5 @@
 /** What a pull request is made of. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -22,6 +22,7 @@ export function usePullForm({ home, seen, work }: StepProps) {
   const body = useKeptText(`pull body ${place}`, translate('integrate.pr_body', { branch }))
   const [draft, setDraft] = useState(false)
   const [chosen, setBase] = useState<string | null>(null)
+  const field = useRef<HTMLInputElement>(null)
   const bases = baseOptions(seen, work)
   const base = chosen ?? bases[0]
   function onOpened() {
@@ -29,17 +30,17 @@ export function usePullForm({ home, seen, work }: StepProps) {
     body.finish(body.text)
   }
   return {
-    ...{ bases, title, body, setDraft, setBase },
+    ...{ bases, title, body, setDraft, setBase, field },
     wanted: { title: title.text, body: body.text, draft, base, onOpened },
     isReady: title.text.trim() !== '',
   }
 }
 
 export function PullFields({ form }: { form: PullForm }): ReactNode {
-  const { wanted, bases, title, body } = form
+  const { wanted, bases, title, body, field } = form
   return (
     <>
-      <TextField label={translate('integrate.pr_name')} value={title.text} onValueChange={title.write} />
+      <TextField ref={field} label={translate('integrate.pr_name')} value={title.text} onValueChange={title.write} />
       <TextArea
         label={translate('integrate.pr_body_label')}
         rows={4}

@@ -30,6 +30,7 @@ export function PullDialog(props: StepProps): ReactNode {
       description={translate('integrate.pr_detail', { branch: work.branch ?? '' })}
       label={translate('integrate.pr_create')}
       isReady={form.isReady && !home.traffic.isBlocked && home.pull.canOpen}
+      initialFocus={form.field}
       onConfirm={() => void steps.act(seen, (site) => openPull(site, form.wanted))}
     >
       <PullFields form={form} />

@@ -1,0 +1,3 @@
+import { fill, unsavedFiles } from '#renderer/foundation/slots.ts'
+
+fill(unsavedFiles, async (...place) => (await import('./drafts.ts')).unsavedFiles(...place))
