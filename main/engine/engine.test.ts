@@ -107,6 +107,10 @@ test('an Engine at work outlives its windows, also when it didn’t answer as th
   await elapse(61_000, 500)
   expect(engine?.view.state).toBe('ready')
   world.jobs = [{ status: 'Killed' }, { status: 'Running', here: false }]
+  world.terminals = [{ name: 'Agent' }]
+  await elapse(61_000, 500)
+  expect(engine?.view.state).toBe('ready')
+  world.terminals = []
   await elapse(61_000, 500)
   expect(engine?.view.state).toBe('stopped')
 })
@@ -122,6 +126,10 @@ test('settings that an Engine reads at its start are applied when nothing works 
   await elapse(12_000)
   expect(programs).toHaveLength(1)
   world.running = 0
+  world.terminals = [{ name: 'Agent' }]
+  await elapse(6000)
+  expect(programs).toHaveLength(1)
+  world.terminals = []
   await elapse(6000)
   expect(programs).toHaveLength(2)
   expect(programs[0]?.exit).not.toBeNull()

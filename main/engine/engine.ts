@@ -140,9 +140,11 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     needs.setAccountRefreshScope(shown)
   }
 
+  /** A conversation, or a command such as a server: whatever would end with its Engine. */
   async function anyRunningWork() {
     const launched = allEngines().filter((engine) => engine.launched)
-    return (await Promise.all(launched.map((engine) => engine.runningWork()))).includes(true)
+    const asked = launched.flatMap((engine) => [engine.runningWork(), engine.runsJobs()])
+    return (await Promise.all(asked)).includes(true)
   }
 
   /** It has read its settings already, and can't say yet whether it works, or whether it is ours to stop. */

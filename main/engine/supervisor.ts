@@ -240,8 +240,12 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
     runningCount,
     runningWork: async () => (await runningCount()) !== 0,
     async runsJobs() {
-      const jobs = (await readEngineList(connection(), '/v1/jobs', 'jobs', needs)) ?? []
-      return jobs.some((job) => {
+      const [jobs, terminals] = await Promise.all([
+        readEngineList(connection(), '/v1/jobs', 'jobs', needs),
+        readEngineList(connection(), '/v1/terminals/running', 'terminals', needs),
+      ])
+      if (terminals && terminals.length > 0) return true
+      return (jobs ?? []).some((job) => {
         const { status, here } = (job ?? {}) as { status?: unknown; here?: unknown }
         // Lists of our Engines have the jobs of all of them.
         return status === 'Running' && here !== false

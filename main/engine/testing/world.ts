@@ -66,6 +66,7 @@ export function createStillWorld() {
     hung: false,
     running: 0,
     jobs: [] as object[],
+    terminals: [] as object[],
     automations: [] as object[],
     asked: 0,
     info: {} as Record<string, unknown>,
@@ -74,6 +75,7 @@ export function createStillWorld() {
   const answer = (path: string, url: URL) => {
     if (path === '/v1/threads/running') return Array(world.running).fill({})
     if (path === '/v1/jobs') return { jobs: world.jobs }
+    if (path === '/v1/terminals/running') return { terminals: world.terminals }
     if (path === '/v1/automations') return world.automations
     if (path !== '/v1/runtime/info') return []
     const capabilities = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }

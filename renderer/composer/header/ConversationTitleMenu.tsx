@@ -59,6 +59,7 @@ function Options({ facts }: { facts: Facts }): ReactNode {
   const { id, threadId, shared, isAgent, running } = facts
   const isReplay = useApp(({ replay }) => replay)
   const sharedId = useConversationPart(({ meta }) => meta.conversationId, id)
+  const isArchived = useConversationPart(({ meta }) => meta.archived, id)
   const actions = useThreadActions(facts)
   return (
     <>
@@ -95,9 +96,9 @@ function Options({ facts }: { facts: Facts }): ReactNode {
         <>
           <MenuDivider />
           <MenuItem
-            label={translate('action.archive')}
+            label={translate(isArchived ? 'sessions.unarchive' : 'action.archive')}
             shortcut={isApplePlatform() ? '⌥⌘E' : 'Ctrl+Alt+E'}
-            onClick={actions.archive}
+            onClick={isArchived ? actions.bringBack : actions.archive}
           />
         </>
       )}

@@ -10,6 +10,7 @@ import {
 import { ask } from '#renderer/foundation/failure/ask.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import type { CatalogModel } from '#renderer/foundation/models/records.ts'
+import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
@@ -120,7 +121,8 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
   async function bringBack() {
     const before = place()
     if (!(await patchThread(api, threadId, { archived: false }))) return say('actions.not_done')
-    await app.refresh()
+    // Whoever is in it had it listed before too: nothing else tells the archive.
+    await Promise.all([app.refresh(), threadSummaries(api).reload()])
     if (place() === before) app.open(threadId)
   }
 
@@ -146,5 +148,6 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
       toast(translate('toast.archived'), () => void bringBack())
       await app.refresh()
     },
+    bringBack,
   }
 }

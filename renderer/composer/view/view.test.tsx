@@ -118,6 +118,17 @@ describe('the title menu', () => {
     expect(world.fake.asked('PATCH').map(({ body }) => body)).toEqual([{ archived: true }, { archived: false }])
   })
 
+  it('brings back what was opened from the archive', async () => {
+    const { world, id } = await showView({ listing: { archived: true } })
+    await button(/Session options/).click()
+    expect(world.fake.asked('limit=100&include_archived=true')).toEqual([])
+    await item(/^Move out of archive/).click()
+    await settled(world, () => world.fake.asked('PATCH').map(({ body }) => body)).toEqual([{ archived: false }])
+    // The list beside it hears of that.
+    await settled(world, () => world.fake.asked('limit=100&include_archived=true').length).toBe(1)
+    expect(shown()).toBe(id)
+  })
+
   it('stays where it is when a fork is refused', async () => {
     const { world, id } = await showView()
     world.answer = (line) => (line.endsWith('/fork') ? refusal(409) : undefined)

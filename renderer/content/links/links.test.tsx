@@ -60,6 +60,16 @@ test('the first link waits for the preference; the side browser takes it only wh
   expect(WorkPaneStore.getState().pendingBrowserUrl).toBe('http://127.0.0.1:3000/')
 })
 
+test('what the agent serves on this computer opens beside the conversation, whatever the person prefers', async () => {
+  const host = hostThatPrefers('external')
+  withPanes()
+  showInWindow(<MarkdownView text="It runs on http://localhost:4173" />, { host })
+  await page.getByRole('link').click()
+  await page.getByRole('button', { name: 'Open in browser' }).click()
+  expect(WorkPaneStore.getState().pendingBrowserUrl).toBe('http://localhost:4173/')
+  expect(host.openExternal).not.toHaveBeenCalled()
+})
+
 test('an issue is a chip, and its menu hands it to the agent', async () => {
   const url = 'https://github.com/o/r/issues/7'
   const composer = { insert: vi.fn(), focus() {} }

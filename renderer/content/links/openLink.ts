@@ -12,9 +12,9 @@ export interface LinkContext {
 
 const sideBrowser = ({ openPane }: LinkContext) => (HOST_CAN.browser && hasWorkPane('browser') ? openPane : null)
 
-/** Only the side browser takes addresses without a safe connection. */
+/** By `openLinkOrLocal`. Only the side browser takes addresses without a safe connection. */
 export function canOpenLink(url: string, context: LinkContext, preference: OpenLinksPreference): boolean {
-  const opensBeside = preference === 'builtin' && Boolean(sideBrowser(context))
+  const opensBeside = Boolean(sideBrowser(context)) && (preference === 'builtin' || isLoopbackUrl(url))
   return /^(?:https|mailto):/i.test(url) || (opensBeside && /^http:/i.test(url))
 }
 

@@ -5,7 +5,7 @@ import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { AppContext, HostContext, PaneContext, RegistryContext } from '#renderer/foundation/state/contexts.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { openFileInEditor, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
-import { canOpenLink, openLink } from './openLink.ts'
+import { canOpenLink, openLinkOrLocal } from './openLink.ts'
 import { useOpenLinksPreference } from './preference.ts'
 
 /** Null for an address that can't be opened. */
@@ -14,7 +14,7 @@ export function useLinkOpener(url: string): (() => void) | null {
   const openPane = useContext(PaneContext)?.getState().openPane
   const preference = useOpenLinksPreference()
   if (!api || !canOpenLink(url, { api, openPane }, preference)) return null
-  return () => openLink(url, { api, openPane })
+  return () => openLinkOrLocal(url, { api, openPane })
 }
 
 export interface FileLinkOpener {

@@ -46,7 +46,11 @@ export function SideBrowserView({ host, browser }: SideBrowserProps): ReactNode 
       </fieldset>
       {hasPorts && (
         <div className={styles.ports}>
-          <PortsSection activeUrl={url} onOpen={(found) => void browser.open(found)} />
+          <PortsSection
+            activeUrl={url}
+            onOpen={(found) => void browser.open(found)}
+            onServed={() => void (state.page?.problem === 'unreachable' && browser.go('reload'))}
+          />
         </div>
       )}
       <BrowserNotices state={state} />

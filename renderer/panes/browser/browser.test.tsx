@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { PortListener } from '#core/records/terminals.ts'
 import { setActiveComposer } from '#renderer/foundation/kept/composer.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { openInSideBrowser } from '#renderer/shell/stores/workPane.ts'
@@ -7,11 +8,14 @@ import { openInSideBrowser } from '#renderer/shell/stores/workPane.ts'
 import './BrowserPane.tsx'
 import { createFakeBrowser, showFakeView } from './testing/fakeBrowser.ts'
 
-async function showBrowser(prepare?: (browser: ReturnType<typeof createFakeBrowser>) => void) {
+async function showBrowser(
+  prepare?: (browser: ReturnType<typeof createFakeBrowser>) => void,
+  more: Parameters<typeof showPanel>[0] = {},
+) {
   const browser = createFakeBrowser()
   const view = showFakeView()
   prepare?.(browser)
-  const shown = await showPanel({ host: { browser: browser.api } })
+  const shown = await showPanel({ ...more, host: { browser: browser.api, ...more.host } })
   tab('browser').click()
   await expect.poll(() => one('[data-browser-tab]')).not.toBeNull()
   return { ...shown, browser, view }
@@ -141,7 +145,24 @@ it('a server that wasn’t there yet is asked again', async () => {
   browser.more = {}
   await page.getByRole('button', { name: 'Try again' }).click()
   expect(browser.steps().at(-1)).toMatchObject({ op: 'reload' })
+  await expect.poll(() => field() !== null && document.activeElement === field()).toBe(true)
+})
+
+it('a server that begins to listen shows its page by itself', async () => {
+  const listeners: PortListener[] = []
+  const ports = { list: async () => ({ kind: 'listening' as const, listeners: [...listeners] }) }
+  const { browser } = await showBrowser(undefined, { host: { ports }, listing: { workspace: '/work' } })
+  browser.more = { problem: 'unreachable', errorCode: -102, errorDescription: 'ERR_CONNECTION_REFUSED' }
+  await address.fill('http://localhost:4310')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('ERR_CONNECTION_REFUSED (-102)')).toBeVisible()
+  browser.more = {}
+  listeners.push({
+    ...{ port: 4310, pid: 7, name: 'node', reach: 'local', addresses: ['127.0.0.1'] },
+    ...{ url: 'http://127.0.0.1:4310/', place: '/work', source: 'terminal' },
+  })
   await expect.poll(field).not.toBeNull()
+  expect(browser.steps().at(-1)).toMatchObject({ op: 'reload' })
 })
 
 it('what the pointer does reaches the page in its own measure', async () => {

@@ -69,7 +69,9 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
         {view.tabs.map((pane) =>
           tab(pane, pane === 'review' ? <Count of="review" n={changes} /> : pane === 'terminal' && <LiveDot />),
         )}
-        {view.hasEditor && editor.openCount > 0 && tab('editor', <Count of="editor" n={editor.dirtyCount} />)}
+        {view.hasEditor &&
+          (editor.openCount > 0 || view.pressed === 'editor') &&
+          tab('editor', <Count of="editor" n={editor.dirtyCount} />)}
         {view.app && (
           <PaneTab
             pane="mcp-app"

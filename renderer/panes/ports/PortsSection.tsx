@@ -1,5 +1,5 @@
 /** The programs of this folder that wait on a port, each with a way to its page. */
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useId } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PortListener } from '#core/records/terminals.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -21,6 +21,8 @@ interface PortsSectionProps {
   /** Of the page that the person sees. */
   activeUrl?: string | null
   onOpen(url: string): void
+  /** From now on a program waits where that page comes from. */
+  onServed?(): void
 }
 
 export function PortsSection(props: PortsSectionProps): ReactNode {
@@ -28,12 +30,21 @@ export function PortsSection(props: PortsSectionProps): ReactNode {
   return ports && <Ports {...props} ports={ports} />
 }
 
-function Ports({ ports, activeUrl = null, onOpen }: PortsSectionProps & { ports: NonNullable<HostApi['ports']> }) {
+interface PortsProps extends PortsSectionProps {
+  ports: NonNullable<HostApi['ports']>
+}
+
+function Ports({ ports, activeUrl = null, onOpen, onServed }: PortsProps) {
   useLocale()
   const heading = useId()
   const { answer, open } = usePorts(ports, onOpen)
   const listeners = answer?.kind === 'listening' ? answer.listeners : []
   const isUnknown = answer?.kind === 'unavailable'
+  const isServed = listeners.some((listener) => urlMatchesListener(activeUrl, listener))
+  const tellServed = useEffectEvent(() => onServed?.())
+  useEffect(() => {
+    if (isServed) tellServed()
+  }, [isServed])
   if (!isUnknown && listeners.length === 0) return null
   return (
     <section aria-labelledby={heading} data-overview-section="ports" className={styles.section}>

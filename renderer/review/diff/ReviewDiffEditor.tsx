@@ -155,7 +155,7 @@ export function ReviewDiffEditor(props: ReviewDiffEditorProps): ReactNode {
             />,
             room,
           )}
-        {rested.row && view && view.numberOf(rested.row) !== null && (
+        {rested.row && !begun && view && view.numberOf(rested.row) !== null && (
           <div role="tooltip" className={`glass ${styles.wrote}`} style={rested.style}>
             <LineOriginCard path={path} line={view.numberOf(rested.row)!} text={rested.row.text} />
           </div>

@@ -1,5 +1,5 @@
 /** What goes into the next commit, and what the last ones were. It looks like the composer next to it. */
-import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import type { GitStatus } from '#core/engine/git.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -46,6 +46,15 @@ export function CommitForm({
 
   const endsMerge = isMergeSolved(status)
   const isClosed = (staged.length === 0 && !endsMerge) || otherStaged.length > 0
+  /** Who has staged all goes on with the message: the button is gone by then. */
+  const field = useRef<HTMLTextAreaElement>(null)
+  const goesOn = useRef(false)
+  useEffect(() => {
+    if (isClosed || !goesOn.current) return
+    goesOn.current = false
+    if (document.activeElement === document.body) field.current?.focus()
+  }, [isClosed])
+
   const inConflict = hasConflicts(status)
   const canCommit = !isClosed && !inConflict && message.text.trim() !== '' && busy === null
   async function commit() {
@@ -103,6 +112,7 @@ export function CommitForm({
       ) : (
         <div className={`raised ${styles.write}`}>
           <textarea
+            ref={field}
             rows={3}
             maxLength={longest}
             aria-label={translate('review.git.commit_message')}
@@ -126,7 +136,10 @@ export function CommitForm({
                 loading={busy === 'stage_all'}
                 disabled={busy !== null}
                 focusableWhenDisabled
-                onClick={() => void actions.stageAllInScope(isPart ? changed : null)}
+                onClick={() => {
+                  goesOn.current = true
+                  void actions.stageAllInScope(isPart ? changed : null)
+                }}
               >
                 {translate('review.git.stage_all')}
               </Button>

@@ -113,6 +113,17 @@ test('a file is staged by its box and committed by the keys of its message', asy
   ])
 })
 
+test('who has staged all writes the message next', async () => {
+  const { status, answer } = await show([row('a', ' M')])
+  answer(() => {
+    status.files = [row('a', 'M ')]
+    return ok({ ok: true, current: status })
+  })
+  await button('Commit and more').click()
+  await button('Stage all').click()
+  await expect.element(message).toHaveFocus()
+})
+
 test('a message that is begun is kept on the disk until it is committed', async () => {
   const { acts } = await show([row('a', 'M ')])
   const record = () => readRecord(`draft:${draftScope(null, 'commit /work')}`)

@@ -74,4 +74,6 @@ test('the line under a folded group says what its header doesn’t, and cuts no 
   expect(under(`${'x'.repeat(95)} ${token}`, 'Running')).not.toContain('ghp_')
   expect([under('npm test', 'npm test'), under('npm test', 'Running', true)]).toEqual([undefined, undefined])
   expect(firstOutputLine(`\n  \n ${'y'.repeat(181)}\nmore`)).toBe(`${'y'.repeat(179)}…`)
+  expect(firstOutputLine('\n> shop@1.0.0 test\n> node --test\n\n✖ adds up\n')).toBe('✖ adds up')
+  expect(firstOutputLine('> shop@1.0.0 test\n')).toBe('> shop@1.0.0 test')
 })

@@ -74,8 +74,11 @@ export function toolStateWord(item: EngineItem): StateWord | null {
   return state === 'queued' ? { state: 'resting', word: translate('fleet.run.queued') } : null
 }
 
+/** What package managers write before a script runs: its name and its command, which the row says already. */
+const scriptHead = /^(?:\s*> .*\n)+\s*(?=\S)/
+
 export function firstOutputLine(text: string): string | null {
-  const line = text.trimStart().split('\n', 1)[0]!.trim()
+  const line = text.replace(scriptHead, '').trimStart().split('\n', 1)[0]!.trim()
   return line ? cutTo(line, 180) : null
 }
 
