@@ -137,7 +137,7 @@ async function replaceWords(field: Locator, words: string) {
   await field.page().keyboard.press('Enter')
 }
 
-/** Tab leads from one control or toolbar to the next, and the arrow keys lead through a toolbar. */
+/** Tab leads from one control or toolbar to the next (out of code after Escape), and the arrow keys lead through a toolbar. */
 async function reach(control: Locator) {
   for (let presses = 0; presses < 80; presses++) {
     const key = await control.evaluate((target) => {
@@ -145,13 +145,14 @@ async function reach(control: Locator) {
       if (focused === target) return null
       const toolbar = target.closest('[role="toolbar"]')
       const isAmongItems = toolbar?.contains(focused) && focused.hasAttribute('data-orientation')
-      if (!toolbar || !isAmongItems || target.tabIndex >= 0) return 'Tab'
+      const isInCode = focused.matches('.cm-content:not([aria-readonly])')
+      if (!toolbar || !isAmongItems || target.tabIndex >= 0) return isInCode ? 'Escape, Tab' : 'Tab'
       const isAhead = focused.compareDocumentPosition(target) & Node.DOCUMENT_POSITION_FOLLOWING
       const [on, back] = toolbar.ariaOrientation === 'vertical' ? ['Down', 'Up'] : ['Right', 'Left']
       return `Arrow${isAhead ? on : back}`
     })
     if (key === null) return
-    await control.page().keyboard.press(key)
+    for (const one of key.split(', ')) await control.page().keyboard.press(one)
   }
   throw new Error(`No key leads to ${control}`)
 }

@@ -13,6 +13,7 @@ import type { SessionRoster } from '#renderer/foundation/state/conversations/typ
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { deleteThread } from '#renderer/foundation/threadActions/changes.ts'
+import { takePanesAlong, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import type { CloudModel } from './slots.ts'
 
 export interface WindowStores {
@@ -55,12 +56,24 @@ async function moveVoice(api: HostApi, { person: account, folder: workspace }: H
     .catch(() => {})
 }
 
+/** Whatever is open beside the conversation goes along. */
+function withPanes({ host, app, registry }: WindowStores, go: () => void) {
+  const scope = () => {
+    const { activeId, readThread } = app.getState()
+    return workPaneScopeKey(host.getState().state, { activeId, readThread }, registry.get(activeId)?.meta)
+  }
+  const from = scope()
+  go()
+  takePanesAlong(from, scope())
+}
+
 export async function sendIntoThread(
-  { api, host, app, registry }: WindowStores,
+  stores: WindowStores,
   handover: Handover,
   threadId: string,
   model?: CloudModel,
 ): Promise<ComposerResult> {
+  const { api, host, app, registry } = stores
   const { prompt, images, draft, person, isSameAccount, isAwaited } = handover
   const listed = registry.get(threadId)
   // The draft stays where the person finds it while its conversation isn't one of this window.
@@ -68,7 +81,7 @@ export async function sendIntoThread(
 
   /** Whoever has gone elsewhere stays there, and so does what they were writing; but not what they had finished. */
   function arrive(leaves: DraftState['leaves']) {
-    if (isAwaited()) app.getState().open(threadId)
+    if (isAwaited()) withPanes(stores, () => app.getState().open(threadId))
     const { activeId } = app.getState()
     return activeId === threadId || (activeId !== null && leaves !== null)
   }
@@ -94,11 +107,12 @@ export async function sendIntoThread(
 
 /** Takes away a conversation in which nothing was said, and gives its draft back to the home page. */
 export async function undoNewThread(
-  { api, app, registry }: WindowStores,
+  stores: WindowStores,
   handover: Handover,
   threadId: string,
   problem: ComposerProblem,
 ): Promise<void> {
+  const { api, app, registry } = stores
   const state = registry.get(threadId)?.conv.store.getState()
   if (!state || state.activeTurnId !== null || state.turns.size > 0) return
   const status = await deleteThread(api, threadId)
@@ -108,7 +122,7 @@ export async function undoNewThread(
 
   // The person may have gone on writing, in either place, and may do so at this moment.
   const { startNew, refresh } = app.getState()
-  const goBack = () => app.getState().activeId === threadId && startNew()
+  const goBack = () => app.getState().activeId === threadId && withPanes(stores, startNew)
   await handBack(draftScope(handover.person, threadId), handover.scope, handover.draft, problem, goBack)
   await refresh()
 }

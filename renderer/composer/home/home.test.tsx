@@ -16,6 +16,7 @@ import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
+import { openFileInEditor, WorkPaneStore, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import './register.ts'
 import { held, showHome } from './testing/home.tsx'
 
@@ -377,9 +378,10 @@ describe('the first send', () => {
     expect(written(draftAt('new-0').getState()).text).toBe('')
   })
 
-  it('takes whoever waits into the conversation, with the half sentence that they have written since', async () => {
+  it('takes whoever waits into the conversation, with the half sentence that they have written since and their files', async () => {
     const creation = held<RequestResult>()
     const home = await ready({ answer: (line) => (line === 'POST /v1/threads' ? creation.promise : undefined) })
+    openFileInEditor(() => {}, 'a.ts', workPaneScopeKey(hostState(), { activeId: null, readThread: null }), 9)
     await send('first')
     await userEvent.keyboard('and mo')
     await expect.poll(() => home.sent('POST /v1/threads')).toHaveLength(1)
@@ -387,6 +389,10 @@ describe('the first send', () => {
     await expect.poll(() => home.app().activeId).toBe('new-0')
     await expect.element(field()).toHaveValue('and mo')
     await expect.poll(() => written(draftAt('new:folder:/work').getState()).text).toBe('')
+    expect(WorkPaneStore.getState()).toMatchObject({
+      ...{ editorTabs: ['a.ts'], editorLine: 9 },
+      editorTarget: expect.stringContaining('"new-0"'),
+    })
   })
 
   it('goes into the folder where it was written when its writer is in another one by then', async () => {

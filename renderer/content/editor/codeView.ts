@@ -60,13 +60,21 @@ export function changeCode(view: EditorView, options: Partial<CodeOptions>): voi
 
 const language = new Compartment()
 
+/** Colours would make each letter in it wait: the browser lays out such a line as a whole. */
+const longestColoured = 20_000
+
+function hasNoLongLine({ doc }: EditorState) {
+  for (const { length } of doc.iterLines()) if (length > longestColoured) return false
+  return true
+}
+
 /** The code is there at once and gets its colours when its grammar has come. */
 const coloured = (path: string): Extension => [
   language.of([]),
   ViewPlugin.define((view) => {
     let isGone = false
     grammarFor(path).then((grammar) => {
-      if (!isGone) view.dispatch({ effects: language.reconfigure(grammar) })
+      if (!isGone && hasNoLongLine(view.state)) view.dispatch({ effects: language.reconfigure(grammar) })
     })
     return {
       destroy() {

@@ -77,3 +77,15 @@ test('keys of the window reach it, finding stays in the editor, and Tab leaves',
   // The grammar came, and with it the colours.
   await expect.poll(() => view.contentDOM.querySelectorAll('span').length).toBeGreaterThan(1)
 })
+
+test('code has its colours, unless a line is so long that each letter would wait for them', async () => {
+  const { codeSetup, EditorView } = await loadCodeEditor()
+  const extensions = codeSetup({ path: 'a.ts', label: 'Code', wraps: true, readOnly: false })
+  const [short, long] = [1, 9999].map((times) => {
+    const view = new EditorView({ doc: 'let a;'.repeat(times), parent: document.body, extensions })
+    onTestFinished(() => view.destroy())
+    return () => view.contentDOM.querySelector('span')
+  })
+  await expect.poll(short!).not.toBeNull()
+  expect(long!()).toBeNull()
+})

@@ -1,5 +1,5 @@
 /** Files of the folder, to read and to write in, beside the conversation. */
-import { type ReactNode, useMemo, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -9,7 +9,6 @@ import { canWriteWorkspaceFiles } from '#renderer/foundation/workspace/files.ts'
 import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import type { PaneProps } from '#renderer/panes/panel/pane.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
-import { useEditorScope } from '#renderer/panes/panel/useEditorScope.ts'
 import { LoadingLines } from '#renderer/review/file/LoadingLines.tsx'
 import { CloseDialog } from './CloseDialog.tsx'
 import { whyReadOnly } from './editable.ts'
@@ -20,9 +19,10 @@ import { FileTitle } from './FileTitle.tsx'
 import styles from './editor.module.css'
 import type { OpenFile } from './openFile.ts'
 import { createOpenFiles } from './openFiles.ts'
-import { type EditorPlace, useEditorPlace } from './place.ts'
+import type { EditorPlace } from './place.ts'
 import { TabStrip, useIsDirty } from './TabStrip.tsx'
 import { useAskedFocus } from './useAskedFocus.ts'
+import { useFilesInView } from './useFilesInView.ts'
 import { useFollowedDisk } from './useFollowedDisk.ts'
 import { usePaneKeys } from './usePaneKeys.ts'
 import { useTabs } from './useTabs.ts'
@@ -37,11 +37,10 @@ export default function EditorPane({ visible }: PaneProps): ReactNode {
 
 function Files() {
   useLocale()
-  const scope = useEditorScope()
-  const place = useEditorPlace()
+  const { key, scope, place } = useFilesInView()
   // Theirs lie on another computer.
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
-  if (place && !isShared) return <ScopedEditorPane key={scope} scope={scope} place={place} />
+  if (place && !isShared) return <ScopedEditorPane key={key} scope={scope} place={place} />
   return (
     <section aria-label={translate('pane.editor')} data-pane="editor" className={styles.pane}>
       {isShared ? <p className={styles.empty}>{translate('editor.empty')}</p> : <LoadingLines />}
@@ -50,8 +49,7 @@ function Files() {
 }
 
 function ScopedEditorPane({ scope, place }: { scope: string; place: EditorPlace }) {
-  const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
-  const files = useMemo(() => createOpenFiles(place, () => void refreshChanges()), [place, refreshChanges])
+  const files = useOpenFiles(place)
   const tabs = useTabs(scope, place, files)
   const file = tabs.path === null ? null : files.of(tabs.path)
   const pane = useRef<HTMLElement>(null)
@@ -74,6 +72,18 @@ function ScopedEditorPane({ scope, place }: { scope: string; place: EditorPlace 
       <CloseDialog tabs={tabs} canSave={canWriteWorkspaceFiles({ ...place, isShared: false })} />
     </section>
   )
+}
+
+function useOpenFiles(place: EditorPlace) {
+  const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
+  const { api, person, folder } = place
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they stay open wherever else the place changes
+  const files = useMemo(
+    () => createOpenFiles(place, () => void refreshChanges()),
+    [api, person, folder, refreshChanges],
+  )
+  useLayoutEffect(() => files.moveTo(place), [files, place])
+  return files
 }
 
 interface CurrentProps {

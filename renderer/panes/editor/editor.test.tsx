@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { discardEditorDraft } from '#renderer/panes/drafts/drafts.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
@@ -22,7 +23,7 @@ async function showEditor(files: Parameters<typeof createDisk>[0], ...open: Open
     for (const [path] of open) await discardEditorDraft(state.account.person?.id ?? null, state.workspace, path)
   })
   await expect.poll(() => one('[data-editor]')).not.toBeNull()
-  return disk
+  return { ...disk, ...shown }
 }
 
 const { keyboard } = userEvent
@@ -48,6 +49,17 @@ it('opens a file at its line, ready to write; what is saved is what was typed an
   expect(text()).not.toBe(written)
   await keyboard('{Control>}y{/Control}')
   expect(text()).toBe(written)
+})
+
+it('indents with Tab, which leads on after Escape', async () => {
+  await showEditor({ 'qq.ts': 'if (a) {\n  b\n}' }, ['qq.ts', 2])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('{ArrowRight}{Tab}c')
+  expect(text()).toBe('if (a) {\n  c b\n}')
+  await keyboard('{Shift>}{Tab}{/Shift}')
+  expect(text()).toBe('if (a) {\nc b\n}')
+  await keyboard('{Escape}{Tab}')
+  expect(isInText()).toBe(false)
 })
 
 it('shows at once what others write, and asks whoever is writing; reloading can be undone', async () => {
@@ -219,6 +231,24 @@ it('a file that merely shows leaves the focus where it is; put away and back, it
   one('.cm-content')!.focus()
   await keyboard('{Control>}z{/Control}')
   await expect.poll(() => one('.cm-activeLine')?.textContent).toBe('line 199')
+})
+
+it('back from another conversation each file is as it was left, whatever was written in it there', async () => {
+  const { world, id } = await showEditor({ 'pp.ts': 'one\ntwo' }, ['pp.ts', 2])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('mine ')
+  world.thread('next', { workspace: hostState().workspace })
+  writeHash('#/c/next')
+  await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"next"')
+  await expect.poll(text).toBe('one\nmine two')
+  one('.cm-content')!.focus()
+  await keyboard('too ')
+  writeHash(`#/c/${id}`)
+  await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain(id)
+  await isSaid('Line 2, column 10')
+  one('.cm-content')!.focus()
+  await keyboard('{Control>}zz{/Control}')
+  expect(text()).toBe('one\ntwo')
 })
 
 it('the files of a followed agent take turns in one tab, beside those that the person opens', async () => {

@@ -55,7 +55,11 @@ export interface Spot {
 }
 
 export interface OpenFile {
+  /** The same for whoever opens this file of this folder. */
+  readonly key: string
   readonly path: string
+  /** Its tab was closed: how it was left is forgotten. */
+  isClosed: boolean
   readonly state: StoreApi<EditorFileState>
   readonly draft: StoreApi<{ value: EditorDraft | null }>
   readonly spot: StoreApi<Spot>
@@ -89,8 +93,9 @@ const isRival = (file: DiskFile | null): file is Rival => file !== null && file.
 const isUndecided = ({ status, rival, external }: EditorFileState) =>
   rival !== null || external !== null || status === 'conflict' || status === 'unconfirmed'
 
-export function createOpenFile(place: EditorPlace, path: string, onSaved: () => void): OpenFile {
-  const kept = editorDraftStore(place.person, place.folder, path)
+export function createOpenFile(where: () => EditorPlace, path: string, onSaved: () => void): OpenFile {
+  const { person, folder } = where()
+  const kept = editorDraftStore(person, folder, path)
   const state = createStore<EditorFileState>(() => unread)
   const spot = createStore<Spot>(() => ({ line: 1, column: 1, indent: { kind: 'spaces', size: 2 } }))
   const { getState: now, setState: set } = state
@@ -140,7 +145,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     if (now().disk !== 'failed') set(unread)
     // It waits until what was left here is back.
     const keepsDrafts = await flushRecord(kept.key)
-    const answer = await readEditorFile(place, path)
+    const answer = await readEditorFile(where(), path)
     if (!isLatest()) return
     set({ keepsDrafts })
     const own = draft()
@@ -165,7 +170,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     if (!isDirty() && isUndecided(now())) set({ ...settled, status: null })
     const isLatest = isStill()
     // As long as its name is the same, the rest needn't be read.
-    const head = await readEditorFile(place, path, 1)
+    const head = await readEditorFile(where(), path, 1)
     if (!isLatest()) return
     if (now().isGone !== (head === 'missing')) set({ isGone: head === 'missing' })
     if (typeof head === 'string') return
@@ -175,7 +180,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
       if (head.revision === disk.revision && now().external) set({ external: null })
       return
     }
-    const answer = await readEditorFile(place, path)
+    const answer = await readEditorFile(where(), path)
     if (isLatest() && typeof answer !== 'string') meet(fileOf(path, answer))
   }
 
@@ -203,6 +208,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
   async function write(): Promise<SaveResult> {
     const sent = draft()
     if (!sent || !isDirty() || now().rival) return 'noop'
+    const place = where()
     const query = workspaceFileWriteQuery(place)
     if (!query || !canWriteWorkspaceFiles({ ...place, isShared: false })) return 'failed'
     begin()
@@ -213,7 +219,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     }
     let told = await put(sent.baseRevision)
     // Deleted meanwhile: then it is made anew, which the Engine does only where nothing stands.
-    if (told.answer?.status === 409 && (await readEditorFile(place, path, 1)) === 'missing') told = await put()
+    if (told.answer?.status === 409 && (await readEditorFile(where(), path, 1)) === 'missing') told = await put()
     const result = told.kind === 'done' ? await confirm(sent, told.body) : resultOf(told)
     if (result !== 'saved') set({ status: result })
     return result
@@ -226,7 +232,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
   async function confirm(sent: EditorDraft, written: { path: string; revision: string } | null): Promise<Written> {
     if (written?.path !== path) return 'unconfirmed'
     const { revision } = written
-    const disk = wholeOf(onDisk(await readEditorFile(place, path, null)), { revision, text: sent.text })
+    const disk = wholeOf(onDisk(await readEditorFile(where(), path, null)), { revision, text: sent.text })
     if (!disk || disk.revision === sent.baseRevision) return 'unconfirmed'
     if (disk.revision === revision && disk.text !== sent.text) {
       set({ rival: disk })
@@ -246,7 +252,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
   let saving: Promise<SaveResult> | null = null
 
   return {
-    ...{ path, state, spot, isDirty, text, load, check, edit },
+    ...{ key: kept.key, path, isClosed: false, state, spot, isDirty, text, load, check, edit },
     draft: kept.store,
     save() {
       saving ??= write().finally(() => {
@@ -256,7 +262,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     },
     async readLatestVersion() {
       const isLatest = begin()
-      const disk = onDisk(await readEditorFile(place, path))
+      const disk = onDisk(await readEditorFile(where(), path))
       if (!isLatest()) return
       if (!isRival(disk)) set({ status: 'unconfirmed' })
       else if (isVersion(disk) && disk.text === text()) settle(disk, null, 'saved')
@@ -274,7 +280,7 @@ export function createOpenFile(place: EditorPlace, path: string, onSaved: () => 
     },
     async revertToDisk() {
       const isLatest = begin()
-      const disk = onDisk(await readEditorFile(place, path))
+      const disk = onDisk(await readEditorFile(where(), path))
       // What can't come back as a text goes only for what the person was told of.
       if (!disk || !(isVersion(disk) || disk.revision === now().rival?.revision)) return false
       if (!isLatest()) return true

@@ -1,7 +1,15 @@
 /** The text of an open file, to write in. It comes with the editor's code, which is large. */
-import { history, historyKeymap, isolateHistory } from '@codemirror/commands'
+import { history, historyKeymap, indentLess, indentMore, isolateHistory } from '@codemirror/commands'
 import { bracketMatching, codeFolding, foldGutter, foldKeymap, indentOnInput, indentUnit } from '@codemirror/language'
-import { Annotation, EditorSelection, EditorState, type StateEffect, type Text } from '@codemirror/state'
+import {
+  Annotation,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  type StateCommand,
+  StateEffect,
+  type Text,
+} from '@codemirror/state'
 import {
   gutters,
   highlightActiveLine,
@@ -12,32 +20,58 @@ import {
 } from '@codemirror/view'
 import { type CodeOptions, changeCode, codeSetup, EditorView } from '#renderer/content/editor/codeView.ts'
 import { withoutWindowKeys } from '#renderer/content/editor/keys.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { indentOf } from './indent.ts'
 import { fileText, keepsLineEnds, lineEndsOf, plainText, setLineEnds } from './lineEnds.ts'
-import type { OpenFile } from './openFile.ts'
+import type { OpenFile, Spot } from './openFile.ts'
 import { textTheme } from './textTheme.ts'
 
 /** What comes from outside is no edit of the person's. */
 const fromOutside = Annotation.define<boolean>()
 
-/** How each file was left: its text with all that can be undone, and how far it was scrolled. */
-const left = new WeakMap<OpenFile, { state: EditorState; scroll: StateEffect<unknown> }>()
+/** A text with all that can be undone, how far it was scrolled, and what its file held then. */
+interface Left {
+  file: OpenFile
+  state: EditorState
+  scroll: StateEffect<unknown>
+  text: string
+}
 
-/** What each editor holds, as the text that its file has: the same one needn't be compared letter by letter. */
-const held = new WeakMap<OpenFile, string>()
+/** How each file was left, by its key. From every conversation one goes on there, until many others were open. */
+const left = new Map<string, Left>()
+const mostLeft = 50
+
+function leave(how: Left) {
+  left.delete(how.file.key)
+  left.set(how.file.key, how)
+  if (left.size > mostLeft) left.delete(left.keys().next().value!)
+}
 
 export type TextView = ReturnType<typeof createTextView>
 
 type Options = Pick<CodeOptions, 'wraps' | 'readOnly'>
 
 export function createTextView(parent: HTMLElement, file: OpenFile, options: Options) {
-  const before = left.get(file)
-  const view = new EditorView({
-    parent,
-    state: before?.state ?? firstState(file, options),
-    ...(before && { scrollTo: before.scroll }),
-  })
+  const known = left.get(file.key)
+  const before = known?.file.isClosed ? undefined : known
+  /** What the editor holds, as the text that its file has: the same one needn't be compared letter by letter. */
+  let held = before?.text ?? file.text() ?? ''
+  const indent = indentOf(held)
+  const extensions = [
+    ...textSetup(file.path, held, indent, options),
+    EditorView.updateListener.of(({ state, docChanged, selectionSet, transactions }) => {
+      if (docChanged || selectionSet) file.spot.setState(spotOf(state))
+      if (!docChanged || transactions.some((one) => one.annotation(fromOutside))) return
+      held = fileText(state)
+      file.edit(held)
+    }),
+  ]
+  const state = before
+    ? before.state.update({ effects: StateEffect.reconfigure.of(extensions) }).state
+    : EditorState.create({ doc: plainText(held), extensions })
+  file.spot.setState({ ...spotOf(state), indent })
+  const view = new EditorView({ parent, state, ...(before && { scrollTo: before.scroll }) })
   if (before) changeCode(view, options)
 
   /** Once it is put away it can't tell any more. */
@@ -50,8 +84,8 @@ export function createTextView(parent: HTMLElement, file: OpenFile, options: Opt
   /** Another version on disk, or what was written in another window. */
   function follow() {
     const text = file.text()
-    if (text === null || text === held.get(file)) return
-    held.set(file, text)
+    if (text === null || text === held) return
+    held = text
     replaceEditorText(view, text)
   }
   follow()
@@ -72,47 +106,48 @@ export function createTextView(parent: HTMLElement, file: OpenFile, options: Opt
     close() {
       for (const stop of stops) stop()
       noteScroll()
-      left.set(file, { state: view.state, scroll })
+      leave({ file, state: view.state, scroll, text: held })
       view.destroy()
     },
   }
 }
 
-function firstState(file: OpenFile, options: Options): EditorState {
-  const text = file.text() ?? ''
-  held.set(file, text)
-  const indent = indentOf(text)
-  file.spot.setState({ indent })
-  return EditorState.create({
-    doc: plainText(text),
-    extensions: [
-      keepsLineEnds(text),
-      history(),
-      EditorState.tabSize.of(indent.size),
-      indentUnit.of(indent.kind === 'tabs' ? '\t' : ' '.repeat(indent.size)),
-      gutters({ fixed: false }),
-      lineNumbers(),
-      codeFolding(),
-      foldGutter({ markerDOM: foldMarker }),
-      highlightActiveLine(),
-      highlightActiveLineGutter(),
-      highlightSpecialChars(),
-      bracketMatching(),
-      indentOnInput(),
-      EditorState.allowMultipleSelections.of(true),
-      EditorView.clickAddsSelectionRange.of(({ altKey }) => altKey),
-      keymap.of(withoutWindowKeys([...historyKeymap, ...foldKeymap])),
-      textTheme,
-      codeSetup({ path: file.path, label: file.path, ...options }),
-      EditorView.updateListener.of(({ state, docChanged, selectionSet, transactions }) => {
-        if (docChanged || selectionSet) file.spot.setState(spotOf(state))
-        if (!docChanged || transactions.some((one) => one.annotation(fromOutside))) return
-        const text = fileText(state)
-        held.set(file, text)
-        file.edit(text)
-      }),
-    ],
+const textSetup = (path: string, text: string, indent: Spot['indent'], options: Options): Extension[] => [
+  keepsLineEnds(text),
+  history(),
+  EditorState.tabSize.of(indent.size),
+  indentUnit.of(indent.kind === 'tabs' ? '\t' : ' '.repeat(indent.size)),
+  gutters({ fixed: false }),
+  lineNumbers(),
+  codeFolding(),
+  foldGutter({ markerDOM: foldMarker }),
+  highlightActiveLine(),
+  highlightActiveLineGutter(),
+  highlightSpecialChars(),
+  bracketMatching(),
+  indentOnInput(),
+  EditorState.allowMultipleSelections.of(true),
+  EditorView.clickAddsSelectionRange.of(({ altKey }) => altKey),
+  keymap.of(withoutWindowKeys([...historyKeymap, ...foldKeymap, { key: 'Tab', run: indentHere, shift: indentLess }])),
+  // Where one can't write, the key leads on.
+  EditorView.contentAttributes.of(({ state }) =>
+    state.readOnly ? null : { 'aria-description': translate('editor.tab_key') },
+  ),
+  textTheme,
+  codeSetup({ path, label: path, ...options }),
+]
+
+/** Up to the next stop, or all selected lines by one. */
+const indentHere: StateCommand = ({ state, dispatch }) => {
+  if (state.selection.ranges.some(({ empty }) => !empty)) return indentMore({ state, dispatch })
+  if (state.readOnly) return false
+  const unit = state.facet(indentUnit)
+  const write = state.changeByRange(({ from }) => {
+    const insert = unit.slice((from - state.doc.lineAt(from).from) % unit.length)
+    return { changes: { from, insert }, range: EditorSelection.cursor(from + insert.length) }
   })
+  dispatch(state.update(write, { scrollIntoView: true, userEvent: 'input.indent' }))
+  return true
 }
 
 function spotOf({ doc, selection }: EditorState) {

@@ -19,6 +19,8 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
   const [closing, setClosing] = useState<string | null>(null)
 
   useEffect(() => {
+    // Those of this one are still to come back.
+    if (WorkPaneStore.getState().editorTarget !== scope) return
     const isDirty = (path: string) => isEditorDraftDirty(person, folder, path)
     const { evictPath } = reconcileEditorTabs(scope, { open: paths, active: path, following, isDirty })
     if (evictPath !== null && evictPath !== path) closeEditorTab(evictPath)

@@ -1,5 +1,5 @@
 /** The folder in which the conversation works: its files as a tree, and a search in their texts. */
-import { type ReactNode, useMemo } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { folderBaseName } from '#renderer/foundation/page/paths.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -7,11 +7,11 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import { type EditorPlace, useEditorPlace } from '#renderer/panes/editor/place.ts'
+import type { EditorPlace } from '#renderer/panes/editor/place.ts'
+import { useFilesInView } from '#renderer/panes/editor/useFilesInView.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import type { PaneProps } from '#renderer/panes/panel/pane.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
-import { useEditorScope } from '#renderer/panes/panel/useEditorScope.ts'
 import { setFilesMode, useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './files.module.css'
 import { LoadingRows } from './LoadingRows.tsx'
@@ -33,8 +33,7 @@ export default function FilesPane({ visible }: PaneProps): ReactNode {
 }
 
 function Files() {
-  const scope = useEditorScope()
-  const place = useEditorPlace()
+  const { key, scope, place } = useFilesInView()
   const workspace = useHost(({ state }) => state.workspace)
   // Theirs lie on another computer.
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
@@ -45,11 +44,12 @@ function Files() {
     )
   }
   if (!place) return <LoadingRows label={translate('composer.menu_loading')} />
-  return <FilesOf key={scope} scope={scope} place={place} />
+  return <FilesOf key={key} scope={scope} place={place} />
 }
 
 function FilesOf({ scope, place }: { scope: string; place: EditorPlace }) {
-  const tree = useMemo(() => createFileTree(place), [place])
+  const [tree] = useState(() => createFileTree(place))
+  useEffect(() => tree.moveTo(place), [tree, place])
   const marks = useFileMarks(place.readThread)
   const mode = useWorkPane(({ filesMode }) => filesMode)
   const label = translate('files.tree', { name: folderBaseName(place.folder ?? '') })

@@ -20,8 +20,8 @@ import { RestingPane } from './RestingPane.tsx'
 import { useRoom } from './room.ts'
 import { PinnedApp, PluginPanelView } from './slots.ts'
 import { SplitDivider, useShares } from './SplitDivider.tsx'
+import { useKeptTabs } from './useKeptTabs.ts'
 import { type PanelView, usePanelView } from './usePanelView.ts'
-import { useUnsavedTabs } from './useUnsavedTabs.ts'
 
 export function RightPanel(): ReactNode {
   useLocale()
@@ -30,7 +30,7 @@ export function RightPanel(): ReactNode {
   const isDrawer = useLayout(({ wide }) => !wide)
   useFollowing()
   useRoom(view.wide)
-  useUnsavedTabs(view.hasEditor)
+  useKeptTabs(view.hasEditor)
   useSettledDetail(view)
   useOverviewAtHome()
   const panel = useRef<HTMLElement>(null)

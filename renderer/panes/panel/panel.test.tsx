@@ -12,7 +12,7 @@ import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope
 import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
-import { selectEditorTab, setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
+import { openWorkPane, selectEditorTab, setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { PaneTab } from './PanelHeader.tsx'
 import type { PaneProps } from './pane.ts'
 import { nextRoom, type Room } from './room.ts'
@@ -138,7 +138,7 @@ it('leaves no tab of a plugin out of sight', async () => {
   await expect.poll(() => strip.element().scrollWidth - strip.element().clientWidth).toBe(0)
 })
 
-it('every unsaved file has its tab, in each conversation, and the one that shows stays in sight', async () => {
+it('every unsaved file has its tab, in each conversation, and each has its own in front', async () => {
   const drafts = ['a.ts', 'b.ts'].map((path) => editorDraftStore(null, '/work', path))
   for (const { store } of drafts) {
     store.setState({ value: { baseRevision: 'a'.repeat(64), baseText: '', text: 'new' } })
@@ -152,13 +152,22 @@ it('every unsaved file has its tab, in each conversation, and the one that shows
   world.thread('other', listing)
   writeHash('#/c/other')
   await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"other"')
-  const { editorTabs, editorPath, editorTarget } = WorkPaneStore.getState()
-  expect([unsaved(), editorTabs, editorPath]).toEqual(['2', ['a.ts', 'b.ts'], 'b.ts'])
-  expect(editorTarget).not.toContain(id)
+  const inFront = () => WorkPaneStore.getState().editorPath
+  await expect.poll(inFront).toBe('a.ts')
+  expect([unsaved(), WorkPaneStore.getState().editorTabs]).toEqual(['2', ['a.ts', 'b.ts']])
+  writeHash(`#/c/${id}`)
+  await expect.poll(inFront).toBe('b.ts')
   for (const { key, store } of drafts) {
     store.setState({ value: null })
     await flushRecord(key)
   }
+})
+
+it('the editor has its tab while it is shown, even without a file', async () => {
+  await showPanel({ panes: { ...panes, editor: fake('editor') } })
+  expect(tab('editor')).toBeNull()
+  openWorkPane(() => {}, 'editor')
+  await expect.poll(() => tab('editor')?.ariaPressed).toBe('true')
 })
 
 it('unsaved files of the window’s folder have no tab where a conversation works in a copy', async () => {
@@ -171,8 +180,7 @@ it('unsaved files of the window’s folder have no tab where a conversation work
   await flushRecord(other.key)
   world.thread('next', { workspace: '/copy' })
   writeHash('#/c/next')
-  await expect.poll(() => WorkPaneStore.getState().editorTarget).toContain('"next"')
-  expect(WorkPaneStore.getState().editorTabs).toEqual(['b.ts'])
+  await expect.poll(() => WorkPaneStore.getState().editorTabs).toEqual(['b.ts'])
   for (const kept of [{ key, store }, other]) {
     kept.store.setState({ value: null })
     await flushRecord(kept.key)

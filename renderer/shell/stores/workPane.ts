@@ -119,21 +119,42 @@ export function openFileInEditor(
   })
 }
 
+/** What was open in the editor, by whose it was: for as long as the window lives, one finds it as one left it. */
+const left = new Map<string, Pick<WorkPaneState, 'editorTabs' | 'editorPath'>>()
+
+WorkPaneStore.subscribe(({ editorTarget, editorTabs, editorPath }) => {
+  if (editorTarget !== null) left.set(editorTarget, { editorTabs, editorPath })
+})
+
+export function returnToEditor(scopeKey: string): void {
+  if (now().editorTarget === scopeKey) return
+  const { editorTabs, editorPath } = left.get(scopeKey) ?? WorkPaneStore.getInitialState()
+  set({ editorTabs, editorPath, editorTarget: scopeKey, editorLine: null })
+}
+
+/** Panes that stand for a conversation and for the page on which it began. */
+const begun = new Map<string, string>()
+
+/** Equal for as long as the person goes on in the same panes. */
+export const paneKey = (scopeKey: string): string => begun.get(scopeKey) ?? scopeKey
+
+/** A conversation has begun: what is open beside the page goes along, and the page begins anew. */
+export function takePanesAlong(from: string, to: string): void {
+  if (from === to) return
+  begun.set(to, paneKey(from))
+  begun.set(from, crypto.randomUUID())
+  const { editorTarget, editorPath, detail } = now()
+  if (editorTarget !== from) return
+  set({ editorTarget: to, ...(detail === 'editor' && editorPath === null && noDetail) })
+  left.delete(from)
+}
+
 /** Tabs for files that somebody has left unsaved. Nothing is shown or hidden for them. */
 export function keepEditorTabs(scopeKey: string, paths: readonly string[]): void {
   const { editorTabs, editorTarget, editorPath } = now()
-  const isSame = editorTarget === scopeKey
-  const tabs = isSame ? editorTabs : []
-  const missing = paths.filter((path) => !tabs.includes(path))
-  if (missing.length === 0) return
-  const isOpen = isSame && editorPath !== null
-  // With the first message a conversation begins, and whoever writes in a file goes on in it.
-  const next = missing.find((path) => path === editorPath) ?? missing[0]!
-  set({
-    editorTabs: [...tabs, ...missing],
-    editorTarget: scopeKey,
-    ...(!isOpen && { editorPath: next, editorLine: null }),
-  })
+  const missing = paths.filter((path) => !editorTabs.includes(path))
+  if (editorTarget !== scopeKey || missing.length === 0) return
+  set({ editorTabs: [...editorTabs, ...missing], editorPath: editorPath ?? missing[0]! })
 }
 
 export function selectEditorTab(path: string): void {

@@ -29,7 +29,8 @@ export function folderAt(listings: TreeState['listings'], path: string | null): 
 
 export type FileTree = ReturnType<typeof createFileTree>
 
-export function createFileTree(place: EditorPlace) {
+export function createFileTree(first: EditorPlace) {
+  let place = first
   const store = createStore<TreeState>(() => ({
     listings: new Map(),
     open: new Set(),
@@ -61,10 +62,19 @@ export function createFileTree(place: EditorPlace) {
     for (const folder of folders) void load(folder)
   }
 
+  const reload = () => ['', ...now().open].forEach((folder) => void load(folder))
+
   return {
     store,
     load,
-    reload: () => ['', ...now().open].forEach((folder) => void load(folder)),
+    reload,
+
+    /** The same folders stay open there. */
+    moveTo(next: EditorPlace) {
+      if (next === place) return
+      place = next
+      reload()
+    },
 
     toggle(folder: string) {
       if (!now().open.has(folder)) return openFolders([folder])

@@ -1,13 +1,14 @@
 import { useEffect } from 'react'
 import { rememberReadThreadWorkspace, unsavedFiles } from '#renderer/panes/drafts/drafts.ts'
 import { useEditorPlace } from '#renderer/panes/editor/place.ts'
-import { keepEditorTabs } from '#renderer/shell/stores/workPane.ts'
+import { keepEditorTabs, returnToEditor } from '#renderer/shell/stores/workPane.ts'
 import { useEditorScope } from './useEditorScope.ts'
 
-/** Every file with unsaved text has its tab, wherever the person goes and whenever they come back. */
-export function useUnsavedTabs(hasEditor: boolean): void {
+/** Each conversation has its own tabs, as they were left there, and every file with unsaved text has one everywhere. */
+export function useKeptTabs(hasEditor: boolean): void {
   const scope = useEditorScope()
   const place = useEditorPlace()
+  useEffect(() => returnToEditor(scope), [scope])
   useEffect(() => {
     if (!hasEditor || !place) return
     const { person, folder, readThread } = place
