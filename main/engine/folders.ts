@@ -1,5 +1,5 @@
 /** Telling whether two paths lead to the same folder. */
-import { realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
 /** The real path of the longest beginning that exists, followed by the rest; unchanged when nothing of it exists. */
@@ -33,6 +33,16 @@ export function sameFolder(a: string, b: string) {
 export function isMissingFolder(path: string) {
   try {
     return !statSync(path).isDirectory()
+  } catch {
+    return true
+  }
+}
+
+/** No program can start there: it is gone, or we have no right to enter it. */
+export function isClosedFolder(path: string) {
+  try {
+    accessSync(path, constants.R_OK | constants.X_OK)
+    return isMissingFolder(path)
   } catch {
     return true
   }

@@ -146,6 +146,17 @@ test('a folder that is gone is the reason, and trying again works once it is bac
   await engine.stop()
 })
 
+// Root may enter every folder.
+test.skipIf(process.getuid?.() === 0)('a folder that we have no right to enter is the reason', async () => {
+  const { needs } = prepare()
+  const closed = join(needs.userData, 'closed')
+  mkdirSync(closed, { mode: 0 })
+  const engine = createEngineSupervisor({ kind: 'launch', workspace: closed }, needs)
+  engine.start()
+  await reaches(engine, 'unavailable')
+  expect(engine.view.folder).toBe(true)
+})
+
 test('a folder in which another Engine works is the reason', async () => {
   const { engine } = prepare({ fails: Array(3).fill('pid 7 owns delegated coordination') })
   engine.start()

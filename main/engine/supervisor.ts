@@ -7,7 +7,7 @@ import type { Environment } from '#main/run/run.ts'
 import { watchAttached } from './attached.ts'
 import { engineChildEnv } from './childEnvironment.ts'
 import type { Desk, Held } from './desk.ts'
-import { isMissingFolder } from './folders.ts'
+import { isClosedFolder } from './folders.ts'
 import { createEngineProbes } from './handshake.ts'
 import type { BrowserRegistration, EngineNeeds } from './needs.ts'
 import { deleteOwnEngineRecord } from './records.ts'
@@ -147,7 +147,7 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
         set({
           state: 'unavailable',
           message,
-          folder: known?.folderTaken || isMissingFolder(workspace),
+          folder: known?.folderTaken || isClosedFolder(workspace),
           settingsFile: known?.settingsFile ?? undefined,
         })
         return

@@ -80,13 +80,18 @@ export function createDeepLinks(needs: DeepLinksNeeds) {
 
   /** Nothing is looked up on the disk before the person has agreed: the path may lead to another computer. */
   async function openFolder(path: string) {
-    const shown = (folder: string) => liveContexts(windowContexts).find((one) => one.folder === folder)?.window
-    const there = shown(resolve(path))
+    const there = windowOn(resolve(path))
     if (there) return comeForward(there)
     if (!(await confirmOpenFolder(path))) return
     const folder = history.canonicalFolder(path)
-    if (folder === null) return
-    const open = shown(folder)
+    if (folder !== null) await showFolder(folder)
+  }
+
+  const windowOn = (folder: string) => liveContexts(windowContexts).find((one) => one.folder === folder)?.window
+
+  /** Asks nothing: the person has named the folder, or agreed to it. */
+  async function showFolder(folder: string) {
+    const open = windowOn(folder)
     if (open) return comeForward(open)
     history.recordRecentFolder(folder)
     await comeForward(await windows.createAppWindow(folder))
@@ -122,6 +127,7 @@ export function createDeepLinks(needs: DeepLinksNeeds) {
     takeDeepLinkArg,
     flushDeepLinks,
     openDeepLink,
+    showFolder,
     deepLinkWindow,
     confirmOpenFolder,
     whenPageLoaded,

@@ -1,18 +1,22 @@
 /**
- * The person turns to an application that runs already: by starting it again, or at the dock. They get the window that
- * they had, a new one when there is none, or what their link leads to. Whoever comes while this run ends gets that from
- * the next one.
+ * The person turns to an application that runs already: by starting it again, or at the dock. They get the folder that
+ * they named, what their link leads to, or else the window that they had, a new one when there is none. Whoever comes
+ * while this run ends gets that from the next one.
  */
+import { resolve } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { Shell, ShellWindow } from '#desktop/shell.ts'
 import type { DeepLinks } from '#main/links/links.ts'
 import { comeForward } from '#main/windows/forward.ts'
+import { namesFolder } from './settings.ts'
 
 export interface ComingBackNeeds {
   shell: Pick<Shell, 'app'>
   clock: Clock
-  links: Pick<DeepLinks, 'initDeepLinks' | 'handleDeepLink' | 'takeDeepLinkArg'>
+  links: Pick<DeepLinks, 'initDeepLinks' | 'handleDeepLink' | 'takeDeepLinkArg' | 'showFolder'>
   quit: { isStopping(): boolean }
+  /** The folder that the words of a start name. */
+  folderToOpen(words: readonly string[]): string | null
   /** The window that a command without a window of its own is meant for. */
   menuTargetWindow(): ShellWindow | null
   /** Shows the first window, or opens one. */
@@ -25,7 +29,7 @@ const mostLinks = 8
 const isLink = (word: string) => word.startsWith('ridavuz://')
 
 export function createComingBack(needs: ComingBackNeeds) {
-  const { shell, clock, links, quit, menuTargetWindow, showAnyWindow, logError } = needs
+  const { shell, clock, links, quit, folderToOpen, menuTargetWindow, showAnyWindow, logError } = needs
   const { app } = shell
   let hasWindows = false
   let missed = false
@@ -42,6 +46,8 @@ export function createComingBack(needs: ComingBackNeeds) {
     if (over || quit.isStopping()) return wait(words)
     if (links.takeDeepLinkArg(words)) return
     show(async () => {
+      const folder = folderToOpen(words)
+      if (folder !== null) return links.showFolder(folder)
       const window = menuTargetWindow()
       await (window ? comeForward(window) : showAnyWindow())
     })
@@ -76,7 +82,9 @@ export function createComingBack(needs: ComingBackNeeds) {
       for (const link of ownWords.filter(isLink).slice(1)) links.handleDeepLink(link)
     },
     listen() {
-      app.onSecondInstance((start) => comeBack(start.arguments))
+      app.onSecondInstance(({ arguments: words, folder }) =>
+        comeBack(words.map((word) => (namesFolder(word) ? resolve(folder, word) : word))),
+      )
       app.onActivate(() => show(showAnyWindow))
       // Until the browser has ended others may still come, and find this run holding the folder.
       app.onWillQuit(() => {

@@ -48,7 +48,7 @@ import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
 import { createComingBack } from './comingBack.ts'
 import { joinHandlers } from './handlers.ts'
 import { createHostServices } from './hostServices.ts'
-import type { ThisBuild } from './settings.ts'
+import { folderToOpen, type ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
 
 /** What stands before any service: the shell, the system, and what this start was given. */
@@ -319,6 +319,7 @@ export function createHost(ground: Ground) {
     clock,
     links,
     quit,
+    folderToOpen: (words) => folderToOpen(words, build),
     menuTargetWindow: menu.menuTargetWindow,
     showAnyWindow: showing.showAnyWindow,
     logError,

@@ -92,8 +92,8 @@ test('it refuses a place that leads elsewhere', () => {
 test('settings of a start', () => {
   expect(userDataFolder({ RIDAVUZ_USER_DATA: '  ' }, 'linux', '/home/ada')).toBe('/home/ada/.config/Ridavuz')
   const folder = join(temporaryFolder(), 'new')
-  expect(folderToOpen(['--flag', 'ridavuz://c/1', folder])).toBe(folder)
-  expect(folderToOpen(['ridavuz://c/1'])).toBeNull()
+  expect(folderToOpen(['--flag', 'ridavuz://c/1', folder], { packaged: false })).toBe(folder)
+  expect(folderToOpen(['ridavuz://c/1'], { packaged: false })).toBeNull()
   expect(readBuild(folder, 'freebsd')).toMatchObject({ packaged: false, name: 'Ridavuz', platform: 'other' })
   writeFileSync(join(folder, 'build.json'), '{"name":"Ridavuz QA"}')
   expect(readBuild(folder)).toMatchObject({ packaged: true, name: 'Ridavuz QA', resources: folder })

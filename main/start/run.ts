@@ -28,7 +28,7 @@ export async function runHost({ shell, userData, build, texts, processes, words,
     ...systemEngineNeeds({ userData, build, texts, secrets, processes }),
     ...{ shell, process, console, build, texts, secrets, pageFolder },
     home: homedir(),
-    folder: build.packaged ? null : folderToOpen(words),
+    folder: folderToOpen(words, build),
   })
   host.comingBack.begin(words)
   await runStartup(host)

@@ -40,9 +40,11 @@ export function readBuild(folder: string, system: NodeJS.Platform = process.plat
   return { packaged: true, resources: folder, name, version, platform }
 }
 
+export const namesFolder = (word: string) => !word.startsWith('-') && !word.startsWith('ridavuz:')
+
 /** The folder that a developer named at the start; made when there is none. */
-export function folderToOpen(words: readonly string[]): string | null {
-  const named = words.find((word) => !word.startsWith('-') && !word.startsWith('ridavuz:'))
+export function folderToOpen(words: readonly string[], { packaged }: Pick<ThisBuild, 'packaged'>): string | null {
+  const named = packaged ? undefined : words.find(namesFolder)
   if (named === undefined) return null
   mkdirSync(named, { recursive: true })
   return realpathSync.native(named)

@@ -80,12 +80,23 @@ describe('another start', () => {
     await shell.person.focuses(one)
     await shell.person.focuses(null)
     await shell.person.minimizes(one)
-    await shell.person.startsAgain({ arguments: ['/some/folder'] })
+    await shell.person.startsAgain()
     expect([one.minimized, one.focused]).toEqual([false, true])
     await shell.person.focuses(two)
     await shell.person.startsAgain({ arguments: ['ridavuz://c/abc'] })
     await elapse(100)
     expect(shell.windows.all().map(({ page }) => page.url.split('#')[1])).toEqual([undefined, '/c/abc'])
+  })
+
+  test('opens the folder that it names, as seen from where it was started, in one window', async () => {
+    const { project, home, shell, windowContexts, history, elapse } = await startHost()
+    const folder = project('named')
+    for (const named of [folder, 'named']) {
+      await shell.person.startsAgain({ arguments: [named], folder: home })
+      await elapse(100)
+    }
+    expect([...windowContexts.values()].map((one) => one.folder)).toEqual([expect.anything(), folder])
+    expect([shell.windows.focused, history.recentFolders()]).toEqual([shell.windows.all()[1], [folder]])
   })
 
   test('while this run ends is for the next one, or for this one after all when the person stays', async () => {
@@ -97,8 +108,14 @@ describe('another start', () => {
     const comingBack = createComingBack({
       shell: { app: Object.assign(Object.create(shell.app), { onSecondInstance: started.on }) },
       clock: shell.clock,
-      links: { initDeepLinks() {}, handleDeepLink() {}, takeDeepLinkArg: (words) => heard.push([...words]) > 0 },
+      links: {
+        initDeepLinks() {},
+        handleDeepLink() {},
+        takeDeepLinkArg: (words) => heard.push([...words]) > 0,
+        async showFolder() {},
+      },
       quit: { isStopping: () => stopping },
+      folderToOpen: () => null,
       menuTargetWindow: () => null,
       showAnyWindow: async () => {},
       logError() {},

@@ -4,8 +4,8 @@ import { createPendingDeletes } from './pendingDeletes.ts'
 
 function setUp() {
   const clock = createTestClock()
-  const { pendingDeletes, scheduleDelete } = createPendingDeletes(clock)
-  return { clock, scheduleDelete, pending: () => [...pendingDeletes.getState()] }
+  const { pendingDeletes, ...deletes } = createPendingDeletes(clock)
+  return { clock, ...deletes, pending: () => [...pendingDeletes.getState()] }
 }
 
 it('can be taken back until the last moment, by whoever asked last', async () => {
@@ -29,4 +29,17 @@ it('keeps the row away until the delete has ended, however it ends', async () =>
   fail()
   await clock.advance(0)
   expect(pending()).toEqual([])
+})
+
+it('doesn’t wait any longer when the page ends, nor for ever', async () => {
+  const { clock, scheduleDelete, finishDeletes, pending } = setUp()
+  const run = vi.fn(async () => {})
+  const cancel = scheduleDelete('a', run)
+  await finishDeletes()
+  expect([cancel(), pending()]).toEqual([false, []])
+  scheduleDelete('b', () => new Promise(() => {}))
+  const finished = vi.fn()
+  void finishDeletes().then(finished)
+  await clock.advance(2000)
+  expect([run.mock.calls.length, finished.mock.calls.length, pending()]).toEqual([1, 1, ['b']])
 })

@@ -13,9 +13,9 @@ function isHeardByHost({ id }: Action, desktop: boolean): boolean {
   return id === 'app.settings' && desktop && !hasShortcutOverride(id)
 }
 
-/** A field keeps every key that writes or erases. */
-function reachesOutOfField(action: Action, { key, metaKey, ctrlKey }: KeyPress): boolean {
-  if (!metaKey && !ctrlKey && key !== 'F6') return false
+/** A field keeps every key that writes or erases. On a Mac, Alt writes too. */
+function reachesOutOfField(action: Action, { key, metaKey, ctrlKey, altKey }: KeyPress, mac: boolean): boolean {
+  if (!metaKey && !ctrlKey && !/^F\d/.test(key) && (mac || !altKey)) return false
   const erases = key === 'Backspace' || key === 'Delete'
   return action.id !== 'conversation.delete' && !(erases && action.on.includes('conversation'))
 }
@@ -30,7 +30,7 @@ export function findKeyAction(
   const isMeant = (action: Action) =>
     (action.on.includes('app') || action.on.includes('conversation')) &&
     // Before the chords are compared: most keys are letters in the composer.
-    (!typing || reachesOutOfField(action, event)) &&
+    (!typing || reachesOutOfField(action, event, mac)) &&
     actionBindings(action.id).some((binding) => keyEventMatches(binding, event, mac)) &&
     !isHeardByHost(action, desktop) &&
     isActionOffered(action)

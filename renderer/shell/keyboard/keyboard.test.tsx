@@ -58,7 +58,7 @@ test('numbers and brackets go through the conversations as the list shows them, 
   await opened().toBe('b')
 })
 
-test('a field keeps what writes and erases; chords and F6 still get out of it', async () => {
+test('a field keeps what writes and erases; chords and function keys still get out of it', async () => {
   const { context, field, open, asked, row } = await showBench()
   await open('a')
   await userEvent.click(field)
@@ -66,6 +66,11 @@ test('a field keeps what writes and erases; chords and F6 still get out of it', 
   await ctrl('{Backspace}')
   expect([field.value, hint(), asked, context().app.activeId]).toEqual(['gc? ', null, [], 'a'])
   await ctrl('{Alt>}p{/Alt}')
+  expect(isSessionPinned('a')).toBe(true)
+  setShortcutOverrides({ 'conversation.pin': ['F9', 'Alt+P'] })
+  await keys('{F9}')
+  expect(isSessionPinned('a')).toBe(false)
+  await keys('{Alt>}p{/Alt}')
   expect(isSessionPinned('a')).toBe(true)
   await keys('{F6}')
   await expect.element(row('b')).toHaveFocus()

@@ -28,7 +28,7 @@ import { useCommandContext } from '#renderer/shell/actions/commandContext.ts'
 import { findAction } from '#renderer/shell/actions/registry.ts'
 import { useShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { useAfterClosing } from '#renderer/shell/pieces/afterClosing.ts'
-import { setPaletteOverlay, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
+import { getPaletteOverlay, setPaletteOverlay, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { paletteFocus } from './actionItems.ts'
 import type { PaletteItem } from './items.ts'
 import { PaletteRow } from './PaletteRow.tsx'
@@ -59,7 +59,8 @@ function OpenPalette({ afterClosing }: { afterClosing(effect: () => unknown): vo
   const host = useHost()
   const registry = useRegistry()
   const [focus] = useState(() => paletteFocus(context))
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(() => getPaletteOverlay().query)
+  useEffect(() => setPaletteOverlay({ query: '' }), [])
   const field = useRef<HTMLInputElement>(null)
   const { mode, picker } = useWhatItIsFor(() => setQuery(''))
   const { showMore, ...listed } = usePalette({ query, mode, picker, context, focus })

@@ -5,6 +5,8 @@ import { hookOf } from './hook.ts'
 export interface PaletteOverlayState {
   palette: boolean
   mode: 'all' | 'files'
+  /** The words with which the palette opens. */
+  query: string
   /** The palette asks which conversation this action is for. */
   picker: { action: string } | null
   shortcuts: boolean
@@ -16,6 +18,7 @@ export interface PaletteOverlayState {
 export const PaletteOverlayStore = createStore<PaletteOverlayState>(() => ({
   palette: false,
   mode: 'all',
+  query: '',
   picker: null,
   shortcuts: false,
   switcher: false,

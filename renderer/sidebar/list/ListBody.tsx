@@ -9,6 +9,7 @@ import { PreferredStopButton } from '#renderer/kit/button/StyledToolbar.tsx'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { InvitesInbox, TerminalSessionsGroup } from '#renderer/sidebar/slots.ts'
 import { sessionRowStyles as rowStyles, sessionListStyles as styles } from '#renderer/sidebar/styles.ts'
 import { focusFilterToggle } from './ListHeader.tsx'
@@ -50,6 +51,12 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
     focusFilterToggle()
   }
 
+  /** The list has only the newest: the others are found where everything is. */
+  function searchAll(query: string) {
+    onNavigate()
+    setPaletteOverlay({ palette: true, mode: 'all', query })
+  }
+
   return (
     <>
       {isFiltered && (
@@ -67,6 +74,17 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
           {section.key === 'groups' && <InvitesInbox onNavigate={onNavigate} />}
         </Section>
       ))}
+      {list.query?.trim() && (
+        <Button
+          variant="ghost"
+          className={styles.reset}
+          onClick={() => searchAll(list.query!)}
+          data-size="compact"
+          data-ring="inside"
+        >
+          {translate('palette.show_more')}
+        </Button>
+      )}
       {isBare && !isLoading && folders.length === 0 && <p className={styles.empty}>{translate('sessions.empty')}</p>}
       {isBare && !isLoading && folders.length > 0 && <RecentFolders folders={folders} onNavigate={onNavigate} />}
       <TerminalSessionsGroup {...list.terminal} onNavigate={onNavigate} />

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { hostState, message } from '#renderer/foundation/state/testing/world.ts'
+import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { activeId, button, choose, row, rowIds, showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
 import { SessionList } from './SessionList.tsx'
@@ -67,6 +68,15 @@ it('filters by words; Escape first clears them, then closes the bar', async () =
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
   await expect.element(button('Filter sessions')).toHaveFocus()
+})
+
+it('leads from its filter to the search among all, older ones too', async () => {
+  onTestFinished(() => setPaletteOverlay({ palette: false }))
+  await showSidebar({ world: three() })
+  await button('Filter sessions').click()
+  await userEvent.keyboard('harbour')
+  await button('Show more sessions').click()
+  await expect.element(page.getByRole('combobox')).toHaveValue('harbour')
 })
 
 it('offers to filter only by what there is', async () => {
