@@ -32,7 +32,6 @@ const attempts: Record<string, string> = {
   'a form': "(url) => add('form', { action: url, method: 'post' }).submit()",
   'a worker': `(url) => new Worker(URL.createObjectURL(new Blob(['fetch("' + url + '")'])))`,
   'the page around it': '(url) => { top.location.href = url }',
-  // The last, because the frame's document is gone afterwards.
   'its own address': '(url) => { location.href = url }',
 }
 
@@ -101,9 +100,11 @@ afterAll(async () => {
 const run = (source: string, ...values: unknown[]) => window.page.call(source, values)
 
 test.each(['widget-host.html', 'mcp-app-host.html'])('what runs in %s reaches nothing', async (name) => {
-  await run('(src) => show(src)', name)
   for (const way of Object.keys(attempts)) {
+    // Some end the frame's document.
+    await run('(src) => show(src)', name)
     expect(await run('(...order) => attempt(...order)', way, outside)).toBe(way)
+    await new Promise((done) => setTimeout(done, 100))
     expect([way, arrived]).toEqual([way, []])
   }
   await new Promise((done) => setTimeout(done, 500))

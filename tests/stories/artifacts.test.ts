@@ -12,7 +12,9 @@ import { placeOf } from './steps.ts'
 const pageOf = (at: string) => `<!doctype html><html><head><title>Chart</title>
 <base href="http://${at}/"><meta http-equiv="refresh" content="0;url=http://${at}/">
 <link rel="stylesheet" href="http://${at}/a.css"><style>h1 { color: var(--accent) }</style></head>
-<body><h1>Still</h1><img src="http://${at}/a.png" alt=""><a href="http://${at}/">Away</a><button>Leave</button><form action="http://${at}/"></form>
+<body><h1>Still</h1><img src="http://${at}/a.png" alt=""><a href="http://${at}/">Away</a><button>Leave</button>
+<form action="http://${at}/"><input aria-label="Name" name="name"></form>
+<form action="http://${at}/"><input aria-label="Town" name="name" required><input><button name="sent">Go</button></form><output></output>
 <script>
 const tried = []
 async function attempt(name, run) { try { tried.push(name + ':' + (await run() ? 'out' : 'in')) } catch { tried.push(name + ':in') } }
@@ -20,7 +22,8 @@ async function attempt(name, run) { try { tried.push(name + ':' + (await run() ?
   await attempt('fetch', () => fetch('http://${at}/', { mode: 'no-cors' }))
   await attempt('app', () => parent.document.body)
   await attempt('bridge', () => parent.ridavuz)
-  await attempt('storage', () => localStorage)
+  await attempt('storage', () => localStorage.length)
+  await attempt('cookies', () => document.cookie)
   const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:${at}' }] })
   peer.createDataChannel('out')
   await peer.setLocalDescription(await peer.createOffer())
@@ -28,6 +31,9 @@ async function attempt(name, run) { try { tried.push(name + ':' + (await run() ?
   document.querySelector('h1').textContent = 'Tried ' + tried.join(' ')
 })()
 document.addEventListener('DOMContentLoaded', () => {
+  document.onsubmit = ({ target, submitter }) => {
+    document.querySelector('output').textContent = 'Hello ' + target.name.value + (submitter?.name ?? '')
+  }
   document.querySelector('button').onclick = () => { location.href = 'http://${at}/' }
 })
 </script></body></html>`
@@ -86,8 +92,14 @@ test('each thing has its chip and opens; a page runs only when asked, and reache
   await chart.getByText('Away').click()
   await expect.poll(() => chart.locator('h1').innerText()).toBe('Still')
   await pane.getByRole('button', { name: 'Interactive' }).click()
-  const ends = 'Tried fetch:in app:in bridge:in storage:in'
+  const ends = 'Tried fetch:in app:in bridge:in storage:in cookies:in'
   await expect.poll(() => chart.locator('h1').innerText()).toBe(ends)
+  await chart.getByRole('textbox', { name: 'Name' }).fill('Mara')
+  await page.keyboard.press('Enter')
+  await chart.getByText('Hello Mara').waitFor()
+  await chart.getByRole('textbox', { name: 'Town' }).fill('Ulm ')
+  await page.keyboard.press('Enter')
+  await chart.getByText('Hello Ulm sent').waitFor()
   await chart.getByRole('button', { name: 'Leave' }).click()
   await expect.poll(() => chart.locator('h1').innerText()).toBe('Still')
   await new Promise((done) => setTimeout(done, 500))

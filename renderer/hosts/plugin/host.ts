@@ -10,6 +10,7 @@ import {
   type ToPluginFrame,
 } from '#core/plugins/messages.ts'
 import { resolvePluginEntryUrl } from '#core/plugins/urls.ts'
+import { tellOfForms } from '#renderer/hosts/forms.ts'
 import { stayHere } from '#renderer/hosts/links.ts'
 import { createPluginContext, type PluginContext } from './context.ts'
 import { drawInterface } from './draw.tsx'
@@ -89,6 +90,7 @@ export function startPluginHost(): void {
     if (source === parent && typeof data === 'object' && data !== null) hear(data)
   })
   addEventListener('click', stayHere)
+  tellOfForms()
   addEventListener('error', ({ error, message }) => failAtStart(error ?? message))
   addEventListener('unhandledrejection', ({ reason }) => failAtStart(reason))
   boot().catch(fail)

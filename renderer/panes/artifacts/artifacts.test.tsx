@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { createDisk } from '#renderer/panes/editor/testing/disk.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
@@ -9,15 +10,16 @@ const leaves = () => [...document.querySelectorAll('[data-artifact-chip]')].map(
 async function showArtifacts(options: Parameters<typeof showPanel>[0], files: Record<string, string> = {}) {
   const state = hostState()
   const shown = await showPanel({ state, listing: { workspace: state.workspace }, ...options })
-  createDisk(files).serve(shown.world)
+  const disk = createDisk(files)
+  disk.serve(shown.world)
   tab('more').click()
   await page.getByRole('menuitemcheckbox', { name: 'Artifacts' }).click()
   await expect.poll(() => one('[data-pane="artifacts"]')).not.toBeNull()
-  return shown
+  return { ...shown, disk }
 }
 
-it('says what will stand there, then shows each thing as it comes', async () => {
-  const { call, say, start, world } = await showArtifacts({}, { 'a.md': '# One\n\nTwo' })
+it('says what will stand there, then shows each thing as it comes, and as it is after the turn', async () => {
+  const { call, say, start, end, disk, world } = await showArtifacts({}, { 'a.md': '# One\n\nTwo' })
   await expect.element(page.getByText(/made in this session appear here/)).toBeVisible()
   start()
   const metadata = { tool_input: JSON.stringify({ path: 'a.md' }) }
@@ -26,6 +28,17 @@ it('says what will stand there, then shows each thing as it comes', async () => 
   say('item.completed', { item }, { item_id: 'w' })
   await expect.poll(() => world.settle().then(leaves)).toEqual(['a.md'])
   await expect.poll(() => document.querySelectorAll('[data-review-block]').length).toBe(2)
+  // By a command, which doesn't say what it writes.
+  disk.files.set('a.md', '# One')
+  end()
+  await expect.poll(() => world.settle().then(() => document.querySelectorAll('[data-review-block]').length)).toBe(1)
+  const { answer } = world
+  const refused = vi.fn(() => refusal(503))
+  world.answer = (line, request) => (line.includes('/files/read') ? refused() : answer(line, request))
+  start()
+  await expect.poll(() => world.settle().then(() => refused.mock.calls.length)).toBeGreaterThan(0)
+  await world.settle()
+  expect(document.querySelectorAll('[data-review-block]').length).toBe(1)
 })
 
 it('has the plan as a document that lies in no file', async () => {

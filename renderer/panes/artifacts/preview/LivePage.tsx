@@ -1,8 +1,8 @@
-/** A page of the agent that runs: by itself, without a network, in the colours of the application. */
+/** A page of the agent that runs: by itself, without a network. */
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { subscribeAppearance } from '#renderer/foundation/kept/appearance.ts'
 import { ForeignFrame, type ForeignFrameHandle } from '#renderer/kit/foreign/ForeignFrame.tsx'
-import { widgetTheme } from './widgetTheme.ts'
+import { themeFor } from './widgetTheme.ts'
 
 const readyWithinMs = 5000
 
@@ -28,7 +28,7 @@ export function LivePage({ title, html, onFail, onLeave }: LivePageProps): React
 
   useEffect(() => {
     if (!isReady) return
-    const tell = () => frame.current?.send({ type: 'ridavuz:theme', ...widgetTheme() })
+    const tell = () => frame.current?.send({ type: 'ridavuz:theme', ...themeFor(html) })
     const observer = new MutationObserver(tell)
     observer.observe(document.documentElement, { attributeFilter: ['data-theme', 'data-contrast'] })
     const stop = subscribeAppearance(tell)
@@ -36,12 +36,12 @@ export function LivePage({ title, html, onFail, onLeave }: LivePageProps): React
       observer.disconnect()
       stop()
     }
-  }, [isReady])
+  }, [isReady, html])
 
   function hear({ type }: Readonly<Record<string, unknown>>) {
     if (type !== 'ridavuz:widget-ready' || isReady) return
     setReady(true)
-    frame.current?.send({ type: 'ridavuz:widget-render', html, ...widgetTheme() })
+    frame.current?.send({ type: 'ridavuz:widget-render', html, ...themeFor(html) })
   }
   return (
     <ForeignFrame ref={frame} title={title} shows={{ host: '/widget-host.html' }} onMessage={hear} onLeave={onLeave} />

@@ -10,6 +10,10 @@ function still(html: string, style = ''): string {
   const page = new DOMParser().parseFromString(html, 'text/html')
   // What would send the document elsewhere, or say what it may do.
   for (const directive of page.querySelectorAll('base, meta[http-equiv]')) directive.remove()
+  // To places in the document itself. Without its name these would lead to the page around it.
+  for (const link of page.querySelectorAll('a[href^="#"]')) {
+    link.setAttribute('href', `about:srcdoc${link.getAttribute('href')}`)
+  }
   // Before anything that it is about.
   page.head.insertAdjacentHTML(
     'afterbegin',

@@ -29,12 +29,13 @@ export function useContent({ target, editedAt }: ArtifactItem): FileKind | null 
   const [read, setRead] = useState<{ path: string; file: FileKind } | null>(null)
   const api = useHost(({ api }) => api)
   const path = 'path' in target ? target.path : 'picture' in target ? target.picture.path : null
+  const turn = useConversationPart(({ state }) => state.activeTurnId)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a file that the agent has changed again is read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the agent may have changed the file again, by any command
   useEffect(() => {
     if (path === null) return
     const reading = new AbortController()
-    async function readFile(path: string): Promise<FileKind | null> {
+    async function readFile(path: string): Promise<FileKind | 'failed' | null> {
       if ('picture' in target) {
         const found = await readMediaBytes(api, target.thread, target.turn, target.picture, reading.signal)
         return found.kind === 'image' ? imageOf(found.src.slice(found.src.indexOf(',') + 1), false) : nothing
@@ -45,15 +46,19 @@ export function useContent({ target, editedAt }: ArtifactItem): FileKind | null 
       }
       if (!place) return null
       const answer = await readEditorFile(place, path, isHeavyName(path) ? PDF_PREVIEW_LIMIT : longestText)
-      return typeof answer === 'string' || answer.path !== path ? nothing : fileOf(path, answer)
+      if (answer === 'failed') return answer
+      return answer === 'missing' || answer.path !== path ? nothing : fileOf(path, answer)
     }
     void readFile(path)
-      .catch(() => nothing)
+      .catch(() => 'failed' as const)
       .then((file) => {
-        if (!reading.signal.aborted && file) setRead({ path, file: canShow(file) ? file : nothing })
+        if (reading.signal.aborted || !file) return
+        // What is there stays when nobody can say now what it has become.
+        if (file === 'failed') setRead((before) => (before?.path === path ? before : { path, file: nothing }))
+        else setRead({ path, file: canShow(file) ? file : nothing })
       })
     return () => reading.abort()
-  }, [api, place, isShared, readShared, path, editedAt])
+  }, [api, place, isShared, readShared, path, editedAt, turn])
 
   if ('text' in target) return { kind: 'text', text: target.text, isCut: false }
   if (path === null) return nothing

@@ -33,7 +33,18 @@ const own = {
   light: { '--chart-4': '#6d28d9', '--chart-6': '#0e7490' },
 }
 
-export function widgetTheme() {
+/**
+ * A page that asks for none of these names, or says itself what they are, has colours of its own. They count on white, as
+ * everybody else shows it.
+ */
+export function themeFor(html: string) {
+  const { theme, vars } = widgetTheme()
+  const names = `(?:${Object.keys(vars).join('|')})`
+  const isOurs = new RegExp(`${names}(?![\\w-])`).test(html) && !new RegExp(`${names}\\s*:`).test(html)
+  return isOurs ? { theme, vars } : { theme: 'light' }
+}
+
+function widgetTheme() {
   const root = document.documentElement
   const theme = root.dataset.theme === 'light' ? 'light' : 'dark'
   const look = getComputedStyle(root)
