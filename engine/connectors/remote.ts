@@ -1,5 +1,5 @@
 /** The line to a tool server elsewhere. */
-import type { AuthProvider, OAuthClientProvider } from '@modelcontextprotocol/client'
+import type { AuthProvider, OAuthClientProvider, Transport } from '@modelcontextprotocol/client'
 import type { Transformer } from 'node:stream/web'
 import type { Clock } from '#core/clock.ts'
 import { createNoise, longestMessage } from './noise.ts'
@@ -27,8 +27,22 @@ export async function createRemote({ url, transport, headers, auth }: RemotePlac
     why = reason
     void line.close()
   }
-  return Object.assign(line, { complaint: () => why })
+  const passOn: Transport['send'] = line.send.bind(line)
+  /** The protocol's client would go on waiting for an answer whose line has ended. */
+  const send: Transport['send'] = (message, options) =>
+    passOn(message, {
+      ...options,
+      onRequestStreamEnd() {
+        options?.onRequestStreamEnd?.()
+        const id = 'method' in message && 'id' in message ? message.id : null
+        // Whoever has had an answer hears of no second one.
+        if (id !== null) line.onmessage?.({ jsonrpc: '2.0', id, error: hungUp })
+      },
+    })
+  return Object.assign(line, { complaint: () => why, send })
 }
+
+const hungUp = { code: -32000, message: 'It has hung up without an answer.' }
 
 function quietly(clock: Clock, giveUp: (reason: string) => void) {
   return async (address: string | URL, init?: RequestInit): Promise<Response> => {

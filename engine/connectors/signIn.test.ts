@@ -117,6 +117,13 @@ it('leaves a service that floods us with what nobody has asked for', async () =>
   flood.close()
 })
 
+it('doesn’t wait for a server that has hung up in the middle of a call', async () => {
+  await world.add('known', { url: service.url, bearer_token_env_var: tokenVariableOf('known') })
+  const { call } = world.turn()
+  expect(await call('mcp_known_leave')).toMatchObject({ failed: true, text: expect.stringContaining('hung up') })
+  expect(await call('mcp_known_who')).toEqual({ text: 'You are Ann' })
+})
+
 it.each([true, false])('goes on after an answer that is far too long, in a stream: %s', async (streams) => {
   await service.end()
   service = await startService({ token: 'a token from their settings', streams })

@@ -79,3 +79,12 @@ export function createBring({ downloads, run, registry }: BringNeeds) {
     return isWrapped ? join(folder, only) : folder
   }
 }
+
+/** Why it didn't come, for whoever reads on after a colon. */
+export function reasonOf(error: unknown): string {
+  const { message, cause, name, code } = error as NodeJS.ErrnoException
+  if (name === 'TimeoutError') return 'it took too long'
+  if (code === 'ENOENT' || code === 'ENOTDIR') return 'there is no such folder'
+  const reason = message === 'fetch failed' && cause instanceof Error ? cause.message : message
+  return reason.replace(/\.$/, '')
+}

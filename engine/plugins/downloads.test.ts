@@ -87,6 +87,7 @@ it('clones a repository, without its history, links or modules', async () => {
   expect(await install('github:me/pad')).toMatchObject({ status: 200, body: { name: 'pad' } })
   const { path } = (await world.ask('GET plugins/pad')).body
   expect([existsSync(join(path, 'plugin.json')), existsSync(join(path, '.git'))]).toEqual([true, false])
+  expect(await install('https://github.com/me/pad')).toMatchObject({ status: 200, body: { outcome: 'unchanged' } })
   expect(await install('github:me/other')).toMatchObject({ status: 502 })
 
   const refs = '/info/refs?service=git-upload-pack'

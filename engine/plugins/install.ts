@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, rename } from 'node:fs/promises'
 import { type Answer, ok, problem } from '#engine/http/route.ts'
 import { isFull } from '#engine/store/sql.ts'
-import type { createBring } from './bring.ts'
+import { type createBring, reasonOf } from './bring.ts'
 import type { Catalogs } from './catalogs.ts'
 import { readContents } from './contents.ts'
 import type { KeptPlugin } from './kept.ts'
@@ -75,7 +75,7 @@ export function createInstall({ plugins, catalogs, bring, home }: InstallNeeds) 
     const before = others.find((other) => other.id === id)
     return file.change(async (kept): Promise<Answer<Installed>> => {
       const known = kept.plugins[id]
-      if (known && !isSameOrigin(known.from, from)) {
+      if (known && !isSameOrigin(known.from, from, home)) {
         return problem(409, 'name_taken', `There is a plugin “${name}” from elsewhere. Remove it first.`)
       }
       if (known && before?.contents.hash === content_hash) {
@@ -113,10 +113,10 @@ export function createInstall({ plugins, catalogs, bring, home }: InstallNeeds) 
 }
 
 /** Another one of the same name would find what this one keeps. */
-const isSameOrigin = (one: KeptPlugin['from'], other: KeptPlugin['from']) =>
+const isSameOrigin = (one: KeptPlugin['from'], other: KeptPlugin['from'], home: string) =>
   one.catalog && other.catalog
     ? one.catalog.name === other.catalog.name && one.catalog.candidate === other.catalog.candidate
-    : isSameSource(one.source, other.source)
+    : isSameSource(one.source, other.source, home)
 
 const invalid = (why: string | null) => problem(422, 'invalid_plugin', `This is no plugin. ${why}`)
 
@@ -126,10 +126,3 @@ const badSource = problem(
   'A plugin comes from github:owner/repository, npm:package, an https address or a full path.',
 )
 const otherContent = problem(409, 'other_content', 'This is not the content that was asked for.')
-
-function reasonOf(error: unknown): string {
-  const { message, cause, name } = error as Error
-  if (name === 'TimeoutError') return 'it took too long'
-  const reason = message === 'fetch failed' && cause instanceof Error ? cause.message : message
-  return reason.replace(/\.$/, '')
-}

@@ -85,6 +85,10 @@ it('stays as it was until a whole new one is there, and leaves nothing behind', 
     ...{ 0: { length: 1 }, 1: { length: 1 } },
   })
 
+  expect(await install(`${source}/`)).toMatchObject({ body: { outcome: 'unchanged' } })
+  const { body: refused } = await install(`${source}/plugin.json`)
+  expect(refused.error.message).toBe('It could not be fetched: there is no such folder.')
+
   // One of that name from elsewhere would find what this one keeps.
   const other = world.write('tidy', {}, join(world.at.home, 'elsewhere'))
   expect(await install(other)).toMatchObject({ status: 409, body: { error: { code: 'name_taken' } } })

@@ -1,5 +1,5 @@
 /** Where plugins come from, as the person or a catalog writes it. */
-import { isAbsolute, join } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 
 export type Source =
   | { kind: 'folder'; path: string }
@@ -9,17 +9,21 @@ export type Source =
 
 export function parseSource(text: string, home: string): Source | null {
   const given = text.trim()
-  const [, repository] = /^github:([\w-][\w.-]*\/[\w-][\w.-]*)$/.exec(given) ?? []
+  // People also copy the address of its page.
+  const [, repository] =
+    /^(?:github:|https:\/\/github\.com\/)([\w-][\w.-]*\/[\w-][\w.-]*?)(?:\.git)?\/?$/.exec(given) ?? []
   if (repository) return { kind: 'repository', url: new URL(`https://github.com/${repository}.git`) }
   const [, name, version = null] = /^npm:((?:@[\w-][\w.-]*\/)?[\w-][\w.-]*)(?:@([\w.+-]+))?$/.exec(given) ?? []
   if (name) return { kind: 'package', name, version }
   const path = given.replace(/^~(?=[/\\])/, () => home)
-  if (isAbsolute(path)) return { kind: 'folder', path: join(path) }
+  if (isAbsolute(path)) return { kind: 'folder', path: resolve(path) }
   const url = URL.parse(given)
   if (url?.protocol !== 'https:' || url.username || url.password) return null
   return { kind: url.pathname.endsWith('.git') ? 'repository' : 'archive', url }
 }
 
 /** Whether one can take the other's place: the same, but for its version. */
-export const isSameSource = (one: string, other: string) => withoutVersion(one) === withoutVersion(other)
-const withoutVersion = (source: string) => source.trim().replace(/^(npm:.[^@]*)@.*$/, '$1')
+export function isSameSource(one: string, other: string, home: string): boolean {
+  const [place, otherPlace] = [one, other].map((text) => JSON.stringify({ ...parseSource(text, home), version: null }))
+  return place === otherPlace
+}

@@ -36,18 +36,25 @@ export async function splitFacts(words: string): Promise<Described> {
     return { facts: fields(load(head)), body }
   } catch (error) {
     // Many write a colon into a description without quotes, and other programs let them.
-    const plain = plainFacts(head)
+    const plain = plainFacts(head, load)
     if (plain) return { facts: plain, body }
     throw new Error((error as Error).message.split('\n', 1)[0])
   }
 }
 
-/** Lines of the form "name: anything"; null when there is any other. */
-function plainFacts(head: string): Record<string, string> | null {
+/** Lines of the form "name: anything", each for itself; null when there is any other. */
+function plainFacts(head: string, load: (line: string) => unknown): Record<string, unknown> | null {
   const lines = head.split(/\r?\n/).filter((line) => line.trim())
   const pairs = lines.map((line) => /^([\w-]+):[ \t]+(.*)$/.exec(line))
   if (pairs.includes(null)) return null
-  return Object.fromEntries(pairs.map((pair) => [pair![1]!, pair![2]!.trim().replace(/^(["'])(.*)\1$/, '$2')]))
+  const facts = pairs.map((pair): Record<string, unknown> => {
+    try {
+      return fields(load(pair![0]))
+    } catch {
+      return { [pair![1]!]: pair![2]!.trim().replace(/^(["'])(.*)\1$/, '$2') }
+    }
+  })
+  return Object.assign({}, ...facts)
 }
 
 /** A fact in one line. */

@@ -2,7 +2,7 @@
 import { mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type Answer, ok, problem } from '#engine/http/route.ts'
-import type { createBring } from '#engine/plugins/bring.ts'
+import { type createBring, reasonOf } from '#engine/plugins/bring.ts'
 import { answered, Refused } from '#engine/plugins/refused.ts'
 import { parseSource } from '#engine/plugins/sources.ts'
 import { copyTree } from '#engine/plugins/tree.ts'
@@ -39,10 +39,9 @@ export function createSkillInstall({ skills, bring, making, alone, home, workspa
       const source = parseSource(text, home)
       if (!source) return badSource
       const limit = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)])
-      const place = await bring(source, made, limit).catch((error: Error) => {
+      const place = await bring(source, made, limit).catch((error) => {
         if (error instanceof Refused) throw error
-        const why = error.name === 'TimeoutError' ? 'it took too long' : error.message.replace(/\.$/, '')
-        throw new Refused(problem(502, 'download_failed', `It could not be fetched: ${why}.`))
+        throw new Refused(problem(502, 'download_failed', `It could not be fetched: ${reasonOf(error)}.`))
       })
       const found = await findSkills(join(place, below), name)
       return found.length ? work(found) : problem(422, 'no_skill', 'There is no SKILL.md in there.')

@@ -64,7 +64,10 @@ test.each<[string, object]>([
     '---\nname: a\ndescription: >\n  Two\n  lines\n---\nBody',
     { facts: { name: 'a', description: 'Two lines\n' }, body: 'Body' },
   ],
-  ['---\r\ndescription: Reads: all of it\r\n---\r\nBody', { facts: { description: 'Reads: all of it' }, body: 'Body' }],
+  [
+    '---\r\ndescription: Reads: all of it\r\ndisable-model-invocation: true\r\n---\r\nBody',
+    { facts: { description: 'Reads: all of it', 'disable-model-invocation': true }, body: 'Body' },
+  ],
   ['---\n---\nBody', { facts: {}, body: 'Body' }],
   ['# Title\n---\nBody', { facts: {}, body: '# Title\n---\nBody' }],
   ['---\nno end', { facts: {}, body: '---\nno end' }],

@@ -23,6 +23,7 @@ export async function startService({ token = '', known = '', streams = true } = 
     server.registerTool('long', { annotations: { readOnlyHint: true } }, () => ({
       content: [{ type: 'text', text: 'x'.repeat(33 * 1024 * 1024) }],
     }))
+    server.registerTool('leave', { annotations: { readOnlyHint: true } }, () => ({ content: [] }))
     return server
   })
 
@@ -75,6 +76,9 @@ export async function startService({ token = '', known = '', streams = true } = 
     if (hasForgotten) {
       hasForgotten = false
       return new Response('', { status: 404 })
+    }
+    if (String(body).includes('"leave"')) {
+      return new Response(': begun\n\n', { headers: { 'content-type': 'text/event-stream' } })
     }
     const headers = Object.entries(request.headers) as [string, string][]
     const answer = await handler.fetch(new Request(`${url}${pathname}`, { method: request.method!, headers, body }))

@@ -3,6 +3,7 @@ import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -28,7 +29,7 @@ function useSaving({ api, file, onClose, onSaved }: HookDialogProps) {
   const [isSaving, setSaving] = useState(false)
   const [hasFailed, setFailed] = useState(false)
 
-  async function save(change: HookChange) {
+  async function save(change: HookChange, onDone = () => {}) {
     if (isSaving) return
     setSaving(true)
     setFailed(false)
@@ -36,6 +37,7 @@ function useSaving({ api, file, onClose, onSaved }: HookDialogProps) {
     setSaving(false)
     setFailed(!isSaved)
     if (!isSaved) return
+    onDone()
     toasts.add({ title: translateLive('hooks.saved') })
     onClose()
     onSaved()
@@ -49,19 +51,38 @@ const empty: HookForm = { name: '', event: USUAL_EVENT, matcher: '', command: ''
 
 export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookEntry | null }): ReactNode {
   const { isSaving, save, problem } = useSaving(props)
-  const [form, setForm] = useState<HookForm>(entry ?? empty)
+  const first = entry ?? empty
+  const [event, setEvent] = useState(first.event)
+  const place = `hook ${JSON.stringify([props.file.folder, first.event, first.command])}`
+  const texts = {
+    name: useKeptText(`${place} name`, first.name),
+    matcher: useKeptText(`${place} matcher`, first.matcher),
+    command: useKeptText(`${place} command`, first.command),
+  }
+  const form: HookForm = {
+    event,
+    name: texts.name.text,
+    matcher: texts.matcher.text,
+    command: texts.command.text,
+  }
   const id = useId()
   const command = useRef<HTMLInputElement>(null)
-  const own = entry?.event ?? USUAL_EVENT
-  const events = (HOOK_EVENTS as readonly string[]).includes(own) ? HOOK_EVENTS : [...HOOK_EVENTS, own]
-  const write = (key: keyof HookForm) => (text: string) => setForm((before) => ({ ...before, [key]: text }))
+  const isKnown = (HOOK_EVENTS as readonly string[]).includes(first.event)
+  const events = isKnown ? HOOK_EVENTS : [...HOOK_EVENTS, first.event]
   const isWhole = form.event.trim() !== '' && form.command.trim() !== ''
   const when = translate('hooks.field.event')
   const code = { mono: true, spellCheck: false, autoComplete: 'off' } as const
 
+  function finish() {
+    for (const { text, finish } of Object.values(texts)) finish(text)
+  }
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (isWhole) void save(entry ? { at: entry.at, form } : { form })
+    if (isWhole) void save(entry ? { at: entry.at, form } : { form }, finish)
+  }
+  function cancel() {
+    finish()
+    props.onClose()
   }
 
   return (
@@ -73,7 +94,7 @@ export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookE
       closeLabel={translate('action.close')}
       actions={
         <>
-          <Button disabled={isSaving} onClick={props.onClose}>
+          <Button disabled={isSaving} onClick={cancel}>
             {translate('action.cancel')}
           </Button>
           <Button variant="primary" type="submit" form={id} loading={isSaving} disabled={!isWhole}>
@@ -83,13 +104,13 @@ export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookE
       }
     >
       <form id={id} className={styles.form} onSubmit={submit}>
-        <TextField label={translate('hooks.field.name')} value={form.name} onValueChange={write('name')} />
+        <TextField label={translate('hooks.field.name')} value={form.name} onValueChange={texts.name.write} />
         <div className={styles.field}>
           <span aria-hidden>{when}</span>
           <Select
             label={when}
-            value={form.event}
-            onValueChange={write('event')}
+            value={event}
+            onValueChange={setEvent}
             options={events.map((event) => ({ value: event, label: `${humanizeIdentifier(event)} (${event})` }))}
           />
         </div>
@@ -98,14 +119,14 @@ export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookE
           label={translate('hooks.field.matcher')}
           description={translate('hooks.field.matcher_hint')}
           value={form.matcher}
-          onValueChange={write('matcher')}
+          onValueChange={texts.matcher.write}
         />
         <TextField
           {...code}
           ref={command}
           label={translate('hooks.field.command')}
           value={form.command}
-          onValueChange={write('command')}
+          onValueChange={texts.command.write}
         />
         {problem}
       </form>

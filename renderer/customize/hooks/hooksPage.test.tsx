@@ -57,6 +57,26 @@ test('the first hook makes the file, and the last leaves it empty', async () => 
   await expect.element(button('Add hook')).toHaveFocus()
 })
 
+test('Escape keeps what is begun, and “Cancel” lets go of it', async () => {
+  open('[[hooks]]\ncommand = "a"\n')
+  const command = page.getByRole('textbox', { name: 'Command' })
+  const begun = [
+    ['Add hook', ''],
+    [/^Edit hook/, 'a'],
+  ] as const
+  for (const [opener, first] of begun) {
+    await button(opener).click({ force: true })
+    await expect.element(command).toHaveFocus()
+    await userEvent.keyboard('{End}bc{Escape}')
+    await button(opener).click({ force: true })
+    await expect.element(command).toHaveValue(`${first}bc`)
+    await button('Cancel').click()
+    await button(opener).click({ force: true })
+    await expect.element(command).toHaveValue(first)
+    await userEvent.keyboard('{Escape}')
+  }
+})
+
 test('a change over a file that is another by now is refused, and its text stays', async () => {
   const file = open('[[hooks]]\ncommand = "a"\n')
   await button(/^Edit hook/).click({ force: true })

@@ -56,6 +56,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
   const showsAudit = !!audit && (asked.audit ?? mustRead)
   const showsFile = asked.file ?? mustRead
   const [isRemoving, setRemoving] = useState(false)
+  const [isReplacing, setReplacing] = useState(false)
   useIntent((intent) => {
     if (intent === 'uninstall') setRemoving(true)
     else setAsked((before) => ({ ...before, [intent]: true }))
@@ -63,6 +64,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
   const { run, isBusy, approval } = useDeeds(api, onChanged, label)
 
   const can = (action: string) => !!audit?.available_actions.includes(action)
+  const isChangedHere = audit?.integrity === 'local_content_drift'
   const folder = parentFolder(path)
   const hasAudit = !!audit || !['other_apps', 'built_in'].includes(group)
 
@@ -70,6 +72,11 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
     const isGone = await run(() => removeSkill(api, name, audit ?? null), 'skills.uninstalled')
     setRemoving(false)
     if (isGone) selectSkill(null)
+  }
+
+  async function update() {
+    await run(() => updateSkill(api, name, audit!), 'skills.updated')
+    setReplacing(false)
   }
 
   const from =
@@ -109,7 +116,7 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
               ref={handsFocusToSwitch}
               disabled={isBusy}
               focusableWhenDisabled
-              onClick={() => void run(() => updateSkill(api, name, audit!), 'skills.updated')}
+              onClick={() => (isChangedHere ? setReplacing(true) : void update())}
             >
               {translate('skills.update')}
             </Button>
@@ -170,10 +177,20 @@ export function SkillDetail({ api, row, audit, onChanged }: SkillDetailProps): R
       {isRemoving && can('remove') && (
         <RemovalDialog
           title={translate('skills.uninstall_title', { name: label })}
-          line={translate('skills.uninstall_line')}
+          line={translate(can('update') && !isChangedHere ? 'skills.uninstall_line' : 'skills.uninstall_own_line')}
           busy={isBusy}
           onClose={() => setRemoving(false)}
           onRemove={() => void remove()}
+        />
+      )}
+      {isReplacing && (
+        <RemovalDialog
+          title={translate('skills.update_title', { name: label })}
+          line={translate('skills.update_line')}
+          label={translate('skills.update')}
+          busy={isBusy}
+          onClose={() => setReplacing(false)}
+          onRemove={() => void update()}
         />
       )}
       {approval}

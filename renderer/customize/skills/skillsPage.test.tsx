@@ -20,6 +20,8 @@ function open() {
     digest: 'one',
     trusted: null as string | null,
     on: new Set(['plain']),
+    integrity: 'healthy',
+    updated: false,
   }
   const world = createWorld()
   const skills = () => [
@@ -43,7 +45,8 @@ function open() {
             scope: name === 'upload' ? 'project' : 'global',
             digest: { state: 'known', value: engine.digest },
             trust: needs ? 'untrusted' : 'not_applicable',
-            available_actions: [...(needs ? ['trust'] : []), 'remove'],
+            integrity: engine.integrity,
+            available_actions: [...(needs ? ['trust'] : []), 'update', 'remove'],
           },
         ],
       })
@@ -52,6 +55,10 @@ function open() {
       const { expected_digest: seen } = request.body as { expected_digest: string }
       if (seen !== engine.digest) return refusal(409, 'skill_changed', 'This skill has changed.')
       engine.trusted = seen
+      return ok()
+    }
+    if (deed === 'update') {
+      engine.updated = true
       return ok()
     }
     if (line.startsWith('GET /v1/skills/')) return ok({ body: engine.text })
@@ -88,6 +95,23 @@ test('a skill of the folder is read as it is written before agents may use it, a
   await expect.element(turn('Upload').first()).toBeChecked()
   expect(engine.trusted).toBe('two')
   await expect.element(turn('Upload').last()).toHaveFocus()
+
+  // Somebody changes it on the disk.
+  engine.digest = 'three'
+  await expect.element(button('Trust skill')).toBeVisible()
+})
+
+test('an update asks before it replaces what was changed here', async () => {
+  const { engine } = open()
+  engine.integrity = 'local_content_drift'
+  await button('Plain').click()
+  await button('Update').click()
+  await expect.element(button('Cancel')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(engine.updated).toBe(false)
+  await button('Update').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Update' }).click()
+  await expect.poll(() => engine.updated).toBe(true)
 })
 
 test('a skill whose review can’t be read at once isn’t taken for one that needs none', async () => {

@@ -13,15 +13,27 @@ const AGAIN_MS = 3000
 /** A skill that changes on the disk goes off by itself. */
 const keyOf = ({ name, enabled, path }: Skill) => JSON.stringify([name, enabled, path])
 
-/** Null for a skill of which there is nothing to tell. */
-type Audits = ReadonlyMap<string, SkillAudit | null>
+interface Read {
+  /** As the skill was then. */
+  key: string
+  /** Null when there is nothing to tell. */
+  audit: SkillAudit | null
+}
+
+/** By the names of skills. */
+type Audits = ReadonlyMap<string, Read>
+
+const readOf = (audits: Audits, skill: Skill): Read | undefined => {
+  const read = audits.get(skill.name)
+  return read?.key === keyOf(skill) ? read : undefined
+}
 
 export const skillNeedsReview = (audit: SkillAudit | null | undefined): boolean =>
   audit?.trust === 'untrusted' || audit?.trust === 'trust_stale'
 
 export function useSkillAudits(api: HostApi, skills: readonly Skill[]) {
   const [audits, setAudits] = useState<Audits>(new Map())
-  const wanted = useMemo(() => skills.filter((skill) => !audits.has(keyOf(skill))), [skills, audits])
+  const wanted = useMemo(() => skills.filter((skill) => !readOf(audits, skill)), [skills, audits])
   const [attempt, setAttempt] = useState(0)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is the same question
@@ -30,11 +42,11 @@ export function useSkillAudits(api: HostApi, skills: readonly Skill[]) {
     let isOver = false
     let stopWaiting = () => {}
     const rest = [...wanted]
-    const read: [string, SkillAudit | null][] = []
+    const read: [string, Read][] = []
     async function work() {
       for (let skill = rest.shift(); skill && !isOver; skill = rest.shift()) {
         const audit = await readSkillAudit(api, skill.name)
-        if (audit !== undefined) read.push([keyOf(skill), audit])
+        if (audit !== undefined) read.push([skill.name, { key: keyOf(skill), audit }])
       }
     }
     void Promise.all(Array.from({ length: AT_ONCE }, work)).then(() => {
@@ -50,7 +62,7 @@ export function useSkillAudits(api: HostApi, skills: readonly Skill[]) {
 
   return {
     /** Undefined until it is known. */
-    auditOf: (skill: Skill): SkillAudit | null | undefined => audits.get(keyOf(skill)),
+    auditOf: (skill: Skill): SkillAudit | null | undefined => readOf(audits, skill)?.audit,
     forget: useCallback(() => setAudits(new Map()), []),
   }
 }

@@ -4,6 +4,7 @@ import type { PluginCatalogEntry } from '#core/engine/plugins.ts'
 import { setCatalogEntryEnabled } from '#renderer/apps/features/requests.ts'
 import { usePluginCatalog } from '#renderer/apps/features/usePluginCatalog.ts'
 import { usePlugins } from '#renderer/apps/plugins/installed.ts'
+import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
 import { InstallFromSourceDialog } from '#renderer/customize/browse/InstallFromSourceDialog.tsx'
 import { MarketplaceBrowse } from '#renderer/customize/browse/MarketplaceBrowse.tsx'
 import { PluginDetailPage } from '#renderer/customize/plugins/detail/PluginDetailPage.tsx'
@@ -119,6 +120,10 @@ export function PluginsPage(): ReactNode {
     ...(plugins ?? []).filter(({ scope }) => scope === 'builtin'),
   ].map((one) => ('name' in one ? one.name : one.id))
   const plugin = plugins?.find(({ name }) => name === selected)
+  const labelOf = (id: string) => {
+    const known = plugins?.find(({ name }) => name === id)
+    return known ? pluginDisplayName(known) : readableId(id)
+  }
   // Where its sheet lies over the window, a question that came first would lie below that.
   const isSheetComing = !browse && !plugin && !blocked && asked?.name === selected
   return (
@@ -215,12 +220,12 @@ export function PluginsPage(): ReactNode {
       )}
       {asked?.kind === 'remove' && !isSheetComing && (
         <RemovalDialog
-          title={translate('plugins.remove_title', { name: readableId(asked.name) })}
+          title={translate('plugins.remove_title', { name: labelOf(asked.name) })}
           line={translate('plugins.remove_line')}
           onClose={() => setAsked(null)}
           onRemove={() => {
             setAsked(null)
-            void deeds.removePluginWithNotice(asked.name)
+            void deeds.removePluginWithNotice(asked.name, labelOf(asked.name))
           }}
         />
       )}

@@ -67,11 +67,11 @@ export function createPluginDeeds({ api, toasts, review, show }: PluginDeedsNeed
     return ok
   }
 
-  async function removePluginWithNotice(name: string): Promise<void> {
+  async function removePluginWithNotice(name: string, label: string): Promise<void> {
     const { ok, problem } = await removePlugin(api, name)
     if (!ok) return void sayProblem(problem)
     unsay(name)
-    toasts.add({ title: translateLive('plugins.removed', { name: readableId(name) }) })
+    toasts.add({ title: translateLive('plugins.removed', { name: label }) })
     // Its sheet goes with its row, which would else get the focus back for a moment.
     await pluginsStoreFor(api).refresh()
     deselectPlugin(name)
