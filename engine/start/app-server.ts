@@ -31,6 +31,7 @@ import { createSettings } from '#engine/settings/settings.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { folderGrants, ruleOf } from '#engine/threads/grants.ts'
 import { threadRoutes } from '#engine/threads/routes.ts'
+import type { ThreadNeeds } from '#engine/threads/routes/needs.ts'
 import { createRunner, type FolderState } from '#engine/threads/runner.ts'
 import { createTakeover } from '#engine/threads/takeover.ts'
 import { loadThread } from '#engine/threads/threads.ts'
@@ -63,6 +64,7 @@ export interface AppServerNeeds {
   abilities: InfoNeeds['abilities']
   /** How a folder stands when a turn has ended in it; lists show that. */
   lookAtFolder(folder: string): Promise<FolderState>
+  restoreFolder?: ThreadNeeds['restoreFolder']
   /** A conversation was deleted. */
   threadGone?(id: string): void
   /** Commands of the person that run when something happens in a conversation. */
@@ -165,6 +167,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
         hooks: needs.hooks,
         settings,
         workspace: needs.workspace,
+        restoreFolder: needs.restoreFolder,
         closing: closing.signal,
         threadGone(id) {
           void changes?.forget(id)

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { systemClock } from '#core/clock.ts'
+import { redactSecrets } from '#core/secrets/redact.ts'
 import { createBox } from '#engine/account/box.ts'
 import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
@@ -31,6 +32,7 @@ import { createToolbox } from '#engine/tools/toolbox.ts'
 import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createRuleFile } from '#engine/workspace/ruleFile.ts'
+import { createWorktrees } from '#engine/workspace/worktrees.ts'
 import { worktreeRoutes } from '#engine/workspace/worktreesRoutes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
@@ -76,6 +78,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     createSkillTools({ skills, slash }),
     createTurnHooks(hooks),
   ]
+  const worktrees = createWorktrees(workspaces)
   const { around, heard } = createToolHooks(hooks)
   const toolbox = createToolbox({ workspaces, clock: systemClock, more, around })
   return {
@@ -107,6 +110,10 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       const status = await workspaces.git.status(folder)
       if (status.kind !== 'known') return { dirty: false }
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
+    },
+    async restoreFolder(folder, branch) {
+      const made = await worktrees.restore(folder, branch)
+      return made && 'why' in made ? redactSecrets(made.message) : null
     },
     threadGone: workspaces.terminals.forget,
     reload: connectors.reload,

@@ -38,6 +38,15 @@ describe('a conversation made of another', () => {
     expect(await said(body.thread.id)).toEqual([...kept, 'say three', 'three'])
   })
 
+  it('works in the open folder where the old one is gone', async () => {
+    const lost = await engine.createThread({ workspace: '/not/there' })
+    const { workspace } = (await engine.snapshot(await engine.createThread())).thread
+    const { thread } = (await post(lost, 'fork')).body
+    expect(thread.workspace).toBe(workspace)
+    await engine.run(thread.id, 'say one')
+    expect(await said(thread.id)).toEqual(['say one', 'one'])
+  })
+
   it('holds nothing that is under way when its source still works', async () => {
     const thread = await engine.createThread()
     const [begun] = await engine.run(thread, 'approve ls', 'approval.required')

@@ -6,7 +6,7 @@
  * the process holds there. One careless read, and other Engines write into the middle of a commit.
  */
 import { constants, readdirSync, type Stats, statSync } from 'node:fs'
-import { type FileHandle, lstat, open, readdir, readlink, realpath, stat } from 'node:fs/promises'
+import { access, type FileHandle, lstat, open, readdir, readlink, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { isInside } from '#engine/run/sandbox.ts'
 
@@ -98,11 +98,12 @@ export function createPaths({ store, closed }: PathsNeeds) {
 async function findFolder(folder: string): Promise<string> {
   try {
     const real = await realpath(folder)
+    await access(real, constants.R_OK | constants.X_OK)
     if ((await stat(real)).isDirectory()) return real
   } catch {
     // Gone or out of reach, which is the same to whoever wants to work in it.
   }
-  throw new PathRefused('folder_gone', `The folder ${folder} is not there any more.`)
+  throw new PathRefused('folder_gone', `The folder ${folder} is not there any more, or can’t be read.`)
 }
 
 /**

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { Occupant } from '#engine/jobs/folders.ts'
 import { createFixture, type Fixture } from './fixture.ts'
 import { ruleHeading } from './ruleFile.ts'
+import { createWorktrees } from './worktrees.ts'
 import { worktreeRoutes } from './worktreesRoutes.ts'
 
 let at: Fixture
@@ -163,6 +164,29 @@ it('removes a worktree only when nothing is lost with it and nobody is there', a
   ])
   expect([await isTrusted('work'), await at.git('branch', '--list', 'work')]).toEqual([false, '  work\n'])
   expect(await remove(at.folder)).toMatchObject({ status: 404 })
+})
+
+it('makes one anew that was removed: once, on its own branch, or on a new one where that is gone', async () => {
+  await make('fix/login')
+  const path = placeOf('fix-login')
+  at.write('.ridavuz/worktrees/fix-login/a.txt', 'two')
+  await inside('fix-login', 'commit', '-am', 'Second')
+  const { restore } = createWorktrees(at.workspaces)
+  const read = () => readFileSync(join(path, 'a.txt'), 'utf8')
+  rmSync(path, { recursive: true })
+  // Two conversations work there, and only one of them knows the branch.
+  expect(await Promise.all([restore(path), restore(path, 'fix/login')])).toMatchObject([{ branch: 'fix/login' }, null])
+  expect([read(), await isTrusted('fix-login')]).toEqual(['two', true])
+
+  await remove(path)
+  await at.git('checkout', 'fix/login')
+  expect(await restore(path, 'fix/login')).toMatchObject({ why: 'branch_checked_out' })
+  await at.git('checkout', 'main')
+  await at.git('branch', '-D', 'fix/login')
+  expect(await restore(path, 'fix/login')).toMatchObject({ branch: 'fix/login' })
+  expect(read()).toBe('one')
+  // What was never ours isn't made.
+  for (const other of [join(at.folder, 'gone'), '/gone/.ridavuz/worktrees/a']) expect(await restore(other)).toBeNull()
 })
 
 it('removes one with modules, unless they hold what is nowhere else', async () => {

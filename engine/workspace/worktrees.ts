@@ -1,6 +1,6 @@
 /** Folders beside the first one of a repository, each with a branch of its own: listing, making and removing them. */
 import { appendFile, lstat, mkdir, readFile, realpath } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import {
   isOwnBranch,
   managedPlace,
@@ -9,6 +9,7 @@ import {
   worktreeFolderName,
 } from '#core/git/worktrees.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
+import { createFreshly } from './freshly.ts'
 import type { Git } from './git.ts'
 import { gitFoldersOf } from './repository.ts'
 import type { Trust } from './trust.ts'
@@ -41,6 +42,8 @@ export const longMs = 10 * 60_000
 export type Worktrees = ReturnType<typeof createWorktrees>
 
 export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
+  const freshly = createFreshly()
+
   /** Null where the folder belongs to no repository with files. */
   async function layoutOf(folder: string): Promise<Layout | null> {
     const said = await git.read(folder, ['worktree', 'list', '--porcelain'])
@@ -78,13 +81,13 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
     { main, worktrees }: Layout,
     branch: string,
     base?: string,
+    name = worktreeFolderName(branch),
   ): Promise<Made | Refused> {
-    const name = worktreeFolderName(branch)
     if (!name || !(await isValidBranch(main, branch))) {
       return refused('invalid_branch', `${branch} can’t be the name of a branch.`)
     }
     const holder = worktrees.find((one) => one.branch === branch && !one.prunable)
-    if (holder) return refused('branch_checked_out', `${branch} is checked out already, in ${holder.path}.`)
+    if (holder) return refused('branch_checked_out', `The branch ${branch} is checked out already, in ${holder.path}.`)
     const isThere = !!(await commitOf(main, `refs/heads/${branch}`))
     const from = isThere ? `refs/heads/${branch}` : (base ?? 'HEAD')
     const head = from.startsWith('-') ? '' : await commitOf(folder, from)
@@ -119,7 +122,22 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
     return { path, branch, base: begun, head, repository: main }
   }
 
-  return { layoutOf, make }
+  /**
+   * Makes one of ours anew that somebody has removed, on the branch that it had; without that, on a new one. Null when it
+   * is there again, and where there never was one.
+   */
+  const restore = (path: string, branch?: string): Promise<Made | Refused | null> =>
+    freshly(path, async () => {
+      const [main, name] = [resolve(path, '../../..'), basename(path)]
+      if (join(main, managedPlace, name) !== path || (await kindOf(path))) return null
+      const layout = await layoutOf(main)
+      if (layout?.main !== main) return null
+      const branches = (await lineOf(main, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])).split('\n')
+      const own = branch ?? branches.find((one) => worktreeFolderName(one) === name) ?? name
+      return make(main, layout, own, undefined, name)
+    })
+
+  return { layoutOf, make, restore }
 }
 
 async function kindOf(path: string): Promise<'folder' | 'other' | null> {

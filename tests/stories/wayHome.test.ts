@@ -175,4 +175,8 @@ test('a folder goes once nobody needs it, whichever window says so first', { tim
   await expect.poll(() => existsSync(tree)).toBe(false)
   await expect.poll(async () => (await engine.thread(other)).thread.archived).toBe(true)
   expect(existsSync(join(place.folder, 'README.md'))).toBe(true)
+
+  // Whoever takes the conversation up again has the folder back.
+  await engine.say(other, 'Once more')
+  expect(existsSync(join(tree, 'README.md'))).toBe(true)
 })

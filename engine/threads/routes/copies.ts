@@ -9,7 +9,7 @@ import { copyThread, messageOf, turnIdsOf, withPictures } from '#engine/threads/
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
-import { noThread, noTurn, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
+import { noThread, noTurn, now, refuseWhenFull, restoreFolderOf, type ThreadNeeds } from './needs.ts'
 import { readSettings, settingsFor } from './settings.ts'
 import { findFolder } from './turns.ts'
 
@@ -24,7 +24,8 @@ interface Copying {
 }
 
 /** New conversations out of an old one, which stays as it is; and making room in one. */
-export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Route[] {
+export function copyRoutes(needs: ThreadNeeds): Route[] {
+  const { store, clock, runner, provider, workspace: openFolder } = needs
   type Asked = Pick<RouteRequest, 'body' | 'headers'> & { params: { id: string } }
 
   function copying({ params, ...asked }: Asked, act: (copying: Copying) => Answer<NewThread>) {
@@ -40,13 +41,24 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
     return store.write((sql) => once(sql, 'copy', keyOf(asked), id, () => write(sql))).catch(refuseWhenFull)
   }
 
+  /** Whose folder is gone for good can go on this way: the fork works in the open one. */
+  async function fork(asked: Asked, countOf: (turns: string[]) => number) {
+    await restoreFolderOf(needs, asked.params.id)
+    return copying(asked, ({ sql, turns, copy }) => {
+      const count = countOf(turns)
+      if (count < 0) return noTurn()
+      const thread = copy(count)
+      if (findFolder(thread.workspace) !== false) return ok({ thread })
+      const moved = { ...thread, workspace: openFolder }
+      saveThread(sql, moved)
+      return ok({ thread: moved })
+    })
+  }
+
   return answers(copyLines, {
-    'POST /v1/threads/{id}/fork': (asked) => copying(asked, ({ turns, copy }) => ok({ thread: copy(turns.length) })),
+    'POST /v1/threads/{id}/fork': (asked) => fork(asked, (turns) => turns.length),
     'POST /v1/threads/{id}/fork-at-turn': (asked) =>
-      copying(asked, ({ turns, copy }) => {
-        const place = turns.indexOf(text(asked.body.turn_id) ?? '')
-        return place < 0 ? noTurn() : ok({ thread: copy(place + 1) })
-      }),
+      fork(asked, (turns) => turns.indexOf(text(asked.body.turn_id) ?? '') + 1 || -1),
     async 'POST /v1/threads/{id}/undo'(asked) {
       const turn = text(asked.body.turn_id) ?? ''
       const made = await copying(asked, ({ sql, source, turns, copy }) => {
@@ -59,6 +71,7 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
       const { model, model_provider, model_provider_id, reasoning_effort } = asked.body
       const given = readSettings({ model, model_provider, model_provider_id, reasoning_effort })
       if (typeof given === 'string') return problem(422, 'invalid_settings', given)
+      const noFolder = await restoreFolderOf(needs, asked.params.id)
       let start = () => {}
       const begin = ({ sql, source, turns, at, copy }: Copying) => {
         // `depth` counts back from the last turn. One that only made room has nothing to say again.
@@ -67,9 +80,7 @@ export function copyRoutes({ store, clock, runner, provider }: ThreadNeeds): Rou
         while (!message && place > 0) message = messageOf(sql, source.id, turns[--place]!)
         if (!message) return noTurn()
         const workspace = findFolder(source.workspace)
-        if (workspace === false) {
-          return problem(422, 'workspace_missing', `The folder ${source.workspace} is not there.`)
-        }
+        if (workspace === false) return noFolder
         const made = copy(place)
         const { id } = made
         saveThread(sql, { ...made, ...settingsFor(made, given) } as ThreadSummary)

@@ -25,6 +25,8 @@ export interface ThreadNeeds {
   settings: Settings
   /** Where conversations work that name no folder. */
   workspace: string
+  /** Makes a worktree anew that was removed. Answers why it can't; null when there is nothing to say. */
+  restoreFolder?: ((folder: string, branch?: string) => Promise<string | null>) | undefined
   /** To be called once a conversation is gone. */
   threadGone?(id: string): void
   /** To be called in the write that changes what is always allowed in a folder. Null stands for none. */
@@ -52,6 +54,21 @@ export async function refuseMessage(
   if (!thread) return null
   const why = await hooks.admit({ thread: id, folder: thread.workspace ?? null, mode: thread.mode, prompt })
   return why === null ? null : problem(400, 'message_refused', why)
+}
+
+/**
+ * To be awaited before a conversation works: its folder may be one that can be made anew. Answers what is to be said if it
+ * isn't there all the same.
+ */
+export async function restoreFolderOf(
+  { store, restoreFolder }: Pick<ThreadNeeds, 'store' | 'restoreFolder'>,
+  id: string,
+): Promise<Answer<never>> {
+  const { workspace = '', branch } = store.read((sql) => loadThread(sql, id)) ?? {}
+  const why =
+    (workspace && (await restoreFolder?.(workspace, branch))) ||
+    `The folder ${workspace} is not there, or can’t be read.`
+  return problem(422, 'workspace_missing', `${why} To go on in another folder, open it and fork this session.`)
 }
 
 export const noThread = () => problem(404, 'thread_not_found', 'This conversation no longer exists.')

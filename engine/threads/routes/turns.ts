@@ -1,4 +1,4 @@
-import { realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, realpathSync, statSync } from 'node:fs'
 import { turnLines } from '#core/engine/turns.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
@@ -9,7 +9,7 @@ import { addEvents } from '#engine/threads/events.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { noThread, now, refuseMessage, refuseWhenFull, type ThreadNeeds } from './needs.ts'
+import { noThread, now, refuseMessage, refuseWhenFull, restoreFolderOf, type ThreadNeeds } from './needs.ts'
 
 const pictures = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 const mostPictures = 10
@@ -48,11 +48,12 @@ const isPicture = (one: { mime: unknown; dataBase64: unknown }): one is Message[
   /^[A-Za-z0-9+/]+={0,2}$/.test(one.dataBase64) &&
   one.dataBase64.length % 4 === 0
 
-/** The folder with all links resolved; false when it isn't there. */
+/** The folder with all links resolved; false when it isn't there, or can't be read. */
 export function findFolder(path: string | undefined): string | null | false {
   if (path === undefined) return null
   try {
     const real = realpathSync(path)
+    accessSync(real, constants.R_OK | constants.X_OK)
     return statSync(real).isDirectory() && real
   } catch {
     return false
@@ -73,7 +74,7 @@ function keepModel(
 
 export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
 
-export function turnRoutes({ store, clock, runner, catalog, hooks }: ThreadNeeds): Route[] {
+export function turnRoutes({ store, clock, runner, catalog, hooks, restoreFolder }: ThreadNeeds): Route[] {
   return answers(turnLines, {
     async 'POST /v1/threads/{id}/turns'({ params: { id }, body, headers }) {
       const message = readMessage(body)
@@ -81,6 +82,7 @@ export function turnRoutes({ store, clock, runner, catalog, hooks }: ThreadNeeds
       const key = keyOf({ headers, body })
       const refusal = await refuseMessage({ store, hooks }, { deed: 'turn', key, thread: id, prompt: message.prompt })
       if (refusal) return refusal
+      const noFolder = await restoreFolderOf({ store, restoreFolder }, id)
       let start = () => {}
       const usual = catalog.forNewThreads()
       const begin = (sql: Writing) =>
@@ -89,9 +91,7 @@ export function turnRoutes({ store, clock, runner, catalog, hooks }: ThreadNeeds
           if (!thread) return noThread()
           if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
           const workspace = findFolder(thread.workspace)
-          if (workspace === false) {
-            return problem(422, 'workspace_missing', `The folder ${thread.workspace} is not there.`)
-          }
+          if (workspace === false) return noFolder
           const at = now(clock)
           store.alive.sign(sql, at)
           if (usual && !thread.model && !thread.model_provider && !thread.executor) keepModel(sql, thread, usual, at)

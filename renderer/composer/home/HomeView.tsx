@@ -88,7 +88,11 @@ function Home({ page, row, composerRef }: HomeProps) {
           {!HOST_CAN.thisComputer && isFirstRun && <p className={styles.hint}>{translate('web.first_conversation')}</p>}
           <StateBlock page={page} composer={composer} agents={agents} />
         </div>
-        {!hasSidebar && <div className={styles.recent}>{!isFirstRun && <RecentSessions showsRows={isSettled} />}</div>}
+        {!hasSidebar && !isFirstRun && (
+          <div className={styles.recent}>
+            <RecentSessions showsRows={isSettled} />
+          </div>
+        )}
       </div>
       <div className={styles.composer}>
         <Composer

@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react'
 import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
+import { useModelNames } from '#renderer/composer/models/catalogStore.ts'
 import { providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
 import { credentialSourceLine, isProviderConnected, routeIdOf } from '#renderer/foundation/engine/providerRules.ts'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
@@ -27,6 +28,7 @@ interface QuickModelSetupProps {
 export function QuickModelSetup({ agents, onConnected }: QuickModelSetupProps) {
   const choices = useQuickSetupChoices()
   const ready = choices?.readyDefault ?? null
+  const nameOf = useModelNames()
   const { apply, isApplying } = useReadyDefault(ready, onConnected)
 
   // All but the model that is ready leads into the dialog.
@@ -44,7 +46,7 @@ export function QuickModelSetup({ agents, onConnected }: QuickModelSetupProps) {
     >
       {ready && (
         <Button variant="primary" loading={isApplying} data-action="use-default-model" onClick={() => void apply()}>
-          {translate('empty.use_default_model', { model: ready.model })}
+          {translate('empty.use_default_model', { model: nameOf(ready.provider, ready.model) })}
         </Button>
       )}
       {canConnect && agents.length > 0 && (

@@ -1,11 +1,14 @@
 /** The catalog of models that all controls of this page show. */
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
+import type { EngineProvider } from '#core/engine/providers.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { loadModelCatalog } from '#renderer/foundation/models/catalog.ts'
+import { modelKey, providerKey } from '#renderer/foundation/models/records.ts'
 import { refreshProviderModels, resetModelRefreshes } from '#renderer/foundation/models/refresh.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { type CatalogState, createCatalogStore, noCatalog } from './createCatalogStore.ts'
 
 const POLL_MS = 30_000
@@ -65,4 +68,16 @@ export function useModelCatalog(api: EngineHost, enabled: boolean, poll = false,
   return useStore(ModelCatalogStore, ({ binding, shown }) =>
     enabled && binding?.api === api && binding.scope === scope ? shown : noCatalog,
   )
+}
+
+/** Tells what a provider's model is called, as the picker does. Where that isn't known, its id has to do. */
+export function useModelNames(): (provider: EngineProvider | undefined, id: string) => string {
+  const api = useHost(({ api }) => api)
+  const scope = useHost(({ state }) => catalogScope(state))
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  const { catalog } = useModelCatalog(api, isReady, false, scope)
+  return (provider, id) => {
+    const key = provider && modelKey(providerKey(provider.id, provider.model_provider_id), id)
+    return (key && catalog?.byKey.get(key)?.name) || id
+  }
 }

@@ -121,7 +121,11 @@ export function createOutbox(needs: OutboxNeeds) {
     send,
     steer,
     /** For words that aren't a draft's, but a button's. */
-    deliver: delivery.send,
+    deliver(message: Message, effort?: string | null): Promise<CommandOutcome> {
+      stage?.follow()
+      return delivery.send(message, effort)
+    },
+    follow: () => stage?.follow(),
     /** What waits goes back into the composer, so that nothing is sent after a stop. */
     stop: () => stop.interrupt(takeBack.beforeStop),
     steerQueued: drain.steerQueued,

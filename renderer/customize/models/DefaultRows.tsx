@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { RouteSelection } from '#core/engine/models.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
 import type { SettingsSchemaRow } from '#core/engine/settings.ts'
+import { useModelNames } from '#renderer/composer/models/catalogStore.ts'
 import type { ModelPreferences } from '#renderer/composer/models/list/preferences.ts'
 import { modelEffortLevels, providerDisplayName } from '#renderer/foundation/engine/providerModels.ts'
 import { routeIdOf } from '#renderer/foundation/engine/providerRules.ts'
@@ -32,7 +33,8 @@ export function DefaultModelRow({ api, record, providers, preferences, onChoose 
   const { current, model } = record
   const inUse = providers.find((provider) => routeIdOf(provider) === current)
   const shown = groups && visibleModelChoices(groups, preferences)
-  const word = model ?? translate('settings.choose_model')
+  const nameOf = useModelNames()
+  const word = model ? nameOf(inUse, model) : translate('settings.choose_model')
   return (
     <SettingRow
       id="default_model"
@@ -53,7 +55,7 @@ export function DefaultModelRow({ api, record, providers, preferences, onChoose 
           groups={(shown ?? []).map(({ provider, models }) => ({
             label: providerDisplayName(provider),
             value: routeIdOf(provider) === current ? model : null,
-            options: [...models.keys()].map((id) => ({ value: id, label: id })),
+            options: [...models.keys()].map((id) => ({ value: id, label: nameOf(provider, id) })),
             onChange: (id) => onChoose(provider, id, models.get(id) ?? null),
           }))}
         >

@@ -1,6 +1,7 @@
 /** How a provider is doing, below its name. */
 import type { ReactNode } from 'react'
 import type { EngineProvider } from '#core/engine/providers.ts'
+import { useModelNames } from '#renderer/composer/models/catalogStore.ts'
 import { credentialSourceLine } from '#renderer/foundation/engine/providerRules.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
@@ -15,15 +16,17 @@ interface ProviderStatusLineProps {
 }
 
 export function ProviderStatusLine({ provider, inUse, confirming }: ProviderStatusLineProps): ReactNode {
+  const nameOf = useModelNames()
   if (confirming) return translate('settings.disconnect_line')
   const source = credentialSourceLine(provider)
   const reason = lastCallFailureReason(provider)
-  if (reason === null) return [source ?? translate('state.ready'), inUse].filter(Boolean).join(' · ')
+  const model = inUse && nameOf(provider, inUse)
+  if (reason === null) return [source ?? translate('state.ready'), model].filter(Boolean).join(' · ')
   return (
     <>
       {source && `${source} · `}
       <StatusLine state="blocked" word={translate('models.last_call_failed_word')} />
-      {` · ${[reason, inUse].filter(Boolean).join(' · ')}`}
+      {` · ${[reason, model].filter(Boolean).join(' · ')}`}
     </>
   )
 }

@@ -106,9 +106,9 @@ test('the default model is one of those that aren’t hidden', async () => {
       .getByRole('menuitemradio')
       .elements()
       .map((item) => item.textContent),
-  ).toEqual(['seal-1', 'seal-2'])
-  await page.getByRole('menuitemradio', { name: 'seal-2' }).click()
-  await expect.element(choose).toHaveAccessibleName('Model for new sessions: seal-2')
+  ).toEqual(['Seal 1', 'Seal 2'])
+  await page.getByRole('menuitemradio', { name: 'Seal 2' }).click()
+  await expect.element(choose).toHaveAccessibleName('Model for new sessions: Seal 2')
   expect([engine.current, engine.config['model']]).toEqual(['seal', 'seal-2'])
 
   await button('Hide in model list').first().click({ force: true })

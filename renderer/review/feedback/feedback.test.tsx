@@ -1,5 +1,7 @@
+import { useEffect } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { useOutbox } from '#renderer/composer/sending/outboxes.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { createWorld, message } from '#renderer/foundation/state/testing/world.ts'
@@ -10,11 +12,16 @@ import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { ReviewFeedbackHost } from './ReviewFeedbackDialog.tsx'
 import { openReviewFeedback } from './request.ts'
 
+/** The conversations whose transcript was taken to its end. */
+const followed: string[] = []
+
 function Parts({ thread }: { thread: string }) {
   useOpened(thread)
+  const outbox = useOutbox(thread)
+  useEffect(() => outbox?.show({ follow: () => followed.push(thread), restore() {} }), [outbox, thread])
   return (
     <>
-      <PendingCommentsBar onJump={() => {}} />
+      <PendingCommentsBar place={null} onJump={() => {}} />
       <ReviewFeedbackHost />
     </>
   )
@@ -65,6 +72,7 @@ test('a comment is said at once, and never in another conversation', async () =>
   await page.getByRole('textbox', { name: 'Comment' }).fill(' Why? ')
   await userEvent.keyboard('{Control>}{Enter}{/Control}')
   await expect.poll(() => [...turns.values()]).toEqual(['About a.ts, line 4:\n\n>   old\n\nWhy?'])
+  expect(followed).toContain('t2')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 
   openReviewFeedback(request)

@@ -1,17 +1,18 @@
 /** What a person says about the changes, on its way to the agent: into the turn that runs, or as the next message. */
 import { useContext } from 'react'
+import type { StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { guidanceKey } from '#renderer/composer/sending/delivery.ts'
 import { awaitsAnswer } from '#renderer/composer/sending/drain.ts'
+import { outboxOf } from '#renderer/composer/sending/outboxes.ts'
 import { isAgentConversation } from '#renderer/composer/sending/rights.ts'
-import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { enqueue, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { flushRecord } from '#renderer/foundation/kept/records.ts'
-import { HostContext, useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
-import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import { HostContext, type HostView, useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import type { RosterEntry, SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import { readConversation } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { findSentTurn } from '#renderer/foundation/thread/commands/turns.ts'
@@ -45,7 +46,7 @@ export function useFeedback(): Feedback | null {
   const { api } = host.getState()
   return {
     conversation,
-    send: (text, key) => sendReviewFeedback({ api, registry, conversation, owner, text, key }),
+    send: (text, key) => sendReviewFeedback({ host, registry, conversation, owner, text, key }),
     find: (key) => findFeedback(api, registry, conversation, key),
   }
 }
@@ -60,7 +61,7 @@ async function findFeedback(api: HostApi, registry: SessionRoster, conversation:
 }
 
 interface Sending {
-  api: HostApi
+  host: StoreApi<HostView>
   registry: SessionRoster
   conversation: string
   /** The host as it was when the person pressed. */
@@ -70,22 +71,29 @@ interface Sending {
 }
 
 async function sendReviewFeedback(sending: Sending): Promise<FeedbackResult> {
-  const { api, registry, conversation, owner } = sending
-  const now = await api.state().catch(() => null)
+  const { host, registry, conversation, owner } = sending
+  const now = await host
+    .getState()
+    .api.state()
+    .catch(() => null)
   const isSame = now && reviewFeedbackOwner(now, conversation) === reviewFeedbackOwner(owner, conversation)
-  const handle = readConversation(registry, conversation)
-  if (!isSame || !handle) return { ok: false, message: null }
-  const outcome = await deliver(sending, handle).catch(() => null)
+  const entry = registry.get(conversation)
+  if (!isSame || !entry) return { ok: false, message: null }
+  const outcome = await deliver(sending, entry).catch(() => null)
   if (outcome && ['sent', 'delivered', 'queued'].includes(outcome.kind)) return ok
   return { ok: false, message: outcome?.message || translate('outcome.not_sent') }
 }
 
 async function deliver(
-  { owner, conversation, text, key }: Sending,
-  { state, meta, commands }: NonNullable<ReturnType<typeof readConversation>>,
+  { host, registry, owner, conversation, text, key }: Sending,
+  entry: RosterEntry,
 ): Promise<CommandOutcome> {
+  const { store, commands } = entry.conv
+  const state = store.getState()
+  const outbox = outboxOf(registry, host, entry)
+  outbox.follow()
   const person = owner.account.person?.id ?? null
-  const isAgent = isAgentConversation(state, meta)
+  const isAgent = isAgentConversation(state, entry.meta)
   if (state.activeTurnId !== null) {
     // Who has asked hears nothing but the answer, and an agent from outside hears nothing while it works.
     if (isAgent || awaitsAnswer(state)) {
@@ -97,5 +105,5 @@ async function deliver(
     const outcome = await commands.steer(text, guidanceKey(key))
     if (outcome.kind !== 'no_turn' && outcome.kind !== 'dropped') return outcome
   }
-  return commands.sendMessage(text, isAgent ? null : effortFor(person, state.threadId), null, [], key)
+  return outbox.deliver({ text, images: [], key })
 }

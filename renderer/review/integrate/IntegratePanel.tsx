@@ -31,7 +31,7 @@ function IntegratePanel({ threadId }: { threadId: string }): ReactNode {
       {hasPanel ? (
         <section className={`card ${styles.finish}`} aria-label={translate('integrate.title')} aria-busy={isBusy}>
           <Tools {...{ home, steps, data, work }} />
-          {work.hasWay && <Way {...{ home, steps, work }} />}
+          {work.hasWay && <Way {...{ home, steps, data, work }} />}
           <Standing {...{ home, steps, data }} />
         </section>
       ) : (

@@ -1,6 +1,6 @@
 /** How the work stands, and what can be done with it beside finishing it. */
 import type { ReactNode } from 'react'
-import { useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
@@ -13,18 +13,17 @@ import { keepsFolder, useCompany } from './useCompany.ts'
 import type { Home } from './useHome.ts'
 import type { Steps } from './useSteps.ts'
 
-interface ToolsProps {
+export interface PartProps {
   home: Home
   steps: Steps
   data: IntegratePanelData
   work: Work
 }
 
-export function Tools({ home, steps, data, work }: ToolsProps): ReactNode {
-  const { tree, scripts } = data
+export function Tools({ home, steps, data, work }: PartProps): ReactNode {
+  const { tree, scripts, status } = data
   const { traffic, threadId } = home
   const openPane = useOpenPane()
-  const byHost = useHost(({ api }) => api.worktrees !== undefined)
   const company = useCompany(threadId, tree.path)
   const common = { 'data-size': 'compact', focusableWhenDisabled: true } as const
   return (
@@ -42,12 +41,12 @@ export function Tools({ home, steps, data, work }: ToolsProps): ReactNode {
             onClick={() => showBranchReview(openPane, threadId)}
           />
         )}
-        {!tree.main && (
+        {!tree.main && status.remotes.length > 0 && (
           <IconButton
             {...common}
             label={translate('integrate.bring_back')}
             icon={<BringBackIcon size={14} />}
-            disabled={steps.isBusy || (traffic.isBlocked && !byHost)}
+            disabled={steps.isBusy || !home.canBringBack}
             onClick={() => steps.start('bring_back')}
           />
         )}

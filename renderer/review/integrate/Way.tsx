@@ -1,4 +1,4 @@
-/** Commit, push, pull request: each step also does those before it. */
+/** Commit, push, pull request: each step also does those before it. Without a remote, the work goes to the first checkout. */
 import type { ReactNode } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CheckIcon } from '#renderer/kit/icons/icons.ts'
@@ -6,8 +6,8 @@ import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import type { Pull, Work } from './facts.ts'
 import styles from './integrate.module.css'
-import type { Home } from './useHome.ts'
-import type { StepKind, Steps } from './useSteps.ts'
+import type { PartProps } from './Tools.tsx'
+import type { StepKind } from './useSteps.ts'
 
 interface Leg {
   /** What it says, and what it does. */
@@ -19,16 +19,29 @@ interface Leg {
   isClosed?: boolean
 }
 
+interface Place {
+  hasRemote: boolean
+  /** It is the repository's first checkout. */
+  isMain: boolean
+  isBlocked: boolean
+  canBringBack: boolean
+}
+
 export function legsOf(
   { dirtyCount, canPush, branch, isNothingNew }: Work,
   pull: Pull,
-  { hasRemote, isBlocked }: { hasRemote: boolean; isBlocked: boolean },
+  { hasRemote, isMain, isBlocked, canBringBack }: Place,
 ): Leg[] {
   const isDirty = (dirtyCount ?? 0) > 0
   const legs: Leg[] = [
     { word: 'integrate.commit', name: 'integrate.commit', kind: isDirty ? 'commit' : null, isDone: dirtyCount === 0 },
   ]
-  if (!hasRemote || !branch) return legs
+  if (!branch) return legs
+  if (!hasRemote) {
+    const isDone = isNothingNew && !isDirty
+    const [word, kind] = ['integrate.bring_back', isDone || isDirty ? null : 'bring_back'] as const
+    return isMain ? legs : [...legs, { word, name: word, kind, isDone, isClosed: !canBringBack }]
+  }
   legs.push(
     isDirty
       ? { word: 'integrate.push', name: 'integrate.commit_push', kind: 'commit_push', isDone: false }
@@ -49,9 +62,13 @@ export function legsOf(
   return legs
 }
 
-export function Way({ home, steps, work }: { home: Home; steps: Steps; work: Work }): ReactNode {
-  const hasRemote = (home.data?.status.remotes.length ?? 0) > 0
-  const legs = legsOf(work, home.pull, { hasRemote, isBlocked: home.traffic.isBlocked })
+export function Way({ home, steps, data, work }: PartProps): ReactNode {
+  const legs = legsOf(work, home.pull, {
+    hasRemote: data.status.remotes.length > 0,
+    isMain: data.tree.main,
+    isBlocked: home.traffic.isBlocked,
+    canBringBack: home.canBringBack,
+  })
   const now = legs.findIndex(({ isDone }) => !isDone)
   return (
     <div className={styles.way}>

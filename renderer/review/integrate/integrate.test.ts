@@ -50,9 +50,11 @@ it.each<[string, IntegratePanelData, Parameters<typeof pullOf>[0], (string | nul
     [null, null, 'pr'],
   ],
   ['a code host out of reach', dataOf({}), { kind: 'unavailable', message: '' }, [null, 'push']],
-  ['no code host at all', dataOf({ remotes: [] }), null, [null]],
+  ['commits where there is no remote', dataOf({ remotes: [] }), null, [null, 'bring_back']],
+  ['no remote in the first checkout', dataOf({ remotes: [] }, { isMain: true }), null, [null]],
 ])('goes on from %s', (_, data, lookup, kinds) => {
-  const legs = legsOf(workOf(data), pullOf(lookup), { hasRemote: data.status.remotes.length > 0, isBlocked: false })
+  const place = { hasRemote: data.status.remotes.length > 0, isMain: data.tree.main }
+  const legs = legsOf(workOf(data), pullOf(lookup), { ...place, isBlocked: false, canBringBack: true })
   expect(legs.map(({ kind }) => kind)).toEqual(kinds)
 })
 

@@ -38,11 +38,13 @@ export function useHome(threadId: string, isBusy: boolean) {
     jobs: { inside: jobs.data, around: jobs.overlaps },
   })
   const work = useMemo(() => data && workOf(data), [data])
+  const byHost = useHost(({ api }) => api.worktrees !== undefined)
   return {
     ...{ threadId, storeId, data, work, lookup, pull: pullOf(lookup), marks, folder, traffic, jobs, refresh },
     /** Nobody can say yet what runs there. */
     isLoading: loading || jobs.status === null,
     areOperationsKnown: operations !== null,
+    canBringBack: byHost || !traffic.isBlocked,
     onJobsChanged: () => setChanges((count) => count + 1),
   }
 }

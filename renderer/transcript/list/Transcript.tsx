@@ -151,7 +151,7 @@ function CellList(props: TranscriptProps): ReactNode {
         />
       )}
       {offersWayDown && cells.length > 0 && (
-        <JumpPill model={model} live={activeTurnId !== null} onJump={() => toBottom(true)} />
+        <JumpPill {...{ model, isMine: props.isMine }} live={activeTurnId !== null} onJump={() => toBottom(true)} />
       )}
       <SelectionQuote root={root} scroller={scroller} />
     </div>

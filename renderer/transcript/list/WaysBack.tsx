@@ -8,21 +8,24 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArrowDownIcon, LocateIcon } from '#renderer/kit/icons/icons.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
-import { TRAITS } from '#renderer/transcript/cells/kinds.ts'
+import { TRAITS, type TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import type { TranscriptProps } from './types.ts'
 import styles from './waysBack.module.css'
 
 interface JumpPillProps {
   model: TranscriptModel
+  isMine: TranscriptProps['isMine']
   /** A turn runs. */
   live: boolean
   onJump(): void
 }
 
 /** It is there for as long as the person is away, so what came after it is what they haven't read. */
-export function JumpPill({ model: { cells, order }, live, onJump }: JumpPillProps): ReactNode {
+export function JumpPill({ model: { cells, order }, isMine, live, onJump }: JumpPillProps): ReactNode {
+  const isNews = (cell: TranscriptCell) => TRAITS[cell.kind].news && !(cell.kind === 'person' && isMine(cell.row))
   // biome-ignore lint/correctness/useExhaustiveDependencies: one more word changes no count
-  const count = useMemo(() => cells.filter(({ kind }) => TRAITS[kind].news).length, [order])
+  const count = useMemo(() => cells.filter(isNews).length, [order])
   const [read, setRead] = useState(count)
   if (count < read) setRead(count)
   const unread = Math.max(0, count - read)
