@@ -55,6 +55,8 @@ export async function request(
   const content: Part[] = []
   const calls: Call[] = []
   const open = new Map<string, Written>()
+  /** The open texts that hold a word. Looking for one in the text itself would take longer with each piece. */
+  const worded = new Set<string>()
   const begunCalls = new Map<string, string>()
   let end: Step | null = null
 
@@ -90,7 +92,8 @@ export async function request(
           write('text', part.id, '', part.providerMetadata)
           break
         case 'text-delta': {
-          const isNew = !open.get(`text${part.id}`)?.text.trim()
+          const isNew = !worded.has(part.id)
+          if (part.delta.trim()) worded.add(part.id)
           write('text', part.id, part.delta, part.providerMetadata)
           await rows.say(part.delta, isNew)
           break
@@ -101,6 +104,7 @@ export async function request(
           write(type, part.id, '', part.providerMetadata)
           // Some services use the same name for the next one.
           open.delete(type + part.id)
+          if (type === 'text') worded.delete(part.id)
           break
         }
         case 'tool-input-start':

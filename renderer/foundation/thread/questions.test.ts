@@ -120,6 +120,19 @@ test('A question waits until it is answered, the person stops the turn, or the t
   expect(story.state.userInputs.size).toBe(0)
 })
 
+test('What was answered is told again on reading the conversation anew', () => {
+  const drafts = new Map([
+    ['colour', { choices: ['Red', 'Blue'], other: 'Green', skipped: false }],
+    ['size', { ...EMPTY_DRAFT, skipped: true }],
+  ])
+  const { options: colours } = one(options('Red', 'Blue'))!
+  const questions = parseQuestions({ questions: [{ id: 'colour', multi_select: true }, { id: 'size' }] })
+  const answers = buildAnswers([{ ...questions[0]!, options: colours }, questions[1]!], drafts)
+  const about = { id: 'i1', turn_id: 't1', kind: 'tool_call', status: 'completed', summary: '' }
+  const item = { ...asking, ...about, detail: JSON.stringify({ answers }) }
+  expect(askOfItem(createStory().state, item)).toMatchObject({ state: 'answered', answers: drafts })
+})
+
 test('Words that come meanwhile leave a question waiting', () => {
   const story = createStory()
   story.start({ item_ids: ['m1'] })

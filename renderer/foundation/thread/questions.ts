@@ -2,7 +2,7 @@
 import { z } from '#core/schema.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { orAbsent, read, record, someWords, words } from '#core/records/open.ts'
-import type { QuestionAnswer } from '#core/engine/asks.ts'
+import { AnswerBody, type QuestionAnswer } from '#core/engine/asks.ts'
 import { clip } from './clip.ts'
 import { isLive, itemToolName, parseJsonText, toolUseId } from './tools.ts'
 import type {
@@ -148,6 +148,7 @@ const over = (questions: readonly UserQuestion[], answered: boolean): QuestionAs
   inputId: null,
   questions,
   state: answered ? 'answered' : 'not_answered',
+  answers: null,
   round: 0,
   problem: null,
 })
@@ -156,14 +157,33 @@ const waiting = ({ id, seq, problem }: ThreadUserInput, questions: readonly User
   inputId: id,
   questions,
   state: 'waiting',
+  answers: null,
   round: seq,
   problem,
 })
+
+/** The other way round than `buildAnswers`. */
+function answersOfItem({ detail }: EngineItem): QuestionAsk['answers'] {
+  const given = detail ? read(AnswerBody, parseJsonText(detail)) : null
+  if (!given) return null
+  const drafts = new Map<string, AnswerDraft>()
+  for (const { id, kind, value } of given.answers) {
+    const { choices, other } = drafts.get(id) ?? EMPTY_DRAFT
+    drafts.set(id, {
+      choices: kind === 'choice' ? [...choices, value] : choices,
+      other: kind === 'custom' ? value : other,
+      skipped: kind === 'skipped',
+    })
+  }
+  return drafts
+}
 
 export function askOfItem(state: ThreadState, item: EngineItem): QuestionAsk {
   const input = userInputOfItem(state, item)
   const own = questionsOfItem(item)
   const questions = own.length ? own : (input?.questions ?? [])
+  const answers = answersOfItem(item)
+  if (answers) return { ...over(questions, true), answers }
   if (input?.closed) return over(questions, input.closed === 'answered')
   if (isLive(item) && state.stoppingTurnId !== item.turn_id) {
     if (input) return waiting(input, questions)

@@ -42,6 +42,8 @@ export interface QuestionAsk {
   inputId: string | null
   questions: readonly UserQuestion[]
   state: 'waiting' | 'answered' | 'not_answered'
+  /** What was answered, by the ids of the questions; null until the Engine has told it. */
+  answers: ReadonlyMap<string, AnswerDraft> | null
   /** Another number means that the same set was asked again. */
   round: number
   /** Why the last answer didn't reach the agent. */

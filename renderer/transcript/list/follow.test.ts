@@ -40,7 +40,10 @@ test('a very long reply is drawn only beside the view, under a selection, or wit
     () => ({ kind: 'reply', row: { text: 'x'.repeat(16_384) } }) as TranscriptCell,
   )
   const range = { startIndex: 10, endIndex: 11, overscan: 3, count: 30, lanes: 1 }
-  expect(cellsToDraw(range, cells, false, -1)).toEqual([9, 10, 11, 12])
-  expect(cellsToDraw(range, cells, true, -1)).toEqual([7, 8, 9, 10, 11, 12, 13, 14])
-  expect(cellsToDraw(range, cells, false, 2)).toEqual([2, 9, 10, 11, 12])
+  expect(cellsToDraw(range, cells, null, -1)).toEqual([9, 10, 11, 12])
+  expect(cellsToDraw(range, cells, [-1, -1], -1)).toEqual([7, 8, 9, 10, 11, 12, 13, 14])
+  expect(cellsToDraw(range, cells, null, 2)).toEqual([2, 9, 10, 11, 12])
+  const selected = cellsToDraw(range, cells, [17, 12], -1)
+  expect(selected).toEqual([7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17])
+  expect(cellsToDraw(range, cells, [17, -1], -1)).toEqual(selected)
 })

@@ -4,6 +4,7 @@
  */
 import { defaultRangeExtractor, type Range, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual'
 import { type RefObject, useCallback, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import { shallow } from 'zustand/shallow'
 import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
 import type { Follower } from './follower.ts'
@@ -19,20 +20,25 @@ const clearance = 48
 
 /** So many characters take too long to draw for a reply that nobody sees. */
 const longReply = 16_384
+/** In cells. Whoever jumps farther away doesn't select. */
+const farthestDrag = 200
 
 export function useCellList(
   { cells, order }: TranscriptModel,
   scroller: RefObject<HTMLElement | null>,
   follower: Follower,
 ) {
-  const hasSelection = useSyncExternalStore(followSelection, () => selected)
+  const selection = useSyncExternalStore(followSelection, () => selected)
   const list: CellList = useVirtualizer({
     count: cells.length,
     getScrollElement: () => scroller.current,
     estimateSize: (index) => guessHeight(cells[index]),
     // Another function makes the list count all cells anew, so one more word of a reply must not bring one.
     getItemKey: useCallback((index: number) => order[index] ?? index, [order]),
-    rangeExtractor: (range) => cellsToDraw(range, cells, hasSelection, focusedIndex(scroller.current, order)),
+    rangeExtractor(range) {
+      const indexOf = (cell: CellElement) => (cell && scroller.current?.contains(cell) ? indexIn(order, cell) : -1)
+      return cellsToDraw(range, cells, selection?.map(indexOf) ?? null, indexOf(focusedCell(scroller.current)))
+    },
     overscan: 6,
     paddingStart: airAbove,
     scrollPaddingStart: clearance,
@@ -78,35 +84,62 @@ function moveWithReader(list: CellList, before: Drawn, order: readonly string[])
   }
 }
 
-/** A selection may reach into any of them. What has the focus stays however far away it is, or the focus would be lost. */
-export function cellsToDraw(range: Range, cells: readonly TranscriptCell[], hasSelection: boolean, focused: number) {
+/**
+ * What has the focus stays however far away it is, or the focus would be lost. So does what a selection holds, or it
+ * would be missing in what is copied. `selection` has the cells of its two ends, and -1 for one that lies outside.
+ */
+export function cellsToDraw(
+  range: Range,
+  cells: readonly TranscriptCell[],
+  selection: readonly number[] | null,
+  focused: number,
+) {
   const indexes = defaultRangeExtractor(range).filter((index) => {
     const cell = cells[index]
     const isNear = index >= range.startIndex - 1 && index <= range.endIndex + 1
-    return hasSelection || isNear || cell?.kind !== 'reply' || cell.row.text.length < longReply
+    return selection !== null || isNear || cell?.kind !== 'reply' || cell.row.text.length < longReply
   })
-  return focused < 0 || indexes.includes(focused) ? indexes : [...indexes, focused].sort((a, b) => a - b)
+  const drawn = new Set(indexes)
+  if (focused >= 0) drawn.add(focused)
+  const ends = selection?.filter((end) => end >= 0) ?? []
+  // The pointer has left the transcript, which scrolls on meanwhile.
+  if (ends.length === 1 && Math.abs(ends[0]! - range.startIndex) < farthestDrag) {
+    ends.push(range.startIndex, range.endIndex)
+  }
+  for (let index = Math.min(...ends); index <= Math.max(...ends); index++) drawn.add(index)
+  return drawn.size === indexes.length ? indexes : [...drawn].sort((a, b) => a - b)
+}
+
+type CellElement = HTMLElement | null | undefined
+
+const cellAround = (node: Node | null | undefined): CellElement =>
+  (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>('[data-cell-id]')
+
+function indexIn(order: readonly string[], { dataset }: HTMLElement): number {
+  const { cellId = '', index } = dataset
+  return order[Number(index)] === cellId ? Number(index) : order.indexOf(cellId)
 }
 
 const popup = '[role="dialog"], [role="alertdialog"], [role="menu"]'
 const opener = ':is([aria-haspopup], [data-slot$="context-trigger"])[data-open]'
 
 /** Who is in a dialog or menu is still in the cell that it was opened from: it would close as soon as that is gone. */
-function focusedIndex(scroller: HTMLElement | null, order: readonly string[]): number {
+function focusedCell(scroller: HTMLElement | null): CellElement {
   const focused = document.activeElement
-  const place = focused?.closest(popup) ? scroller?.querySelector(opener) : focused
-  const cell = place?.closest<HTMLElement>('[data-cell-id]')
-  if (!cell || !scroller?.contains(cell)) return -1
-  const { cellId = '', index } = cell.dataset
-  return order[Number(index)] === cellId ? Number(index) : order.indexOf(cellId)
+  return cellAround(focused?.closest(popup) ? scroller?.querySelector(opener) : focused)
 }
 
-/** Asking the selection makes the browser lay out the page, so it is asked only when it has changed. */
-let selected = false
+/**
+ * The cells in which the selection begins and ends. Asking it makes the browser lay out the page, so it is asked only
+ * when it has changed.
+ */
+let selected: readonly CellElement[] | null = null
 
 function followSelection(heard: () => void) {
   const look = () => {
-    selected = getSelection()?.type === 'Range'
+    const selection = getSelection()
+    const ends = selection?.type === 'Range' ? [selection.anchorNode, selection.focusNode].map(cellAround) : null
+    if (!shallow(ends, selected)) selected = ends
     heard()
   }
   look()

@@ -49,7 +49,8 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
   const [said, setSaid] = useState<{ round: number; outcome: CommandOutcome } | null>(null)
   const isUnderWay = useRef(false)
 
-  const { picks, sentRound, delivered, questions: known } = useStore(store)
+  const { picks: own, sentRound, delivered, questions: known } = useStore(store)
+  const picks = ask.answers ?? own
   const questions = questionsOf(ask, known)
   useEffect(() => {
     if (questions !== known) store.setState({ questions })
@@ -121,8 +122,8 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
     canAnswer,
     isSingle,
     looksAnswered,
-    /** One line says what the person chose here, in place of the questions. */
-    isSummedUp: looksAnswered && delivered && picks.size > 0,
+    /** One line says what the person chose, in place of the questions. */
+    isSummedUp: looksAnswered && (delivered || ask.answers !== null) && picks.size > 0,
     isComplete: areAnswered(picks),
     problem: outcome?.message ?? (canAnswer && ask.problem ? redactCredentials(ask.problem) : null),
     retry: retry && (() => void send(retry)),
