@@ -244,8 +244,8 @@ it('tells what happened to each file, and how much', async () => {
   await at.git('rm', '--quiet', 'gone.txt')
   at.write('pixels', new Uint8Array([0, 3]))
   at.write('a.txt', 'one\ntwo\nthree\n')
-  at.write('staged.txt', 'new\n')
-  await at.git('add', 'staged.txt')
+  at.write('staged\t.txt', 'new\n')
+  await at.git('add', 'staged\t.txt')
   at.write('fresh/one.txt', '1')
 
   const { status, diff } = await changes()
@@ -258,7 +258,7 @@ it('tells what happened to each file, and how much', async () => {
     'gone.txt': 'deleted',
     'new name.txt': 'renamed',
     pixels: 'modified',
-    'staged.txt': 'added',
+    'staged\t.txt': 'added',
   })
   if (diff.kind !== 'known') throw new Error(diff.kind)
   // Also known of those whose changes are cut off; a file that only moved has none of its own.
@@ -268,7 +268,7 @@ it('tells what happened to each file, and how much', async () => {
     { path: 'gone.txt', added: 0, deleted: 1, revision },
     { path: 'new name.txt', added: 0, deleted: 0, revision: null },
     { path: 'pixels', added: null, deleted: null, revision },
-    { path: 'staged.txt', added: 1, deleted: 0, revision },
+    { path: 'staged\t.txt', added: 1, deleted: 0, revision },
   ])
   expect(diff.diff.match(/^diff --git .*/gm)).toHaveLength(5)
   const short = await at.workspaces.git.diff(at.folder, 300, null)

@@ -113,7 +113,8 @@ export function readDiff(output: Buffer, limit: number, cut: boolean): GitDiff {
   while (at < output.length) {
     const line = next()
     if (!line) break
-    const [added, deleted, name] = line.split('\t') as [string, string, string]
+    const [added, deleted, ...names] = line.split('\t') as [string, string, ...string[]]
+    const name = names.join('\t')
     // A renamed file has both its names on lines of their own.
     if (!name) next()
     const path = name || next()

@@ -154,6 +154,13 @@ it('runs nothing of a module that an agent has prepared', async () => {
   expect((await call('POST /commit', { message: 'The module' })).status).toBe(200)
   expect((await call('POST /branch', { name: 'other', create: true })).status).toBe(200)
   expect((await call('POST /discard', { all: true })).status).toBe(200)
+  // What is left is for the module's own git. Nobody is told that it was done.
+  for (const change of ['stage', 'discard']) {
+    expect(await call(`POST /${change}`, { paths: ['module'] })).toMatchObject({
+      status: 409,
+      body: { error: { code: 'nothing_changed' } },
+    })
+  }
   expect(existsSync(marker)).toBe(false)
 })
 

@@ -40,8 +40,10 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
     return found.kind === 'known' ? found.state : failed(found.reason)
   }
 
-  /** Does something in the state that the person has seen, or nothing. */
-  const change = (work: (state: GitState, folder: string, body: Asked['body']) => Promise<Said | Answer<never>>) =>
+  type Work = (state: GitState, folder: string, body: Asked['body']) => Promise<Said | Answer<never>>
+
+  /** Does something in the state that the person has seen, or nothing. Where files are meant, something must have come of it. */
+  const change = (work: Work, isMeant: (file: File) => boolean = () => false) =>
     within((inside, { body }: Asked) =>
       inTurn(inside.root, async (): Promise<Answer<Done>> => {
         const expected = GitExpectation.safeParse(body.expect ?? {})
@@ -54,6 +56,10 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
         if (!said.ok) return failed(said.problem || said.output.toString())
         const current = await look(inside)
         if ('status' in current) return current
+        if (current.revision === before.revision && before.files.some(isMeant)) {
+          const why = 'What has changed in a repository inside this one is staged and discarded there.'
+          return problem(409, 'nothing_changed', why)
+        }
         return ok({ ok: true, output: shown(`${said.output}\n${said.problem}`), current })
       }),
     )
@@ -62,20 +68,17 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
   const changeFiles = (
     isMeant: (file: File) => boolean,
     work: (folder: string, files: File[]) => Promise<Said | Answer<never>>,
-  ) =>
-    change(async (state, folder, { all, paths }) => {
-      if (all === true) {
-        return work(
-          folder,
-          state.files.filter((file) => file.status !== 'conflicted' && isMeant(file)),
-        )
-      }
+  ) => {
+    const isOpen = (file: File) => file.status !== 'conflicted' && isMeant(file)
+    return change(async (state, folder, { all, paths }) => {
+      if (all === true) return work(folder, state.files.filter(isOpen))
       const names = Array.isArray(paths) ? paths.filter((path) => typeof path === 'string') : []
       if (!names.length) return problem(400, 'invalid_body', 'Which files?')
       const files = names.map((name) => state.files.find(({ path }) => path === name))
       const missing = names.filter((_, at) => !files[at])
       return missing.length ? stateChanged(missing) : work(folder, (files as File[]).filter(isMeant))
-    })
+    }, isOpen)
+  }
 
   return answers(gitLines, {
     'GET /v1/git': within(async ({ root }) => {

@@ -22,15 +22,16 @@ const Found = record(() => ({
   url: words,
   state: words,
   headRefName: BranchName,
+  headRefOid: z.string().regex(/^[\da-f]+$/),
   isCrossRepository: flagOrNone,
 }))
 
-const fields = 'number,title,url,state,headRefName,isCrossRepository'
+const fields = 'number,title,url,state,headRefName,headRefOid,isCrossRepository'
 
 const unavailable = (message = ''): PullRequestLookup => ({ kind: 'unavailable', message })
 
 export function createLookUp({ tools, repositories }: LookUpNeeds) {
-  const { resolveRepository, listRemotes, isValidBranchName, refExists } = repositories
+  const { resolveRepository, listRemotes, isValidBranchName, refExists, contains } = repositories
 
   async function lookUpPullRequest(
     window: WindowContext,
@@ -57,6 +58,8 @@ export function createLookUp({ tools, repositories }: LookUpNeeds) {
     const { number, title, url, state, headRefName: branch } = found
     const crossRepository = found.isCrossRepository === true
     const remotes = await listRemotes(main)
+    const own = `refs/heads/${branch}`
+    const local = (await isValidBranchName(main, branch)) && (await refExists(main, own))
     // What a fork calls its branch says nothing of ours of the same name.
     const shown = worktrees.find(({ branch: own }) =>
       crossRepository ? own?.startsWith(`pr-${number}-`) : own === branch,
@@ -65,7 +68,8 @@ export function createLookUp({ tools, repositories }: LookUpNeeds) {
       kind: 'found',
       ...{ number, title, url, state, branch, crossRepository },
       worktree: shown?.path ?? null,
-      local: (await isValidBranchName(main, branch)) && (await refExists(main, `refs/heads/${branch}`)),
+      local,
+      isBehind: local && !crossRepository && !(await contains(main, own, found.headRefOid)),
       remote: remotes.includes('origin') ? 'origin' : (remotes[0] ?? null),
     }
   }

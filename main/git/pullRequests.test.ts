@@ -43,7 +43,7 @@ test('pull requests of a repository, of the person, and one with its checks', as
 })
 
 test('a pull request is found by number or address, with what there is of it here', async () => {
-  const { ask, window, remote, worktree, host } = createGitWorld()
+  const { ask, window, remote, worktree, host, git } = createGitWorld()
   const tree = worktree('login')
   const number = remote.openPull({ title: 'Log in', head: 'login', files: { 'a.txt': 'two\n' } })
   const forked = remote.openPull({ title: 'Fork', head: 'main', fork: 'grace', files: { 'a.txt': 'three\n' } })
@@ -55,11 +55,14 @@ test('a pull request is found by number or address, with what there is of it her
     crossRepository: false,
     worktree: tree,
     local: true,
+    isBehind: true,
     remote: 'origin',
   }
   expect(await find(`#${number}`)).toMatchObject(found)
   expect(await find(`https://github.com/Ada/Engine/pull/${number}/files`)).toMatchObject(found)
   expect(await find(`https://github.com/ada/other/pull/${number}`)).toEqual({ kind: 'unavailable', message: '' })
+  git(tree, 'pull', '-q', '--no-rebase', 'origin', 'login')
+  expect(await find(`#${number}`)).toMatchObject({ ...found, isBehind: false })
   // Our own main isn't the fork's.
   expect(await find(`${forked}`)).toMatchObject({ branch: 'main', crossRepository: true, worktree: null })
   expect(await find('login')).toEqual({ kind: 'invalid' })

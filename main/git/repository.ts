@@ -88,6 +88,9 @@ export function createRepositories({ askGit, history, recentFoldersFor }: Reposi
   const refExists = async (folder: string, ref: string) =>
     (await plain(folder, ['show-ref', '--verify', '--quiet', ref])).ok
 
+  const contains = async (folder: string, ref: string, commit: string) =>
+    (await plain(folder, ['merge-base', '--is-ancestor', commit, ref])).ok
+
   return {
     readRepository,
     allowedRepository,
@@ -95,5 +98,6 @@ export function createRepositories({ askGit, history, recentFoldersFor }: Reposi
     listRemotes,
     isValidBranchName,
     refExists,
+    contains,
   }
 }

@@ -64,7 +64,7 @@ const selected = () => document.querySelector<HTMLElement>('[data-pull-selected=
 it('opens a pull request in a worktree that nobody trusts yet, with words for the agent', async () => {
   const lookup: PullRequestLookup = {
     ...{ kind: 'found', number: 1, title: 'Change 1', url: '', state: 'OPEN', branch: 'branch-1' },
-    ...{ crossRepository: false, worktree: null, local: true, remote: 'origin' },
+    ...{ crossRepository: false, worktree: null, local: true, isBehind: true, remote: 'origin' },
   }
   const attach = vi.fn(async () => ({ kind: 'attached', path: '/work/tree', branch: 'branch-1', own: true }) as const)
   const here = [pull(2), pull(1, { checks: checks('failing') })]
@@ -80,10 +80,13 @@ it('opens a pull request in a worktree that nobody trusts yet, with words for th
   ])
   expect(world.fake.asked('POST /v1/threads')).toMatchObject([{ body: { workspace: '/work/tree' } }])
   await expect.poll(() => composerStore(draftScope(null, 'new-1')).getState().text).toMatch(/^Work on PR #1: .*\n.*\n/)
+  await expect.element(page.getByText('branch-1 here lacks commits of this pull request')).toBeInTheDocument()
 })
 
 it('opens at the code host what can’t be opened here', async () => {
   const { openExternal } = await show({ here: [pull(1, { crossRepository: true })] })
+  // The keys are for the row from then on.
+  await page.getByRole('button', { name: 'Refresh' }).click()
   await keys('jfr{Enter}')
   expect(openExternal.mock.calls).toEqual([['https://github.com/ada/app/pull/1']])
   await expect.element(page.getByText('Fork', { exact: true })).toBeInTheDocument()

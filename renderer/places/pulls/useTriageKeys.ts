@@ -56,7 +56,7 @@ function effectOf(event: KeyboardEvent, { page, shown, search, list }: Triage): 
       page.select(next.key)
       announce(spoken(next))
       // A button that one has left behind would take the next Enter.
-      if (list.current?.contains(document.activeElement)) list.current.focus({ preventScroll: true })
+      list.current?.focus({ preventScroll: true })
     }
   }
   if (!row) return null

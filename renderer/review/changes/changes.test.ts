@@ -88,6 +88,12 @@ describe('a folder', () => {
     ])
     expect(withStatus(files, status, false)).toHaveLength(1)
   })
+
+  test('what the branch has renamed, and git’s status no longer knows of, keeps its old name', () => {
+    const moved = 'diff --git "a/a\\tb.txt" b/b.txt\nsimilarity index 100%\nrename from "a\\tb.txt"\nrename to b.txt\n'
+    const { files } = workspaceChangeSource(changes(entry('b.txt', moved)), () => {})
+    expect(files[0]!.oldPath).toBe('a\tb.txt')
+  })
 })
 
 test.each([

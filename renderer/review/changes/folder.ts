@@ -1,5 +1,6 @@
 /** The changes in a folder, as the window knows them and as git tells more of them. */
 import type { GitStatus } from '#core/engine/git.ts'
+import { gitUnquoted } from '#core/git/names.ts'
 import type { ChangedFileEntry, WorkspaceChanges } from '#renderer/foundation/state/workspace/types.ts'
 import { readPatch } from '#renderer/foundation/thread/patch.ts'
 import { noChanges, type ChangeSource, type ReviewFile } from './types.ts'
@@ -9,6 +10,11 @@ function isCut({ patch, added, removed }: ChangedFileEntry): boolean {
   if (patch === null) return true
   const has = readPatch(patch)
   return has.added !== (added ?? has.added) || has.removed !== (removed ?? has.removed)
+}
+
+function oldNameIn(patch: string | null): string | null {
+  const name = /^rename from (.+)$/m.exec(patch ?? '')?.[1]
+  return name ? gitUnquoted(name) : null
 }
 
 const listed =
@@ -22,7 +28,7 @@ const listed =
     return {
       ...file,
       ...counts,
-      oldPath: null,
+      oldPath: oldNameIn(patch),
       status: null,
       patches: patch === null || truncated ? null : [patch],
       truncated,
@@ -45,7 +51,7 @@ export function withStatus(
   const known = files.map((file): ReviewFile => {
     const row = rows.get(file.path)
     rows.delete(file.path)
-    return row ? { ...file, status: row.status, oldPath: row.old_path ?? null } : file
+    return row ? { ...file, status: row.status, oldPath: row.old_path ?? file.oldPath } : file
   })
   const more = [...rows.values()].map(
     ({ path, status, old_path, rev }): ReviewFile => ({

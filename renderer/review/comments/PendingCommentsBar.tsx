@@ -1,21 +1,24 @@
 /** The comments that wait to be sent, on the ground of the person's own messages. */
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
-import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useHost, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronDownIcon, ChevronRightIcon, CloseIcon, PendingCommentIcon } from '#renderer/kit/icons/icons.ts'
 import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { type FilePlace, readReviewFileText } from '#renderer/review/changes/fileDiff.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import styles from './comments.module.css'
 import { pendingCommentRef } from './message.ts'
-import { type PendingReviewComment, removePendingComments } from './pending.ts'
+import { dropPendingComments, movePendingComments, type PendingReviewComment } from './pending.ts'
 import { sendComments } from './sendComments.ts'
 import { useCommentScope, usePendingComments } from './useFileComments.ts'
 
 interface PendingCommentsBarProps {
+  /** Where the files can be read; null where they can't. */
+  place: FilePlace | null
   onJump(path: string, line: number): void
 }
 
@@ -30,8 +33,9 @@ interface BarProps extends PendingCommentsBarProps {
   comments: readonly PendingReviewComment[]
 }
 
-function Bar({ scope, comments, onJump }: BarProps): ReactNode {
+function Bar({ scope, comments, place, onJump }: BarProps): ReactNode {
   useLocale()
+  useMovedLines(scope, comments, place)
   const name = useVuzezStatus(({ name }) => name)
   const feedback = useFeedback()
   const toasts = useToastManager()
@@ -76,16 +80,7 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
           <Chevron size={12} />
         </button>
         {expanded && (
-          <Button
-            variant="ghost"
-            disabled={sending}
-            onClick={() =>
-              removePendingComments(
-                scope,
-                comments.map(({ id }) => id),
-              )
-            }
-          >
+          <Button variant="ghost" disabled={sending} onClick={() => dropPendingComments(scope, comments)}>
             {translate('review.pending.clear')}
           </Button>
         )}
@@ -109,14 +104,34 @@ function Bar({ scope, comments, onJump }: BarProps): ReactNode {
   )
 }
 
-interface CommentProps extends PendingCommentsBarProps {
+/** The agent goes on writing while one reads. */
+function useMovedLines(scope: string, comments: readonly PendingReviewComment[], place: FilePlace | null) {
+  const api = useHost(({ api }) => api)
+  const changesRead = useApp(({ changesRead }) => changesRead)
+  const paths = JSON.stringify([...new Set(comments.map(({ path }) => path))])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading of the changes is a reason to look
+  useEffect(() => {
+    if (!place) return
+    let isOver = false
+    for (const path of JSON.parse(paths) as string[]) {
+      void readReviewFileText(api, path, place).then((text) => {
+        if (!isOver && text !== null) movePendingComments(scope, path, text)
+      })
+    }
+    return () => {
+      isOver = true
+    }
+  }, [api, scope, paths, place, changesRead])
+}
+
+interface CommentProps extends Pick<PendingCommentsBarProps, 'onJump'> {
   scope: string
   comment: PendingReviewComment
   sending: boolean
 }
 
 function Comment({ scope, comment, sending, onJump }: CommentProps): ReactNode {
-  const { id, path, startLine, endLine, snippet, text } = comment
+  const { path, startLine, endLine, snippet, text } = comment
   const jump =
     startLine === endLine
       ? translate('review.pending.jump', { path, line: `${startLine}` })
@@ -133,7 +148,7 @@ function Comment({ scope, comment, sending, onJump }: CommentProps): ReactNode {
         disabled={sending}
         onClick={({ currentTarget }) => {
           focusNeighbourOf(currentTarget.closest('li')!)
-          removePendingComments(scope, [id])
+          dropPendingComments(scope, [comment])
         }}
       />
       {snippet && <pre>{snippet}</pre>}

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import {
   changeRecords,
   deleteRecords,
@@ -9,7 +10,14 @@ import {
 import type { FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
 import { keepBegunComment } from './begun.ts'
 import { batchedReviewMessage } from './message.ts'
-import { pendingComments, queuePendingComment, removePendingComments, savePendingComments } from './pending.ts'
+import {
+  dropPendingComments,
+  movePendingComments,
+  pendingComments,
+  queuePendingComment,
+  removePendingComments,
+  savePendingComments,
+} from './pending.ts'
 import { sendComments } from './sendComments.ts'
 import { pendingCommentMarks } from './useFileComments.ts'
 
@@ -57,6 +65,27 @@ it('marks the first line of each comment that is shown', () => {
     { editorLine: 2, count: 2, pending: true },
   ])
   expect(pendingCommentMarks(comments, 'b.ts', { modifiedNumbers: [4] })).toEqual([])
+})
+
+it('goes with its lines when the agent has written above them', () => {
+  queuePendingComment(scope, { ...about(2, 3), snippet: 'a\n}', text: 'moved' })
+  queuePendingComment(scope, { ...about(3), snippet: '}', text: 'still there' })
+  queuePendingComment(scope, { ...about(4), snippet: 'gone', text: 'gone' })
+  movePendingComments(scope, 'src/a.ts', 'new\r\n{\r\n}\r\na\r\n}\r\n')
+  const { comments } = pendingComments(scope).getState()
+  expect(comments.map(({ text, startLine, endLine }) => [text, startLine, endLine])).toEqual([
+    ['moved', 4, 5],
+    ['still there', 3, 3],
+    ['gone', 4, 4],
+  ])
+})
+
+it('comes back when all were removed by mistake', async () => {
+  for (const text of ['one', 'two']) say(text)
+  dropPendingComments(scope, pendingComments(scope).getState().comments)
+  expect(texts()).toEqual([])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(texts()).toEqual(['one', 'two'])
 })
 
 it('loses nothing when two windows write', async () => {

@@ -4,10 +4,14 @@
  */
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { z } from '#core/schema.ts'
+import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import type { Codec } from '#renderer/foundation/kept/binding.ts'
 import { mergeLists } from '#renderer/foundation/kept/mergeLists.ts'
 import { flushRecord, keep } from '#renderer/foundation/kept/records.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
+import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import type { LineComment } from './types.ts'
 
 const Comment = z.object({
@@ -83,4 +87,40 @@ export function removePendingComments(scope: string, ids: readonly string[]): vo
     comments: comments.filter(({ id }) => !ids.includes(id)),
     tried: tried?.ids.every((id) => ids.includes(id)) ? null : tried,
   }))
+}
+
+/** For who doesn't want them any more, or has only pressed the wrong button. */
+export function dropPendingComments(scope: string, dropped: readonly PendingReviewComment[]): void {
+  const store = pendingComments(scope)
+  const before = store.getState().tried
+  removePendingComments(
+    scope,
+    dropped.map(({ id }) => id),
+  )
+  const text = dropped.map(({ text }) => firstLineOf(text)).join(' · ')
+  showUndoToast(pageToasts, translate('queue.removed', { text }), () =>
+    store.setState(({ comments, tried }) => ({ comments: [...dropped, ...comments], tried: tried ?? before })),
+  )
+}
+
+const linesOf = (text: string) => text.split('\n').map((line) => line.trimEnd())
+
+/** As near as possible to where it stood. It stays where its lines are, or are no more. */
+function followLines(comment: PendingReviewComment, lines: readonly string[]): PendingReviewComment {
+  const { startLine, endLine, snippet } = comment
+  const own = linesOf(snippet)
+  const isAt = (line: number) => own.every((text, at) => lines[line - 1 + at] === text)
+  if (!snippet.trim() || isAt(startLine)) return comment
+  const found = lines.flatMap((_, at) => (isAt(at + 1) ? at + 1 - startLine : []))
+  const by = found.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0
+  return by === 0 ? comment : { ...comment, startLine: startLine + by, endLine: endLine + by }
+}
+
+/** Takes the comments on a file along with their lines. `text`: the file as it is now. */
+export function movePendingComments(scope: string, path: string, text: string): void {
+  const store = pendingComments(scope)
+  const { comments } = store.getState()
+  const lines = linesOf(text)
+  const moved = comments.map((comment) => (comment.path === path ? followLines(comment, lines) : comment))
+  if (moved.some((comment, at) => comment !== comments[at])) store.setState({ comments: moved })
 }

@@ -19,6 +19,8 @@ export interface DiffLines {
   /** The number of a row in its file. */
   numberOf(row: DiffRow): number | null
   words: ReturnType<typeof changedWords>
+  /** Carriage returns show in changed lines. */
+  showsReturns: boolean
 }
 
 export interface CommentMark {
@@ -41,6 +43,7 @@ const ground = {
   removed: Decoration.line({ class: 'cm-removed', attributes: { 'data-diff': 'removed' } }),
 }
 const word = Decoration.mark({ class: 'cm-changedWord' })
+const carriageReturn = Decoration.mark({ class: 'cm-return' })
 const inks = new Map<string, Decoration>()
 const inkOf = (name: string) => {
   const known = inks.get(name) ?? Decoration.mark({ class: name })
@@ -178,7 +181,11 @@ const inSight = (lines: DiffLines) =>
         const words = lines.words(row)
         const marks = inks.map(({ from, to, ink }) => ({ from, to, mark: inkOf(ink) }))
         if (words && words[1] > words[0]) marks.push({ from: words[0], to: words[1], mark: word })
-        if (words) marks.sort((a, b) => a.from - b.from || b.to - a.to)
+        const end = row.text.length
+        if (lines.showsReturns && row.type !== ' ' && row.text.endsWith('\r')) {
+          marks.push({ from: end - 1, to: end, mark: carriageReturn })
+        }
+        marks.sort((a, b) => a.from - b.from || b.to - a.to)
         for (const { from, to, mark } of marks) if (to > from) builder.add(at + from, at + to, mark)
       }
 

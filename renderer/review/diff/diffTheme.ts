@@ -21,6 +21,7 @@ export const diffTheme = EditorView.theme({
   '.cm-changedWord': { borderRadius: 'var(--radius-tick)' },
   '.cm-added .cm-changedWord': { background: 'var(--diff-add-word)' },
   '.cm-removed .cm-changedWord': { background: 'var(--diff-remove-word)' },
+  '.cm-return::after': { color: 'var(--faint)', content: String.raw`"\\r"` },
   '.cm-hunk': {
     ...{ minHeight: 'var(--spacing-group)', paddingBlock: 'var(--spacing-compact)', boxSizing: 'border-box' },
     ...{ color: 'var(--faint)', font: 'var(--type-caption)', whiteSpace: 'pre', overflow: 'hidden' },

@@ -37,6 +37,8 @@ export function createDiffView(needs: DiffViewNeeds) {
   const plain = diffRows(docs)
   const all = ignoreWhitespace ? withoutSpaceChanges(plain) : plain
   const words = changedWords(all)
+  // Lines that differ in nothing else would look the same.
+  const showsReturns = new Set(all.flatMap(({ type, text }) => (type === ' ' ? [] : text.endsWith('\r')))).size > 1
   const options = { path: null, label, wraps: needs.wraps, readOnly: true }
   const extensions = (lines: DiffLines, more: Extension): Extension => [
     gutters({ fixed: false }),
@@ -63,6 +65,7 @@ export function createDiffView(needs: DiffViewNeeds) {
     rows: type ? all.filter((row) => row.type === ' ' || row.type === type) : all,
     numberOf: numberIn(type === '-' ? 'original' : 'modified'),
     words,
+    showsReturns,
   })
   /** Line by line: what else ends one for the editor, a carriage return, is a character of it here. */
   const textOf = ({ rows }: DiffLines) => Text.of(rows.length > 0 ? rows.map(({ text }) => text) : [''])

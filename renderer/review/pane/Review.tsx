@@ -72,6 +72,7 @@ export function Review(): ReactNode {
       {changes.title && <h3 className={styles.heading}>{changes.title}</h3>}
       <Notices review={review} />
       <PendingCommentsBar
+        place={local ? place : null}
         onJump={(path, line) => {
           select(path, { ...plainly, line })
           // It was said of changes that are shown elsewhere.

@@ -182,6 +182,13 @@ test('lines with carriage returns are lines like all others', async () => {
   expect(lines()).toHaveLength(8)
 })
 
+test('lines that differ only in how they end don’t look the same', async () => {
+  const hunks = ['@@ -1,1 +1,1 @@\n-one\n+one\r']
+  const { until, element } = await show([{ path: 'a.txt', status: 'modified', hunks }])
+  const marked = () => element.querySelector('.cm-return')?.closest('[data-diff]')?.getAttribute('data-diff')
+  await until(marked).toBe('added')
+})
+
 test('a file that came without its patch is read when it is opened, and its mark holds until its content changes', async () => {
   const cut = changes.map((file) => ({ ...file, cut: true }))
   const { until, lines, asked, row, state, world, element } = await show(cut)

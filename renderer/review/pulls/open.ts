@@ -65,7 +65,10 @@ async function folderOf(
   return told.path
 }
 
-/** Answers why there is no such conversation, or null. What the agent is to do waits in the composer, for the person to send. */
+/**
+ * Answers what the person must know of it, or null: mostly why there is no such conversation. What the agent is to do waits
+ * in the composer, for the person to send.
+ */
 export async function openPullRequest(
   needs: WorkspaceNeeds,
   repository: PullRequestRepository,
@@ -85,7 +88,10 @@ export async function openPullRequest(
     }
     // The sidebar tells the pull request of each worktree, and this one is new.
     void pullRequests.reload({ force: false })
-    return null
+    // A branch that was here before is brought forward where that can be. Else it may show other work than was asked for.
+    const now = await needs.api.worktrees!.pullRequest(`${pull.number}`, repository.root)
+    const isBehind = now.kind === 'found' && now.isBehind
+    return isBehind ? { text: translate('pulls.behind', { branch: now.branch }) } : null
   } catch (error) {
     console.warn('[ridavuz] a pull request could not be opened', error)
     return failed()

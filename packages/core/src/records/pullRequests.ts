@@ -98,6 +98,8 @@ export type PullRequestLookup =
       worktree: string | null
       /** A local branch of that name exists. */
       local: boolean
+      /** It lacks commits of the pull request. */
+      isBehind: boolean
       remote: string | null
     }
   | { kind: 'invalid' }
