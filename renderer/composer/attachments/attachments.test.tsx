@@ -145,6 +145,16 @@ it('takes no files where none may be attached, and still keeps the browser from 
   expect(draft.getState().preparing).toBeNull()
 })
 
+it('takes the words of copied cells, and not the picture that comes with them', async () => {
+  const { field, draft } = showComposer()
+  const clipboardData = transferOf([await picture()])
+  clipboardData.setData('text/plain', lines(15))
+  clipboardData.setData('text/html', '<table></table>')
+  field().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await draft.getState().preparing
+  await expect.poll(kinds).toEqual(['pasted'])
+})
+
 it('mentions a file from the tree only when it was dragged in this conversation', async () => {
   const { type, field } = showComposer()
   await type('see')

@@ -39,13 +39,15 @@ async function ingest(box: Box, files: readonly File[]) {
 /** What isn't taken here is pasted into the field as usual. */
 export function takePaste(box: Box, event: ClipboardEvent<HTMLTextAreaElement>): void {
   const { clipboardData, currentTarget: field } = event
-  if (clipboardData.files.length > 0) {
+  const text = clipboardData.getData('text/plain')
+  // Words and cells from a document come with a picture of themselves.
+  const isFromDocument = text.trim() !== '' && clipboardData.types.includes('text/html')
+  if (clipboardData.files.length > 0 && !isFromDocument) {
     if (!box.facts.attach) return
     event.preventDefault()
     takeFiles(box, [...clipboardData.files])
     return
   }
-  const text = clipboardData.getData('text/plain')
   if (!isLongPaste(text) || isInsideOpenFence(field.value, field.selectionStart)) return
   event.preventDefault()
   const { items } = wordsIn(box)

@@ -2,7 +2,7 @@
  * The box in which messages are written. It keeps the draft and makes one message of it; sending is up to the view that
  * shows it. This part is drawn for changes around it, never for a key or for a piece of a reply.
  */
-import { memo, useImperativeHandle, useRef } from 'react'
+import { type MouseEvent, memo, useImperativeHandle, useRef } from 'react'
 import { useStore } from 'zustand'
 import { Tray } from '#renderer/composer/attachments/Tray.tsx'
 import { useDrops } from '#renderer/composer/attachments/useDrops.ts'
@@ -13,6 +13,7 @@ import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { AutomationChip } from './AutomationChip.tsx'
+import type { Box } from './box.ts'
 import styles from './composer.module.css'
 import { createComposerApi } from './edits.ts'
 import { sendKeyHints } from './enterKey.ts'
@@ -78,6 +79,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             className={styles.row}
             data-composer-row=""
             data-calm={mark(rowCalm)}
+            onMouseDown={(event) => stayInField(box, event)}
           >
             {row}
           </div>
@@ -94,7 +96,8 @@ export const Composer = memo(function Composer(props: ComposerProps) {
             writable={allowDraftWhileDisabled}
           />
         </div>
-        <div className={styles.controls} data-composer-controls="">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: what can be pressed are the buttons in it */}
+        <div className={styles.controls} data-composer-controls="" onMouseDown={(event) => stayInField(box, event)}>
           <Tools
             {...{ box, cloud, attach, disabled, model, showModel, agents }}
             conversationId={conversationId ?? null}
@@ -112,6 +115,14 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     </div>
   )
 })
+
+/** Who presses something beside the field, such as another model, goes on writing: their letters would press buttons there. */
+function stayInField({ field }: Box, event: MouseEvent<HTMLElement>) {
+  // What the menus and dialogs of those buttons hear comes by here too.
+  if (event.target instanceof Element && event.target.closest('[popover]')) return
+  event.preventDefault()
+  field.current?.focus()
+}
 
 /** Says what the send key does while a turn runs, and which key does the other thing. */
 function useMidTurnHint(vuzez: string): string {

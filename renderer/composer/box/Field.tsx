@@ -35,7 +35,7 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
   const sending = useStore(box.draft, ({ sending }) => sending)
   const earlierPrompts = useEarlierPrompts(box)
   const { field } = box
-  useFieldText(box, draft)
+  const isWritten = useFieldText(box, draft)
   useFocusReturn(field, disabled)
   useEmptiedEvent(box, draft === '')
 
@@ -69,6 +69,7 @@ export const Field = memo(function Field({ box, placeholder, cloud, disabled, wr
         data-leaving={leaving ? '' : undefined}
         disabled={disabled && !writable}
         onChange={({ target }) => {
+          if (!isWritten()) return
           box.cursor = null
           editDraft(box, { text: target.value })
           mentions.syncCaret()

@@ -453,11 +453,39 @@ it('keeps the caret with its words when others come before them', async () => {
   expect(field().value).toBe('stored\nsee it here')
 })
 
-it('takes back at once what was typed in one go', async () => {
-  const { type, field } = showComposer()
-  await type('two words')
+it('takes back what was typed in one go, and what was put in for the person, one after the other', async () => {
+  const { type, field, draft, handle } = showComposer()
+  const texts = ['two words', `two words\n${'a < b & c\n'.repeat(2000)}`, '']
+  await type(texts[0]!)
+  handle().insert(texts[1]!.slice(texts[0]!.length + 1))
+  await expect.poll(() => field().value).toBe(texts[1])
+  const press = async (key: string) => {
+    await type(`{Control>}${key}{/Control}`)
+    return [field().value, draft.getState().text]
+  }
+  for (const at of [0, 2]) expect(await press('z')).toEqual([texts[at], texts[at]])
+  for (const at of [0, 1]) expect(await press('{Shift>}z{/Shift}')).toEqual([texts[at], texts[at]])
+})
+
+it('takes back neither a draft that was there before nor a message that has left', async () => {
+  const { type, field, draft, rest } = showComposer()
+  field().focus()
+  draft.setState({ text: 'from yesterday' })
+  await expect.poll(() => field().value).toBe('from yesterday')
+  await type('{Control>}z{/Control}')
+  expect(field().value).toBe('from yesterday')
+  await type('!{Enter}')
+  await rest()
   await type('{Control>}z{/Control}')
   expect(field().value).toBe('')
+})
+
+it('goes on in the field after something beside it was pressed', async () => {
+  const { type, field } = showComposer({ row: <button type="button">Place</button> })
+  await type('half')
+  await page.getByRole('button', { name: 'Place' }).click()
+  await userEvent.keyboard(' a word')
+  expect(field().value).toBe('half a word')
 })
 
 it('puts a message that comes back before the draft, with its images even beyond the limit', async () => {

@@ -49,7 +49,7 @@ it('begins in the mode that was chosen in the guide, and says why the Engine ref
   await page.getByRole('menuitem', { name: translate('mode.guide.open') }).click()
   await expect.poll(() => document.activeElement?.textContent).toBe(translate('action.close'))
   await page.getByRole('button', { name: /^Plugin builder/ }).click()
-  await expect.element(pill()).toHaveFocus()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
   expect((await send(home))?.agent_preset).toBe('creator')
   await expect.poll(home.problem).toContain(translate('mode.refused.unavailable'))
 })

@@ -106,6 +106,9 @@ it('runs an action with what follows its name, also without a list from the Engi
   await type('rename Better title{Enter}')
   await expect.poll(() => world.fake.asked('PATCH')[0]?.body).toMatchObject({ title: 'Better title' })
   expect(field().value).toBe('')
+  // Many actions make nothing of the words: they must not be lost.
+  await type('{Control>}z{/Control}')
+  expect(field().value).toBe('/rename Better title')
 })
 
 it('says what pinning would do to this conversation now', async () => {

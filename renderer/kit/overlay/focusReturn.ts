@@ -4,6 +4,7 @@ import { canTakeFocus } from '#renderer/kit/core/focus/tabbing.ts'
 import { activeElementDeep, containsComposed } from '#renderer/kit/core/page/dom.ts'
 import type { FinalFocus, PopupControllerOptions, PopupOpener } from '#renderer/kit/core/types.ts'
 import { activeLayers, layerContaining, recentlyClosedTarget } from './layers.ts'
+import { isTypingTarget } from './shortcuts.ts'
 import { placeOfTrigger, tabbableNear, type TriggerPlace } from './triggerPlace.ts'
 
 type Test = (el: HTMLElement) => boolean
@@ -34,7 +35,7 @@ export function createFocusReturn(
   initiallyOpen: boolean,
 ) {
   let before: HTMLElement | null = null
-  /** Nobody pressed the trigger, so the focus belongs back where the person was. */
+  /** Nobody pressed the trigger, or the press has left the focus where somebody writes: there it belongs back. */
   let prefersBefore = initiallyOpen
   let fallback: (test: Test) => HTMLElement | null = () => null
   let place: TriggerPlace = []
@@ -59,7 +60,7 @@ export function createFocusReturn(
   return {
     opening(opener: PopupOpener, doc: Document) {
       before = focusedElement(doc)
-      prefersBefore = opener === 'imperative'
+      prefersBefore = opener === 'imperative' || isTypingTarget(before)
       const around = layerContaining(before)
       const closed = recentlyClosedTarget()
       fallback = around ? (test) => around.returnTarget(test) : (test) => (closed && test(closed) ? closed : null)

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { systemClock } from '#core/clock.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -55,6 +55,19 @@ describe('renaming', () => {
     await userEvent.keyboard(keys)
     await expect.poll(() => document.activeElement === row('b')).toBe(true)
     expect(patches(world)).toEqual(sent)
+  })
+
+  it('leaves whoever was writing elsewhere where they were', async () => {
+    await showThree()
+    const elsewhere = document.body.appendChild(document.createElement('textarea'))
+    onTestFinished(() => elsewhere.remove())
+    for (const key of ['Enter', 'Escape']) {
+      elsewhere.focus()
+      command('rename', 'b')
+      await expect.element(page.getByRole('textbox', { name: 'Rename' })).toHaveFocus()
+      await userEvent.keyboard(`Other{${key}}`)
+      expect(document.activeElement).toBe(elsewhere)
+    }
   })
 
   it('gives way to a later name from another window', async () => {

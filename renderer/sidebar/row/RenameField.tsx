@@ -3,6 +3,7 @@ import { isImeComposing } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useSessionActions } from '#renderer/sidebar/actions/useSessionActions.ts'
 import { refocusRow } from '#renderer/sidebar/list/useRowFocus.ts'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { sessionListStyles as styles } from '#renderer/sidebar/styles.ts'
 
 /** Takes the row's place while its title is written. */
@@ -11,8 +12,11 @@ export function RenameField({ id, title }: { id: string; title: string }) {
   const field = useRef<HTMLInputElement>(null)
   // A field that is taken away also loses the focus, which must not count as a second end.
   const hasEnded = useRef(false)
+  /** Who thinks of a better title while they write goes on writing there. */
+  const origin = useRef<HTMLElement>(null)
 
   useEffect(() => {
+    origin.current = focusedElement()
     field.current?.focus()
     field.current?.select()
   }, [])
@@ -31,6 +35,7 @@ export function RenameField({ id, title }: { id: string; title: string }) {
     event.preventDefault()
     event.stopPropagation()
     end(event.key === 'Enter')
+    giveFocus(origin.current)
   }
 
   return (
