@@ -27,6 +27,8 @@ export interface AskNeeds {
   firstWaitMs: number
   noteCheck: Catalog['noteCheck']
   unwanted: Unwanted
+  /** Adds to memory what the person has said meanwhile. */
+  hear(): Promise<unknown>
 }
 
 export interface Answer extends Step {
@@ -84,6 +86,7 @@ export function createAsk({ turn, route, tools, memory, rows, clock, ...needs }:
     // What it goes on with then is something else.
     if (others) await rows.end()
     const tries = createTries({ turn, clock, own: route.own, firstWaitMs: needs.firstWaitMs })
+    let hasBegun = false
     for (;;) {
       try {
         const answer = await once(others ?? memory.entries, others ? noRows : rows, tries.answered)
@@ -94,10 +97,16 @@ export function createAsk({ turn, route, tools, memory, rows, clock, ...needs }:
         const trouble = error instanceof BrokenOff ? error.why : error
         if (!(trouble instanceof Trouble)) throw trouble
         if (!others) await rows.breakOff()
-        if (!others && error instanceof BrokenOff) await keepBeginning(error.text)
-        if (unwanted.learn(speaker, turn.threadId, trouble) || (await tries.again(trouble))) continue
-        note(trouble)
-        throw trouble
+        if (!others && error instanceof BrokenOff) {
+          hasBegun = true
+          await keepBeginning(error.text)
+        }
+        if (!unwanted.learn(speaker, turn.threadId, trouble) && !(await tries.again(trouble))) {
+          note(trouble)
+          throw trouble
+        }
+        // An answer that has begun comes to its end first.
+        if (!others && !hasBegun) await needs.hear()
       }
     }
   }

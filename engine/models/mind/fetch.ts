@@ -2,13 +2,12 @@ import type { Clock } from '#core/clock.ts'
 
 export type Fetch = typeof globalThis.fetch
 
-/** Nothing came for too long, not even a sign of life. */
-export class Silence extends Error {
-  constructor(ms: number) {
-    super(`Nothing was heard for ${Math.ceil(ms / 1000)} seconds.`)
-    this.name = 'Silence'
-  }
+/** No model service is there, or it says nothing any more. */
+export class NoAnswer extends Error {
+  override readonly name = 'NoAnswer'
 }
+
+const webPage = 'A web page came instead. The address may be wrong, or this network wants you to sign in first.'
 
 /**
  * Asks model services. It follows nobody to another address, because the key would go along; and it hangs up when for
@@ -22,13 +21,17 @@ export function createFetch({ clock, silenceMs }: { clock: Clock; silenceMs: num
     let cancel = () => {}
     const watch = () => {
       const left = heardAt + silenceMs - clock.now()
-      if (left <= 0) quiet.abort(new Silence(silenceMs))
+      if (left <= 0) quiet.abort(new NoAnswer(`Nothing was heard for ${Math.ceil(silenceMs / 1000)} seconds.`))
       else cancel = clock.after(left, watch)
     }
     watch()
     try {
       const answer = await fetch(input, { ...init, signal, redirect: 'error' })
       heardAt = clock.now()
+      if (answer.ok && answer.headers.get('content-type')?.startsWith('text/html')) {
+        await answer.body?.cancel()
+        throw new NoAnswer(webPage)
+      }
       const reader = answer.body?.getReader()
       if (!reader) {
         cancel()

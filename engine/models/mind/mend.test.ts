@@ -52,6 +52,20 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
     [],
   ],
   [
+    'nothing of a reply that had reached its length when the person spoke',
+    [
+      ['a', said('The quick bro', { cut: true })],
+      ['a', personSaid(['Shorter'])],
+      ['a', said('A fox.')],
+    ],
+    [
+      ['a', 'agent_message', 'The quick bro'],
+      ['a', 'user_message', 'Shorter'],
+      ['a', 'agent_message', 'A fox.'],
+    ],
+    [],
+  ],
+  [
     'what came of each open call, and what nobody knows',
     [
       ['a', personSaid(['Go'])],

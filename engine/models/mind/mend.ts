@@ -79,11 +79,12 @@ function without(all: readonly string[], some: readonly string[]): string[] {
   })
 }
 
-/** A reply that broke off and went on is one in the transcript. */
+/** A reply that broke off and went on is one in the transcript, unless the person has said something in between. */
 function unknownTexts(entries: readonly Entry[], shown: readonly string[]): string[] {
   const known: string[] = []
   let isCut = false
   for (const entry of entries) {
+    if (entry.words?.length) isCut = false
     for (const text of textsIn(entry)) {
       if (isCut) known.push(join(known.pop()!, text))
       else known.push(text)

@@ -218,6 +218,30 @@ it('never repeats the key that a service quotes, and follows nobody elsewhere', 
   elsewhere.close()
 })
 
+const json = 'application/json'
+const events = 'text/event-stream'
+it.each([
+  [502, 'text/html', '<html><title>No route to it</title><p>nginx</p>', 'No route to it'],
+  [403, 'text/plain', 'Closed by the company', 'Closed by the company'],
+  [400, json, '{"error":"It has no tools"}', 'It has no tools'],
+  [422, json, '{"detail":[{"loc":["body"],"msg":"Extra field"}]}', 'Extra field'],
+  [200, 'text/html; charset=utf-8', '<title>Sign in</title>', 'A web page came instead'],
+  [200, events, 'data: {"error":{"message":"No credits","code":402}}\n\n', /^Authorization failed: No credits/],
+  [
+    200,
+    events,
+    'data: {"error":"Context size has been exceeded."}\n\n',
+    /longer than the model can take: Context size/,
+  ],
+])('gives the reason wherever it stands (%s, %s, %s)', async (status, type, body, reason) => {
+  const server = createServer((_, response) => response.writeHead(status, { 'content-type': type }).end(body))
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { say, route } = await createWorld({ own: true })
+  Object.assign(route, { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` })
+  expect((await say(hello)).error).toMatch(reason)
+  server.close()
+})
+
 it('does without what a service doesn’t take', async () => {
   const { service, say } = await createWorld({ plain: true })
   const images = [{ mime: 'image/png', dataBase64: 'AAAA' }]
@@ -250,6 +274,18 @@ it('tells the model what the person says meanwhile, before it changes anything m
       .heard!.said.slice(-4)
       .map(({ text }) => text),
   ).toEqual(['Done', expect.stringMatching(/^Not begun/), 'I see it', 'Stop that!'])
+})
+
+it('hears what the person says while it waits for the service', async () => {
+  const { service, say } = await createWorld()
+  const words = ['And back.']
+  const { replies } = await say('play\nrefuse 503 0 1\nsay Counted.', { takeSteers: () => words.splice(0) })
+  expect(replies).toEqual(['Counted.'])
+  expect(service.asked().map(({ heard }) => heard!.said.at(-1)!.text.includes('And back.'))).toEqual([
+    false,
+    true,
+    true,
+  ])
 })
 
 it.each(formats)('keeps to what holds in the conversation (%s)', async (format) => {

@@ -50,8 +50,18 @@ export function createMind(needs: MindNeeds): Thinker {
       tools: tools.map(declared),
       firstWaitMs: limits.firstWaitMs,
       noteCheck: catalog.noteCheck,
+      hear: hearSteers,
     })
     const conversation = createConversation({ turn, route, toolbox, memory, ask, roomLimit })
+
+    /** Answers whether the person has said anything meanwhile. */
+    async function hearSteers() {
+      const steers = turn.takeSteers()
+      if (!steers.length) return false
+      await rows.end()
+      await conversation.hear(steers)
+      return true
+    }
 
     await conversation.begin()
     if (turn.makeRoom !== null) return conversation.condense(turn.makeRoom)
@@ -71,12 +81,8 @@ export function createMind(needs: MindNeeds): Thinker {
       if (end && ++full > mostFull) throw new Error(tooLong)
       if (end) await memory.add(told(end.unmade ? goOn.unmade(end.unmade) : goOn.full))
 
-      const steers = turn.takeSteers()
-      if (steers.length) {
-        await rows.end()
-        await conversation.hear(steers)
-      }
-      if (calls.length || steers.length || end) continue
+      const isSteered = await hearSteers()
+      if (calls.length || isSteered || end) continue
       // Some end without a word once the tools have answered.
       if (!isSilent || wasReminded) break
       wasReminded = true

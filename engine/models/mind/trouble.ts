@@ -1,6 +1,6 @@
 /** What went wrong with a request, and what that means for the turn. */
 import { redactSecrets } from '#core/secrets/redact.ts'
-import { Silence } from './fetch.ts'
+import { NoAnswer } from './fetch.ts'
 
 export type TroubleKind =
   /** The key isn't taken, or something that only the account's owner can change. */
@@ -42,6 +42,8 @@ interface Failure {
   statusCode?: number
   responseHeaders?: Record<string, string>
   responseBody?: string
+  /** What came in the middle of an answer, and isn't in the service's format. */
+  value?: unknown
   cause?: unknown
 }
 
@@ -51,14 +53,15 @@ export function troubleOf(error: unknown, key: string | null, now: number): Trou
   const causes = causesOf(error)
   const failure = causes[0] ?? {}
   const clean = (text: string) => redactSecrets(key ? text.replaceAll(key, '…') : text).slice(0, 1000)
-  const words = clean(failure.message?.trim() || 'No reason was given.')
+  const words = clean(saidIn(failure.value) || failure.message?.trim() || saidIn(failure.responseBody) || noReason)
   // The system's own patience ends at about the same time as ours.
-  const silence = causes.find((cause) => cause instanceof Silence || /TIMEOUT/.test(String(cause.code)))
-  if (silence) return new Trouble('away', words)
+  const isAway = causes.some((cause) => cause instanceof NoAnswer || /TIMEOUT/.test(String(cause.code)))
+  if (isAway) return new Trouble('away', words)
   // The question can't even be put into this format.
   if (/^AI_(Unsupported|InvalidPrompt|InvalidArgument)/.test(failure.name ?? '')) return new Trouble('refused', words)
 
-  const status = failure.statusCode ?? statusNamed(failure)
+  // Servers of one's own often give no more than words.
+  const status = failure.statusCode ?? statusNamed(failure) ?? (tooLong.test(words) ? 413 : undefined)
   const waitMs = waitIn(failure.responseHeaders, now)
   // A line that drops in the middle comes as an error of an answer that had begun well.
   if (status === undefined || status < 400) {
@@ -81,8 +84,27 @@ function causesOf(error: unknown): Failure[] {
   return causes.length ? causes : [{ message: String(error) }]
 }
 
-/** In the middle of an answer a failure has a name only. */
+const noReason = 'No reason was given.'
+
+/** The service's own words, wherever it has put them. What isn't JSON is mostly a page of whoever stands between. */
+function saidIn(answer: unknown): string {
+  if (typeof answer === 'string') {
+    try {
+      return saidIn(JSON.parse(answer))
+    } catch {
+      const page = /<title>([^<]*)/i.exec(answer)?.[1] ?? answer.replace(/<[^>]*>/g, ' ')
+      return page.replace(/\s+/g, ' ').trim()
+    }
+  }
+  if (typeof answer !== 'object' || !answer) return ''
+  const { error, message, detail, msg } = answer as Record<string, unknown>
+  const inner = Array.isArray(answer) ? answer : [error, message, detail, msg]
+  return inner.map(saidIn).find(Boolean) ?? ''
+}
+
+/** In the middle of an answer a failure has a name only, or a number. */
 function statusNamed({ type, code, status }: Failure): number | undefined {
+  if (typeof code === 'number' && code >= 400) return code
   const name = [type, code, status].filter((one) => typeof one === 'string').join(' ')
   if (/rate_limit|RESOURCE_EXHAUSTED/i.test(name)) return 429
   if (/overloaded|UNAVAILABLE/i.test(name)) return 529

@@ -30,7 +30,7 @@ export function choicesOf({ options }: Session, control: Control): Choices | nul
 export async function choose(connection: Connection, session: Session, control: Control, value: string): Promise<void> {
   const offered = choicesOf(session, control)
   if (!offered?.choices.some((one) => one.value === value)) {
-    const what = control === 'model' ? 'the model' : 'the thinking'
+    const what = control === 'model' ? 'The model' : 'The thinking'
     throw new ProgramTrouble('choice_not_offered', `${what} “${value}” isn’t offered any more. Choose another.`)
   }
   if (offered.current === value) return

@@ -202,6 +202,13 @@ it.each(['wait', 'ignore'])('stops at once, whether the program hears it or not 
   expect((await say('say Again')).said).toEqual(['Again'])
 })
 
+it('says so when a program has nothing to say', async () => {
+  const lines: string[] = []
+  const status = async (line: string) => void lines.push(line)
+  for (const words of ['think Hm.', 'say Hello', 'plan One']) await say(words, {}, { status })
+  expect(lines).toEqual(['mine has ended without a word.'])
+})
+
 it('says when a program has died, isn’t there or is none, and works again once it is', async () => {
   const dead = await say('say Begun\nwrite last.txt x\ndie')
   expect(dead.error).toMatch(/^mine has ended by itself \(exit code 3\)\. /)

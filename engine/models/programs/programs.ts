@@ -250,6 +250,7 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
       await show.end()
       const why = ended && unfinished[ended.stopReason as keyof typeof unfinished]
       if (why) throw new Error(`${entry.name} ${why}`)
+      if (show.isSilent()) await turn.status(`${entry.name} has ended without a word.`)
     } catch (error) {
       // What it has said and done before stands all the same.
       const close = () => connection.settled().then(() => show.end(true))

@@ -54,6 +54,7 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
   const calls = new Map<string, Call>()
   let message: string | null = null
   let isReplying = false
+  let hasReplied = false
   let tasks = ''
   let hasEnded = false
 
@@ -173,7 +174,7 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
         case 'agent_message_chunk':
           if (update.messageId && message && update.messageId !== message) await rows.end()
           message = update.messageId ?? message
-          isReplying = true
+          isReplying = hasReplied = true
           if (update.content.type === 'text') await rows.say(update.content.text)
           return
         case 'tool_call':
@@ -209,6 +210,9 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
       }
     },
 
+    /** The person has seen nothing of it but its thoughts. */
+    isSilent: () => !hasReplied && !calls.size && !tasks,
+
     /** The program has nothing more to say. Where it has failed, calls that are still at work haven't come to their end. */
     async end(hasFailed = false) {
       hasEnded = true
@@ -216,5 +220,5 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
       if (hasFailed) return
       for (const { row, isOver } of calls.values()) if (!isOver) await (await row)?.end({ status: 'completed' })
     },
-  } satisfies Listener & { end(hasFailed?: boolean): Promise<void> }
+  } satisfies Listener & { isSilent(): boolean; end(hasFailed?: boolean): Promise<void> }
 }

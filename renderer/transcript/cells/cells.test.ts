@@ -80,6 +80,8 @@ test.each([
   ['status checking full left', 'info error left(2)'],
   ['attempt attempt', 'trying(2, limited)'],
   ['attempt reply', 'reply1'],
+  ['attempt you', 'you1 trying(1, limited)'],
+  ['attempt start you', 'you1'],
   ['attempt elsewhere', ''],
   ['attempt exhaustion you', 'gaveUp(2, limited) you1'],
   ['attempt exhaustion read recovery reply', '[read1] reply1'],

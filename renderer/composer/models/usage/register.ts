@@ -1,12 +1,12 @@
 import { pause, systemClock } from '#core/clock.ts'
 import { addActions } from '#renderer/shell/actions/registry.ts'
 import { SettingsSlot } from '#renderer/shell/slots.ts'
-import { firstInReach } from '#renderer/shell/stores/focus.ts'
+import { all, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 
 function pressTrigger(): boolean {
-  const trigger = firstInReach('[data-model-usage-trigger]')
+  const trigger = all('[data-model-usage-trigger]').find(hasLayoutBox)
   trigger?.click()
-  return trigger !== null
+  return trigger !== undefined
 }
 
 addActions([

@@ -72,7 +72,11 @@ test('the command opens the panel where one can, else on the page of models once
   const { show } = showInWindow(null)
   const running = findAction('usage.view')!.run!(context, { kind: 'app' })
   expect(openSettings.mock.calls).toEqual([['models']])
-  show(<UsageTrigger triggerLabel="Usage" side="bottom" />)
+  show(
+    <div role="dialog" aria-label="Settings">
+      <UsageTrigger triggerLabel="Usage" side="bottom" />
+    </div>,
+  )
   await running
   await expect.element(page.getByRole('dialog', { name: 'Usage' })).toBeVisible()
 })
