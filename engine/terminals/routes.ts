@@ -113,6 +113,11 @@ export function terminalRoutes({ workspaces, folder, threadFolder, threadPosture
       return ok({ terminal_id: terminal.id, rows, cols })
     }),
 
+    'POST /v1/threads/{id}/terminals/{terminal}/clear': withTerminal((terminal) => {
+      terminal.clear()
+      return ok({ terminal_id: terminal.id })
+    }),
+
     'POST /v1/threads/{id}/terminals/{terminal}/kill': withTerminal((terminal) => {
       const killed = !terminal.isOver
       terminal.end()

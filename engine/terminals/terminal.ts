@@ -131,7 +131,13 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
   return {
     id,
     name,
-    read: log.read,
+    /** Whoever begins to look asks for byte 0, and gets all that is kept at once. */
+    read(cursor: number, most: number) {
+      // It draws all anew when its terminal gets another size, and the page is about to tell the right one.
+      if (cursor === 0 && log.isPatchy) resizeShell({ ...size, rows: Math.max(1, size.rows - 1) })
+      return log.read(cursor, most)
+    },
+    clear: log.clear,
     command,
     get isOver() {
       return isOver

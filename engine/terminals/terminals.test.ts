@@ -151,17 +151,18 @@ it('keeps the width of a command to its end, and ends when told to', async () =>
   expect((await begin('true')).isNew).toBe(false)
 })
 
-it('keeps the latest of what came, by its numbers', () => {
+it('gives all that it keeps to who begins to look, and what follows by its numbers', () => {
   const log = createLog(100)
+  const enter = '\x1b[?1049h'
+  log.write(Buffer.from(`older\r\n$ vi ä\r\n${enter}`))
   for (let n = 0; n < 1000; n++) log.write(Buffer.from(`${n}\n`))
-  const { offset, next, gap, data } = log.read(0, 1000)
-  expect([gap, next, offset + data.length, data.toString().split('\n').slice(-2)]).toEqual([
-    true,
-    3890,
-    3890,
-    ['999', ''],
-  ])
-  expect(data.toString()).toMatch(/^9\d\d\n/)
-  expect(log.read(3886, 2)).toMatchObject({ offset: 3886, next: 3888, gap: false, data: Buffer.from('99') })
-  expect(log.read(9999, 9)).toMatchObject({ offset: 3890, next: 3890, gap: false })
+  const all = log.read(0, 1)
+  expect([all.gap, all.data.toString().slice(0, 29)]).toEqual([false, `older\r\n$ vi ä\r\n${enter}0\n1\n2\n`])
+  expect(log.read(all.next - 4, 2)).toMatchObject({ next: all.next - 2, gap: false, data: Buffer.from('99') })
+  expect(log.read(1, 1000)).toMatchObject({ next: all.next, gap: true })
+  expect(log.read(all.next + 9, 9)).toMatchObject({ offset: all.next, next: all.next, gap: false })
+  log.write(Buffer.from('\x1b[!p\x1b[?1047l\r\n$ '))
+  expect(log.read(0, 1).data.toString()).toBe('older\r\n$ vi ä\r\n\r\n$ ')
+  log.clear()
+  expect(log.read(0, 1)).toMatchObject({ gap: false, data: Buffer.from('$ ') })
 })

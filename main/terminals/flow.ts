@@ -4,7 +4,7 @@
  */
 import type { Clock } from '#core/clock.ts'
 import { textPieces } from '#core/records/terminals.ts'
-import { createLatest } from './latest.ts'
+import { createLatest } from '#core/terminals/latest.ts'
 
 export interface FlowNeeds {
   clock: Clock

@@ -4,7 +4,6 @@
  * does that, and they ask first.
  *
  *   flow.ts      output on its way to the page
- *   latest.ts    what is kept of it
  *   command.ts   which program runs
  *   places.ts    where it may begin
  */

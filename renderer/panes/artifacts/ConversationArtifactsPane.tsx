@@ -37,7 +37,9 @@ export default restingDetail(function ConversationArtifactsPane() {
           {list && <CountTicker value={list.length} />}
         </h2>
         {list && shown && (
-          <fieldset
+          // biome-ignore lint/a11y/useSemanticElements: with each new one a fieldset would scroll back to its beginning
+          <div
+            role="group"
             aria-label={translate('artifacts.title')}
             data-conversation-artifacts-strip=""
             className={classes.leaves}
@@ -45,7 +47,7 @@ export default restingDetail(function ConversationArtifactsPane() {
             {list.map((artifact) => (
               <Leaf key={artifact.id} artifact={artifact} isShown={artifact === shown} />
             ))}
-          </fieldset>
+          </div>
         )}
       </div>
       {shown ? <ArtifactPreview key={shown.id} artifact={shown} /> : <Nothing hasConversation={list !== null} />}

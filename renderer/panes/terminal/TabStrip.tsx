@@ -45,7 +45,8 @@ export function TabStrip({
   const small = { 'data-size': 'compact' }
   return (
     <div className={styles.strip}>
-      <fieldset aria-label={translate('pane.terminal')} className={classes.leaves}>
+      {/* biome-ignore lint/a11y/useSemanticElements: with each new tab a fieldset would scroll back to its beginning */}
+      <div role="group" aria-label={translate('pane.terminal')} className={classes.leaves}>
         {tabs.map((tab) => (
           <Tab
             key={tab.key}
@@ -56,7 +57,7 @@ export function TabStrip({
             onClose={() => onClose(tab)}
           />
         ))}
-      </fieldset>
+      </div>
       <span className="space" />
       {onNew && (
         <IconButton

@@ -45,7 +45,7 @@ export function LocalTerminalScreen({
   const notice = useElsewhere(terminal)
   const connect = () => LocalTerminalTransport(api, id, { end: () => onEnd(id), heard: () => tabs.heard(id) })
   const deeds = { onRestart: () => void tabs.restart(id), onClose }
-  return <TerminalScreen {...shared} {...deeds} connect={connect} notice={notice} />
+  return <TerminalScreen {...shared} {...deeds} id={id} connect={connect} notice={notice} />
 }
 
 export function EngineTerminalScreen({
@@ -73,5 +73,13 @@ export function EngineTerminalScreen({
       </Button>
     </>
   )
-  return <TerminalScreen {...shared} connect={connect} isStopped={lost !== null} notice={lost ? after : notice} />
+  return (
+    <TerminalScreen
+      {...shared}
+      id={terminal.id}
+      connect={connect}
+      isStopped={lost !== null}
+      notice={lost ? after : notice}
+    />
+  )
 }

@@ -76,6 +76,26 @@ it('a new terminal takes the focus once it hears what is typed', async () => {
   await expect.poll(() => typed.join('')).toBe('ls')
 })
 
+it('after a restart the focus waits in the pane for the new shell', async () => {
+  const { api, tell, typed } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  const { attach } = api
+  let goOn = () => {}
+  api.attach = async (id) => {
+    await new Promise<void>((done) => {
+      goOn = done
+    })
+    return attach(id)
+  }
+  tell({ id: 'shell-1', kind: 'exit', code: 0 })
+  await page.getByRole('button', { name: 'Restart' }).click()
+  await expect.poll(() => document.activeElement?.getAttribute('aria-label')).toBe('New terminal')
+  goOn()
+  await expect.poll(() => document.activeElement?.closest('.xterm')).not.toBeNull()
+  await userEvent.keyboard('ls')
+  await expect.poll(() => typed.join('')).toBe('ls')
+})
+
 it('where no more can be open, what is typed next still goes to a terminal', async () => {
   const { api, typed } = await showTerminal()
   await expect.poll(rows).toContain('ready $')
@@ -102,6 +122,32 @@ it('questions in an old replay aren’t answered anew', async () => {
   tab('terminal').click()
   await expect.poll(rows).toContain('again')
   expect(typed).toEqual([])
+})
+
+it('who looks elsewhere and comes back finds the same lines in view, and what was selected', async () => {
+  const { shells } = await showTerminal()
+  await expect.poll(rows).toContain('ready $')
+  const lines = (count: number) => Array.from({ length: count }, (_, at) => `line ${at}\r\n`).join('')
+  const look = async () => {
+    tab('overview').click()
+    await expect.poll(() => one('.xterm')).toBeNull()
+    tab('terminal').click()
+  }
+  shells.get('shell-1')!.replay = lines(200)
+  await look()
+  await expect.poll(rows).toContain('line 199')
+  one('.xterm textarea')!.focus()
+  await userEvent.keyboard('{Shift>}{PageUp}{PageUp}{/Shift}')
+  await expect.poll(rows).not.toContain('line 199')
+  const seen = rows()
+  await userEvent.dblClick(one('.xterm-screen')!, { position: { x: 10, y: 50 } })
+  const selected = () => one('.xterm-selection')?.innerHTML
+  await expect.poll(selected).not.toBe('')
+  const marked = selected()
+  shells.get('shell-1')!.replay = lines(4000).slice(lines(40).length)
+  await look()
+  await expect.poll(rows).toBe(seen)
+  await expect.poll(selected).toBe(marked)
 })
 
 it('a shell that stands elsewhere than the agent works says so', async () => {

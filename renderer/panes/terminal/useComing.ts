@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
-import { focusedElement } from '#renderer/shell/stores/elements.ts'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { subscribePendingShellCommand, takePendingShellCommand } from '#renderer/shell/stores/shellCommand.ts'
 import type { LocalTabs, LocalTabsState } from './localTabs.ts'
 import type { ScreenControls } from './screen/TerminalScreen.tsx'
@@ -60,5 +60,7 @@ export function useWantedFocus(
   })
   useEffect(() => {
     if (wanted && controls) take()
+    // What had it went with its terminal. Left on nothing, it would go to the composer, and the next command with it.
+    else if (wanted && !focusedElement()) giveFocus(document.querySelector<HTMLElement>('[data-terminal-new]'))
   }, [wanted, controls])
 }

@@ -24,7 +24,7 @@ export const terminalLines = {
     })),
   },
   'GET /v1/threads/{id}/terminals/{terminal}/output': {
-    /** `cursor` counts bytes. */
+    /** `cursor` counts bytes. From 0 comes all that is kept: at once, or in pieces of `max_bytes`. */
     query: { cursor: count, max_bytes: count, format: z.literal('base64') },
     answer: record(() => ({
       terminal_id: words,
@@ -45,6 +45,10 @@ export const terminalLines = {
   'POST /v1/threads/{id}/terminals/{terminal}/resize': {
     body: late(() => z.object({ rows: count, cols: count })),
     answer: record(() => ({ terminal_id: words, rows: count, cols: count })),
+  },
+  /** What it has shown isn't shown again. */
+  'POST /v1/threads/{id}/terminals/{terminal}/clear': {
+    answer: record(() => ({ terminal_id: words })),
   },
   'POST /v1/threads/{id}/terminals/{terminal}/kill': {
     answer: record(() => ({ terminal_id: words, killed: z.boolean() })),

@@ -22,6 +22,7 @@ export interface ScreenControls {
 }
 
 export interface TerminalScreenProps {
+  id: string
   name: string
   connect(): TerminalTransport
   /** Nobody is there any more, though the shell didn't say so. */
@@ -35,12 +36,12 @@ export interface TerminalScreenProps {
 }
 
 export function TerminalScreen(props: TerminalScreenProps): ReactNode {
-  const { name, connect, isStopped = false, notice, onTitle, onRestart, onClose } = props
+  const { id, name, connect, isStopped = false, notice, onTitle, onRestart, onClose } = props
   const toasts = useToastManager()
   const [find, setFind] = useState({ isOpen: false, asked: 0 })
   const [isEnding, setEnding] = useState(false)
   const openFind = () => setFind(({ asked }) => ({ isOpen: true, asked: asked + 1 }))
-  const screen = useScreen({ label: translate('terminal.shell', { name }), connect, onTitle, onFind: openFind })
+  const screen = useScreen({ id, label: translate('terminal.shell', { name }), connect, onTitle, onFind: openFind })
   const { emulator, transport, selection } = screen
   const isOver = isStopped || screen.ended !== null
   const focus = () => emulator?.term.focus()

@@ -56,6 +56,8 @@ export async function createEmulator(element: HTMLElement, label: string): Promi
     scrollback: 5000,
     cursorBlink: false,
     cursorStyle: 'bar',
+    // The named colours are made to be read on the ground. On each other, as in many a status line, they can't.
+    minimumContrastRatio: 4.5,
     // For the width of letters.
     allowProposedApi: true,
   })

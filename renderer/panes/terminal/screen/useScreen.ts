@@ -11,8 +11,11 @@ import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import type { TerminalTransport } from '#renderer/panes/terminal/transport/transport.ts'
 import { createEmulator, type Emulator } from './emulator.ts'
 import { routeTerminalKey } from './keys.ts'
+import { showView, type View, viewOf } from './view.ts'
 
 export interface ScreenNeeds {
+  /** Of the terminal, the same whenever it is shown. */
+  id: string
   label: string
   connect(): TerminalTransport
   onTitle(title: string): void
@@ -43,7 +46,10 @@ const nothing = {
   hint: null,
 }
 
-export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
+/** What the person looked at in terminals that they don't see now. */
+const views = new Map<string, View>()
+
+export function useScreen({ id, label, ...needs }: ScreenNeeds): Screen {
   const host = useRef<HTMLDivElement>(null)
   const [state, setState] = useState<Omit<Screen, 'host'>>(nothing)
   const change = (patch: Partial<typeof state>) => setState((before) => ({ ...before, ...patch }))
@@ -53,12 +59,13 @@ export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
   const begin = useEffectEvent((emulator: Emulator) => {
     const { term } = emulator
     const transport = connect()
+    let isOver = false
     addLinks(term)
     term.onTitleChange(onTitle)
     term.onData(transport.input)
     term.onResize(transport.resize)
     term.onSelectionChange(() => change({ selection: term.getSelection() }))
-    term.attachCustomKeyEventHandler((event) => passesKey(event, term, onFind))
+    term.attachCustomKeyEventHandler((event) => !(isOver && event.key === 'Tab') && passesKey(event, term, onFind))
     const drawn = (shown?: () => void) => () => {
       shown?.()
       setState((before) => (before.isDrawn ? before : { ...before, isDrawn: true }))
@@ -67,20 +74,32 @@ export function useScreen({ label, ...needs }: ScreenNeeds): Screen {
       {
         write: (output, shown) => term.write(output, drawn(shown)),
         replay(output, { cols, rows }, shown) {
+          const view = viewOf(term) ?? views.get(id)
+          views.delete(id)
           term.resize(cols, rows)
           // In the place of all that it shows by now.
-          term.write(`\x1bc${output}`, () => {
+          term.write('\x1bc')
+          term.write(output, () => {
             drawn(shown)()
+            if (view) showView(term, view)
             emulator.adjust()
           })
         },
-        gone: (text) => change({ ended: { text } }),
+        gone(text) {
+          // From here on that key leads to what can be done now.
+          isOver = true
+          change({ ended: { text } })
+        },
         trimmed: () => change({ isTrimmed: true }),
       },
       { cols: term.cols, rows: term.rows },
     )
     change({ emulator, transport })
-    return close
+    return () => {
+      const view = viewOf(term)
+      if (view) views.set(id, view)
+      close()
+    }
   })
 
   useEffect(() => {

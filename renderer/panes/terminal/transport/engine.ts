@@ -135,14 +135,14 @@ export function EngineTerminalTransport(
       }
       tell('folder', null)
       if (body.gap || body.offset > cursor) sink.trimmed()
-      cursor = body.next_cursor
       const bytes = Uint8Array.from(atob(body.data), (char) => char.charCodeAt(0))
-      const isAll = bytes.length < mostRead
-      if (bytes.length || isReplaying) {
-        sink.write(bytes, () => {
-          if (isAll) isReplaying = false
-        })
+      // An Engine that gives it in pieces fills each but the last.
+      const shown = () => {
+        if (bytes.length !== mostRead) isReplaying = false
       }
+      if (cursor === 0 && isReplaying) sink.replay(bytes, size, shown)
+      else if (bytes.length) sink.write(bytes, shown)
+      cursor = body.next_cursor
       if (bytes.length === 0 && !body.running) {
         halt()
         const code = body.exit_code
@@ -171,6 +171,7 @@ export function EngineTerminalTransport(
       queue.push(...parts.flatMap((part) => textPieces(part, INPUT_PIECE)))
       void send()
     },
+    clear: () => void ask(api, 'POST /v1/threads/{id}/terminals/{terminal}/clear', asked),
     async end() {
       if (isOver) return false
       const { kind, answer } = await ask(api, 'POST /v1/threads/{id}/terminals/{terminal}/kill', asked)

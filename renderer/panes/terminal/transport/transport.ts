@@ -16,7 +16,7 @@ export interface TerminalSink {
   /** `shown` is called once the emulator has taken it in. */
   write(output: string | Uint8Array, shown?: () => void): void
   /** All from the beginning. It was written for another size; once it is `shown`, the emulator takes its own again. */
-  replay(output: string, size: TerminalSize, shown: () => void): void
+  replay(output: string | Uint8Array, size: TerminalSize, shown: () => void): void
   /** The shell has ended. Null: there is nothing more to say than that. */
   gone(text: string | null): void
   /** Older output was dropped. */

@@ -11,6 +11,8 @@ const switches = /\x1b(?:c|\[\?([\d;]+)([hl]))/g
 const unfinished = /\x1b(?:\[(?:\?[\d;]{0,40})?)?$/
 /** A page of its own for a program that takes the whole screen. When it goes, all is as it was before. */
 const ownPage = '1049'
+/** Older ways to say that. */
+const isOwnPage = (mode: string) => [ownPage, '1047', '47'].includes(mode)
 /** These move the cursor or clear the screen. */
 const isDeed = (mode: string) => ['3', '6', '1048'].includes(mode)
 
@@ -24,7 +26,7 @@ export function createLatest() {
   const write = (text: string) => (page ?? lines).add(text)
 
   function set(mode: string, to: string) {
-    if (mode === ownPage) page = to === 'h' ? (page ?? createTail()) : null
+    if (isOwnPage(mode)) page = to === 'h' ? (page ?? createTail()) : null
     // No terminal has longer ones.
     else if (mode.length <= 4) modes.set(mode, to)
   }
@@ -38,7 +40,7 @@ export function createLatest() {
         written = index + words.length
         if (named && to) {
           for (const mode of named.split(';')) set(mode, to)
-          if (!named.split(';').includes(ownPage)) write(words)
+          if (!named.split(';').some(isOwnPage)) write(words)
         } else {
           page = null
           lines = createTail()
