@@ -115,11 +115,14 @@ export function drawBlocks(nodes: MarkdownNodes, flags: DrawFlags, stable: numbe
   return groups
 }
 
+const hasLongWord = (text: string) => text.length >= 1000 && /(?<!\S)\S{1000}/.test(text)
+
 const drawAll = (nodes: MarkdownNodes, flags: DrawFlags) => nodes.map((node, at) => renderMarkdownNode(node, at, flags))
 
 export function renderMarkdownNode(node: MarkdownNode, key: Key | undefined, flags: DrawFlags): ReactNode {
   if (typeof node === 'string') {
-    return flags.mentions ? <Fragment key={key}>{drawMentions(node, flags.mentionsTurnId)}</Fragment> : node
+    const words = flags.mentions ? <Fragment key={key}>{drawMentions(node, flags.mentionsTurnId)}</Fragment> : node
+    return hasLongWord(node) ? createElement('span', { key, className: markdownStyles.longWord }, words) : words
   }
   const { tag, children, label = '', href, media, html } = node
   if (html !== undefined && flags.showsHtml) return drawTypedHtml(tag, html, key, flags)

@@ -14,7 +14,7 @@ export const MathElement = memo(function MathElement({ latex, block }: MathEleme
   const tree = parseTex(latex, display)
   if (!tree) return <code data-math={display}>{latex}</code>
   return (
-    <span className={block ? styles.block : styles.inline} {...{ [`data-math-${display}`]: '' }}>
+    <span className={block ? styles.block : styles.inline} {...{ [`data-math-${display}`]: latex }}>
       {createElement('math', { display }, drawMathNode(tree))}
     </span>
   )

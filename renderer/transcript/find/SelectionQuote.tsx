@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useState } from 'react'
+import { selectedText } from '#renderer/content/plainText/selected.ts'
 import { useComposer } from '#renderer/foundation/kept/composer.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -20,23 +21,17 @@ export function SelectionQuote(props: SelectionQuoteProps): ReactNode {
   return useComposer() && mayWrite !== false ? <QuoteButton {...props} /> : null
 }
 
-interface Offer {
-  text: string
-  left: number
-  top: number
-}
-
 function QuoteButton({ root, scroller }: SelectionQuoteProps) {
   const composer = useComposer()
-  const [offer, setOffer] = useState<Offer | null>(null)
+  const [offer, setOffer] = useState<{ left: number; top: number } | null>(null)
 
   useEffect(() => {
     const ending = new AbortController()
     const { signal } = ending
     const hide = () => setOffer(null)
     function look() {
-      const words = replySelectionQuote(document.getSelection(), scroller.current)
-      setOffer(words && { text: words.text, ...quotePlace(words.box, root.current!.getBoundingClientRect()) })
+      const box = replySelectionQuote(document.getSelection(), scroller.current)
+      setOffer(box && quotePlace(box, root.current!.getBoundingClientRect()))
     }
     for (const name of ['selectionchange', 'mouseup'] as const) document.addEventListener(name, look, { signal })
     document.addEventListener('keyup', ({ key }) => key !== 'Escape' && look(), { signal })
@@ -51,9 +46,10 @@ function QuoteButton({ root, scroller }: SelectionQuoteProps) {
 
   if (!offer) return null
   function quote() {
-    composer?.insert(quoteForComposer(offer!.text))
+    const selection = document.getSelection()!
+    composer?.insert(quoteForComposer(selectedText(selection)))
     composer?.focus()
-    document.getSelection()?.removeAllRanges()
+    selection.removeAllRanges()
     setOffer(null)
   }
   return (

@@ -7,25 +7,20 @@ interface Box {
   height: number
 }
 
-export interface SelectedWords {
-  text: string
-  box: Box
-}
-
 const fewestCharacters = 2
 const noPlaceToBegin = 'button, input, textarea, [data-reply-actions]'
 
 const elementAt = (node: Node | null) => (node instanceof Element ? node : (node?.parentElement ?? null))
 
-/** Null unless all of it lies in one reply. */
-export function replySelectionQuote(selection: Selection | null, scroller: Element | null): SelectedWords | null {
+/** Where it stands; null unless all of it lies in one reply. */
+export function replySelectionQuote(selection: Selection | null, scroller: Element | null): Box | null {
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
   const [anchor, focus] = [elementAt(selection.anchorNode), elementAt(selection.focusNode)]
   const reply = anchor?.closest('article[data-message-role="reply"]')
   if (!reply?.contains(focus) || !scroller?.contains(reply) || anchor?.closest(noPlaceToBegin)) return null
-  const text = selection.toString().trim()
   const box = selection.getRangeAt(0).getBoundingClientRect()
-  return text.length < fewestCharacters || (box.width === 0 && box.height === 0) ? null : { text, box }
+  const isShort = selection.toString().trim().length < fewestCharacters
+  return isShort || (box.width === 0 && box.height === 0) ? null : box
 }
 
 /** In px. */

@@ -19,6 +19,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PluginSeat } from '#renderer/shell/slots.ts'
 import { isMessageCell } from '#renderer/transcript/cells/model.ts'
+import { copySelection, selectByKey } from '#renderer/transcript/copy/copy.ts'
 import { TranscriptFindBar } from '#renderer/transcript/find/TranscriptFindBar.tsx'
 import { SelectionQuote } from '#renderer/transcript/find/SelectionQuote.tsx'
 import { TurnMinimap } from '#renderer/transcript/find/TurnMinimap.tsx'
@@ -98,7 +99,11 @@ function CellList(props: TranscriptProps): ReactNode {
         data-ocean-channel=""
         data-following={flag(!detached)}
         onFocus={hearFocus}
-        onKeyDown={({ nativeEvent }) => moves.hearMessageKey(nativeEvent)}
+        onKeyDown={({ nativeEvent }) => {
+          moves.hearMessageKey(nativeEvent)
+          selectByKey(nativeEvent, column.current!)
+        }}
+        onCopy={({ nativeEvent }) => copySelection(nativeEvent, column.current!, cells)}
       >
         <div ref={column} className={styles.column}>
           {items.map(({ index, start }, at) => {

@@ -82,6 +82,8 @@ export function createFollower() {
   /** `content` is all that is inside the scroller. */
   function attach(element: HTMLElement, content: HTMLElement): Off {
     scroller = element
+    // The list is about to look where the scroller stands. At the top, it would draw the first cells, and then the last again.
+    pin()
     const ending = new AbortController()
     const on = <Name extends keyof HTMLElementEventMap>(
       name: Name,

@@ -99,6 +99,8 @@ test('a long conversation opens at its end, and stays there while only the strea
   const { play, add, isMine } = await open(500)
   expect([distance(), cell('a-says499')?.isConnected]).toEqual([0, true])
   expect(document.querySelectorAll('[data-cell-id]').length).toBeLessThan(20)
+  // Nor were there ever others.
+  expect(isMine).not.toHaveBeenCalledWith(expect.objectContaining({ id: 'a-asks0' }))
   expect(scroller().closest('[aria-live], [role="log"]')).toBeNull()
 
   play('start you writing')

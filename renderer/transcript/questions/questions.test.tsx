@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { readRecord, writeRecord } from '#renderer/foundation/kept/records.ts'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { one, showCards, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { answerKey } from './picksCache.ts'
 import { QuestionCard } from './QuestionCard.tsx'
@@ -49,9 +50,13 @@ async function ask(questions: unknown[], canAnswer = true, threadId: string = cr
 test('a single question is answered by its digit, sums itself up, and hands the focus on', async () => {
   const { answers } = await ask([colour])
   expect(one('[data-submit]')).toBeNull()
+  holdTimers()
   await userEvent.keyboard('{ArrowDown}1')
   await expect.poll(() => card().textContent).toBe('You chose Red · 10:42')
   expect([answers(), focused().tagName]).toEqual([['Red (Recommended)'], 'TEXTAREA'])
+  // The Enter that many press after the digit would send the draft.
+  await userEvent.keyboard('{Enter}a{Enter}')
+  expect((focused() as HTMLTextAreaElement).value).toBe('a\n')
 })
 
 test('an own answer keeps its digits, survives scrolling away, and goes with Enter', async () => {
