@@ -23,6 +23,8 @@ const onlooker = `<!doctype html><canvas></canvas><script>
   const held = { ctrlKey: false, shiftKey: false, altKey: false, metaKey: false }
   window.press = (x, y) => { for (const type of ['down', 'up'])
     stream.send({ kind: 'pointer', type, x: x / seen.width, y: y / seen.height, button: 0, buttons: 1, clicks: 1, ...held }) }
+  window.drag = (y, from, to) => { for (const [type, x] of [['down', from], ['move', from + 15], ['move', to], ['up', to]])
+    stream.send({ kind: 'pointer', type, x: x / seen.width, y: y / seen.height, button: 0, buttons: 1, clicks: 1, ...held }) }
   window.write = (key, code, keyCode, more = {}) => { for (const type of ['down', 'up'])
     stream.send({ kind: 'key', type, key, code, keyCode, location: 0, repeat: false, ...held, ...more }) }
 </script>`
@@ -45,6 +47,17 @@ const site: Record<string, string> = {
     onload = () => document.body.append(Object.assign(document.createElement('iframe'), {
       src: location.href.replace('127.0.0.1', 'localhost').replace('asks', 'frame') }))
     </script><body onclick="ask()">`,
+  '/moves': `<title>Moves</title><style>* { position: absolute; margin: 0 }</style><p style="left: 20px; top: 20px">Words</p>
+    <b draggable="true" style="left: 20px; top: 60px" ondragstart="event.dataTransfer.setData('text/plain', 'Card')">Card</b>
+    <div style="left: 200px; top: 60px; width: 80px; height: 80px" ondragover="event.preventDefault()"
+      ondrop="document.title = event.dataTransfer.getData('text/plain')">Place</div>
+    <button style="left: 20px; top: 100px; width: 80px" onclick="document.body.requestFullscreen()">Fill</button>`,
+  '/gives': `<title>Gives</title><body style="margin: 0"><script>
+    onmessage = ({ data }) => (document.title = data)
+    document.body.append(Object.assign(document.createElement('iframe'), {
+      src: location.href.replace('127.0.0.1', 'localhost').replace('gives', 'field') }))
+    </script>`,
+  '/field': '<input type="file" onchange="parent.postMessage(this.files[0].name, `*`)">',
   '/frame': '<script>navigator.geolocation.getCurrentPosition(() => {})</script>',
   '/sounds': `<title>Sounds</title><body onclick="
     const context = new AudioContext()
@@ -142,6 +155,46 @@ test('It is used in its picture: keys, choices and the clipboard', async () => {
 
   await page('press(240, 30)')
   await until(async () => (await page('colour()')) === '192,0,0')
+})
+
+test('The last of many quick changes is in its picture', async () => {
+  for (const last of [10, 20, 30, 40, 50]) {
+    await inView(`new Promise((done) => {
+      let left = 5
+      const step = () => {
+        document.body.style.background = 'rgb(' + (${last} + --left) + ' 0 0)'
+        if (left > 0) requestAnimationFrame(step)
+        else done()
+      }
+      step()
+    })`)
+    await until(async () => (await page('colour()')) === `${last},0,0`)
+  }
+})
+
+test('The pointer marks text and drags things, and Escape leaves a page that fills its window', async () => {
+  view.load(`${address}/moves`)
+  await until(() => view.title === 'Moves')
+  await page('drag(30, 20, 150)')
+  await until(async () => (await inView('getSelection().toString()')) === 'Words')
+  await page('drag(70, 30, 240)')
+  await until(() => view.title === 'Card')
+  await page('press(60, 110)')
+  await until(() => inView('!!document.fullscreenElement'))
+  await page('write("Escape", "Escape", 27)')
+  await until(() => inView('!document.fullscreenElement'))
+})
+
+test('A frame of another site gets the file that the person chooses', async () => {
+  const off = view.onFileChooser(({ choose }) => choose([import.meta.filename]))
+  view.load(`${address}/gives`)
+  await until(async () => {
+    await page('press(50, 20)')
+    return view.title === 'views.test.ts'
+  })
+  off()
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
 })
 
 test('Out of sight it rests and is silent, and is there again when it is needed', async () => {

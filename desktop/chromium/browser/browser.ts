@@ -1,4 +1,5 @@
 /** Starts the browser and keeps watch over it until nothing of it is left. */
+import { rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
@@ -69,6 +70,8 @@ async function tryBrowser(needs: BrowserNeeds): Promise<Started> {
   const { clock, profileFolder } = needs
   try {
     prepareProfile(profileFolder)
+    // Here the browser keeps our helper's script, and after an update of ours it would go on running the old one.
+    rmSync(join(profileFolder, 'Default', 'Service Worker'), { recursive: true, force: true })
   } catch (error) {
     return folderFailure(profileFolder, error)
   }

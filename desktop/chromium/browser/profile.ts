@@ -12,17 +12,17 @@ const preferences = {
   translate: { enabled: false },
 }
 
-export function prepareProfile(folder: string) {
+/** `more`: preferences that only this one has. */
+export function prepareProfile(folder: string, more: object = {}) {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
   try {
-    writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences), { flag: 'wx', mode: 0o600 })
+    const text = JSON.stringify({ ...preferences, ...more })
+    writeFileSync(join(folder, 'Default', 'Preferences'), text, { flag: 'wx', mode: 0o600 })
   } catch {
     // A profile that has been used knows them.
   }
   // The address of the last run would be read as this one's.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true })
-  // Here the browser keeps our helper's script, and after an update of ours it would go on running the old one.
-  rmSync(join(folder, 'Default', 'Service Worker'), { recursive: true, force: true })
   clearOldLock(folder)
 }
 

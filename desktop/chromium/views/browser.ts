@@ -42,7 +42,8 @@ const sharpest = 2
 
 export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: string): Promise<ForeignBrowser> {
   const { clock, log } = needs
-  prepareProfile(folder)
+  // Without windows its viewer for PDFs shows nothing, so they are downloaded.
+  prepareProfile(folder, { plugins: { always_open_pdf_externally: true } })
   const downloads = join(folder, 'Unfinished')
   // What an earlier run has begun is of no use to anybody.
   rmSync(downloads, { recursive: true, force: true })

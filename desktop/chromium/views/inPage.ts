@@ -6,6 +6,7 @@
  * - A cursor that blinks would be a new picture twice a second.
  * - The page's browser has a clipboard that nobody else sees, so what is copied is told.
  * - Addresses for other programs, like those of mail, would start them without a question.
+ * - Escape leaves a page that fills its window or holds the pointer, which a browser's own window sees to.
  * - Out of sight, a page is silent, and doesn't hear of that.
  */
 /** All other addresses are for other programs. */
@@ -33,6 +34,12 @@ export const beforePage = (binding: string, refusal: string) => `(() => {
     event.preventDefault()
     tell('outside', { url, main: window === top })
   })
+  addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !(document.fullscreenElement || document.pointerLockElement)) return
+    event.stopImmediatePropagation()
+    document.exitPointerLock()
+    if (document.fullscreenElement) document.exitFullscreen()
+  }, true)
   let told = 'default'
   addEventListener('mousemove', ({ target }) => {
     const cursor = target instanceof Element ? getComputedStyle(target).cursor : 'default'

@@ -3,9 +3,12 @@ import type { Protocol } from 'devtools-protocol'
 import type { HeldKeys, ViewInput } from '#core/bridge/viewApi.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Clipboard, Size } from '#desktop/shell.ts'
+import { createDrag } from './drag.ts'
 
 const buttons: readonly Protocol.Input.MouseButton[] = ['left', 'middle', 'right', 'back', 'forward']
 const pointerTypes = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' } as const
+/** While the pointer moves, text is marked and things are dragged only with the button that it names. */
+const heldButton = (held: number) => (held & 1 ? 'left' : held & 2 ? 'right' : held & 4 ? 'middle' : 'none')
 
 const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: HeldKeys) =>
   Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
@@ -21,6 +24,10 @@ export interface InputNeeds {
 }
 
 export function createInput({ session, size, clipboard, mac }: InputNeeds) {
+  const drag = createDrag(session, size)
+  const point = (event: Protocol.Input.DispatchMouseEventRequest) =>
+    drag.take(event) ?? session.send('Input.dispatchMouseEvent', event).catch(() => {})
+
   /** Moves and turns of the wheel come faster than a busy page takes them: it gets the last of them. */
   let moving = false
   let next: Protocol.Input.DispatchMouseEventRequest | null = null
@@ -42,7 +49,7 @@ export function createInput({ session, size, clipboard, mac }: InputNeeds) {
       next = null
       if (waiting) move(waiting)
     }
-    session.send('Input.dispatchMouseEvent', event).then(done, done)
+    void point(event).then(done)
   }
 
   /** The page's browser has a clipboard of its own, which nobody else sees. */
@@ -52,6 +59,7 @@ export function createInput({ session, size, clipboard, mac }: InputNeeds) {
   }
 
   function key(input: Extract<ViewInput, { kind: 'key' }>) {
+    if (input.key === 'Escape' && input.type === 'down' && drag.cancel()) return
     const command = mac ? input.metaKey : input.ctrlKey
     const writes = !input.ctrlKey && !input.metaKey
     const text = input.key === 'Enter' ? '\r' : writes && [...input.key].length === 1 ? input.key : undefined
@@ -84,14 +92,16 @@ export function createInput({ session, size, clipboard, mac }: InputNeeds) {
           type: pointerTypes[input.type],
           ...place(input),
           modifiers: modifiersOf(input),
-          button: input.type === 'move' ? ('none' as const) : (buttons[input.button] ?? 'none'),
+          button: input.type === 'move' ? heldButton(input.buttons) : (buttons[input.button] ?? 'none'),
           buttons: input.buttons,
           clickCount: input.type === 'move' ? 0 : Math.max(1, input.clicks),
         }
         if (input.type === 'move') move(event)
         else {
+          // It happens where the pointer has come to.
+          if (next) void point(next)
           next = null
-          session.tell('Input.dispatchMouseEvent', event)
+          void point(event)
         }
       } else if (input.kind === 'wheel') {
         const { deltaX, deltaY } = input

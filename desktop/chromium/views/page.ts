@@ -87,7 +87,8 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   ready.catch(() => {})
   session.tell('Inspector.enable')
   prepare(session)
-  const { call, inTime, onDialog, onFileChooser } = createQuestions(session, clock, () => tools.open)
+  const questions = createQuestions(session, clock, () => tools.open)
+  const { call, inTime, onDialog, onFileChooser } = questions
   const progress = followProgress({ session, clock, frames, ask: call })
   const { state } = progress
   const onConsole = hearConsole(session, '')
@@ -160,6 +161,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
         frames.join(child)
         child.tell('Page.enable')
         prepare(child)
+        questions.hearFileChooser(child)
         joinFrames(child)
       }
       child.tell('Runtime.runIfWaitingForDebugger')

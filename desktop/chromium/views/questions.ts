@@ -13,7 +13,6 @@ export function createQuestions(session: Session, clock: Clock, isInspected: () 
   /** A dialog is open, and the page stands still. */
   let asking = false
 
-  session.tell('Page.setInterceptFileChooserDialog', { enabled: true })
   session.on('Page.javascriptDialogClosed', () => {
     asking = false
   })
@@ -26,11 +25,17 @@ export function createQuestions(session: Session, clock: Clock, isInspected: () 
     else if (dialogs.listeners === 0) answer(false)
     else dialogs.tell({ kind: type, message, text: defaultPrompt, answer })
   })
-  session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
-    if (backendNodeId === undefined) return
-    const choose = (files: string[]) => session.tell('DOM.setFileInputFiles', { files, backendNodeId })
-    choosers.tell({ multiple: mode === 'selectMultiple', choose })
-  })
+
+  /** A frame of another site asks for itself. */
+  function hearFileChooser(one: Session) {
+    one.tell('Page.setInterceptFileChooserDialog', { enabled: true })
+    one.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
+      if (backendNodeId === undefined) return
+      const choose = (files: string[]) => one.tell('DOM.setFileInputFiles', { files, backendNodeId })
+      choosers.tell({ multiple: mode === 'selectMultiple', choose })
+    })
+  }
+  hearFileChooser(session)
 
   async function inTime<Answer>(answer: Promise<Answer>, patience: number, ifLate = () => {}): Promise<Answer> {
     let cancel: Off = () => {}
@@ -66,5 +71,5 @@ export function createQuestions(session: Session, clock: Clock, isInspected: () 
     return result.value
   }
 
-  return { call, inTime, onDialog: dialogs.on, onFileChooser: choosers.on }
+  return { call, inTime, hearFileChooser, onDialog: dialogs.on, onFileChooser: choosers.on }
 }

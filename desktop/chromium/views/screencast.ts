@@ -1,5 +1,6 @@
 /** The pictures of a page, for as long as somebody looks. One that doesn't change sends none. */
 import type { Clock } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 
 /**
@@ -7,6 +8,8 @@ import type { Session } from '#desktop/chromium/pipe/connection.ts'
  * does something, whose effect should be seen at once.
  */
 const restMs = 66
+/** Meanwhile the browser drops pictures, and the last one may be among them: once it is quiet, it is asked for another. */
+const quietMs = 200
 
 export interface Picture {
   /** PNG, as base64. */
@@ -19,6 +22,8 @@ export function createScreencast(session: Session, clock: Clock, see: (picture: 
   let on = false
   let begun = false
   const unheard = new Map<number, () => void>()
+  let last = ''
+  let forgetLook: Off = () => {}
 
   function hear(sessionId: number) {
     unheard.get(sessionId)?.()
@@ -32,6 +37,13 @@ export function createScreencast(session: Session, clock: Clock, see: (picture: 
       clock.after(restMs, () => hear(sessionId)),
     )
     if (!on) return
+    forgetLook()
+    if (data === last) return
+    last = data
+    forgetLook = clock.after(quietMs, () => {
+      session.tell('Page.stopScreencast')
+      start()
+    })
     // A PNG says its size in its first bytes.
     const head = Buffer.from(data.slice(0, 32), 'base64')
     see({ data, width: head.readUInt32BE(16), height: head.readUInt32BE(20) })
@@ -39,6 +51,7 @@ export function createScreencast(session: Session, clock: Clock, see: (picture: 
   // It is refused while there is no document yet.
   session.on('Page.loadEventFired', () => on && !begun && start())
   session.onEnded(() => {
+    forgetLook()
     for (const forget of unheard.values()) forget()
   })
 
@@ -58,6 +71,8 @@ export function createScreencast(session: Session, clock: Clock, see: (picture: 
     start,
     stop() {
       on = begun = false
+      last = ''
+      forgetLook()
       session.tell('Page.stopScreencast')
     },
     hurry() {

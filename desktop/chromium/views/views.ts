@@ -2,7 +2,7 @@
  * Pages of others, each partition of them in a browser of its own.
  *
  *   browser.ts   its process              sights.ts    what application pages see of them, and pass on
- *   page.ts      one page                 screencast.ts, input.ts, awake.ts, downloads.ts   its pictures, its keys …
+ *   page.ts      one page                 screencast.ts, input.ts, drag.ts, awake.ts, downloads.ts   its pictures, its keys …
  *                                        tools.ts     the browser's tools for it
  */
 import { readdir, rm } from 'node:fs/promises'

@@ -12,11 +12,12 @@ export function TabStrip({ browser, tabs }: { browser: SideBrowser; tabs: Browse
   const active = activeBrowserTab(tabs)
   return (
     <div className={strip.strip} data-browser-tabs="">
-      <fieldset aria-label={translate('browser.tabs')} className={classes.leaves}>
+      {/* biome-ignore lint/a11y/useSemanticElements: with each new tab a fieldset would scroll back to its beginning */}
+      <div role="group" aria-label={translate('browser.tabs')} className={classes.leaves}>
         {tabs.tabs.map((tab) => (
           <Leaf key={tab.id} tab={tab} isActive={tab === active} browser={browser} />
         ))}
-      </fieldset>
+      </div>
       {tabs.tabs.length < mostBrowserTabs && (
         <IconButton
           data-size="compact"

@@ -99,6 +99,17 @@ it('lists what the agent opens, but leaves a page in which somebody is typing', 
   await expect.element(address).toHaveValue('http://c.org/half')
 })
 
+it('a page that began anew lists the tabs again that the host has kept', async () => {
+  const label = (name: string) => ({ id: name, url: `http://a.org/${name}`, title: `Page /${name}` })
+  await showBrowser((browser) => {
+    browser.active = 'front'
+    browser.pages.set('front', 'http://a.org/front')
+    browser.more = { opened: [label('agent')], behind: [label('mine')] }
+  })
+  await expect.poll(() => tabNames().toSorted()).toEqual(['Page /agent', 'Page /front', 'Page /mine'])
+  expect(current()).toBe('Page /front')
+})
+
 it('a tab that is closed by its button leaves the keyboard to the next', async () => {
   await showBrowser()
   for (const name of ['one', 'two']) {

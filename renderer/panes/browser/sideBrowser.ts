@@ -63,8 +63,9 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
 
   function hear(state: BrowserState) {
     if (generation !== null && state.generation !== generation) return beginAnew(state)
+    const isFirst = generation === null
     generation = state.generation
-    if (!isMoving) follow(state)
+    if (!isMoving) follow(state, isFirst)
     else if (state.tabId === activeId()) set({ page: state })
   }
 
@@ -76,8 +77,11 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
     void move({ op: 'selectTab', tabId: activeId(), url: null })
   }
 
-  function follow(state: BrowserState) {
-    const tabs = withOpened(now().tabs, state)
+  /** `isFirst`: what the person had open before this page began anew is listed again. */
+  function follow(state: BrowserState, isFirst: boolean) {
+    const before = now().tabs
+    const unused = before.tabs.length === 1 && before.tabs[0]!.url === null ? before.activeId : null
+    const tabs = withOpened(before, state, isFirst)
     const id = activeBrowserTab(tabs).id
     const { url, title, tabId = id } = state
     if (tabId === null || tabId === id) {
@@ -93,8 +97,8 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
       return
     }
     const isListed = tabs.tabs.some((tab) => tab.id === tabId)
-    const others = tabs.tabs.length === 1 && tabs.tabs[0]!.url === null ? [] : tabs.tabs
-    const all = isListed ? tabs.tabs : [...others, { id: tabId, url, title }]
+    const others = tabs.tabs.filter((tab) => tab.id !== unused)
+    const all = isListed ? others : [...others, { id: tabId, url, title }]
     set({
       tabs: updateActiveBrowserTab({ tabs: all, activeId: tabId }, { url, title }),
       ...{ page: state, console: [], refusal: null },
@@ -103,13 +107,17 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
   }
 
   /** These are listed for as long as the host has them. */
-  function withOpened(state: BrowserTabs, { opened: there = [], behind = [] }: BrowserState): BrowserTabs {
+  function withOpened(
+    state: BrowserTabs,
+    { opened: there = [], behind = [] }: BrowserState,
+    isFirst: boolean,
+  ): BrowserTabs {
     const before = opened
     opened = new Set(there.map(({ id }) => id))
     const gone = state.tabs.filter(({ id }) => before.has(id) && !opened.has(id))
     const left = gone.reduce((tabs, { id }) => closeBrowserTab(tabs, id), state)
-    const added = there.filter(({ id }) => !left.tabs.some((tab) => tab.id === id))
     const known = [...there, ...behind.filter(({ url }) => url !== null)]
+    const added = (isFirst ? known : there).filter(({ id }) => !left.tabs.some((tab) => tab.id === id))
     const tabs = left.tabs.map((tab) => known.find(({ id }) => id === tab.id) ?? tab)
     return known.length > 0 || left !== state ? { tabs: [...tabs, ...added], activeId: left.activeId } : state
   }
