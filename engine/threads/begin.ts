@@ -62,7 +62,8 @@ export function beginTurn(
   if (item) saveItem(sql, threadId, item)
   saveThread(sql, {
     ...thread,
-    ...(item && { preview: thread.preview || item.summary, last_prompt_at: at }),
+    // Whoever writes there goes on with it: it comes back from the archive.
+    ...(item && { preview: thread.preview || item.summary, last_prompt_at: at, archived: false }),
     latest_turn_id: id,
     latest_turn_status: 'in_progress',
     updated_at: at,

@@ -330,6 +330,18 @@ it('gives the pictures of a message back, and refuses to work where there is no 
   })
 })
 
+it('is back from the archive with the next message', async () => {
+  const thread = await engine.createThread()
+  const archive = () => engine.ask('PATCH', `/v1/threads/${thread}`, { archived: true })
+  const isArchived = async () => (await engine.snapshot(thread)).thread.archived
+  await archive()
+  const turn = (await engine.send(thread, 'hang')).body.turn.id
+  expect(await isArchived()).toBe(false)
+  await archive()
+  await engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/steer`, { prompt: 'left' })
+  expect(await isArchived()).toBe(false)
+})
+
 it('changes settings, tells readers, and takes a conversation away with its stream', async () => {
   const before = { model: 'a', model_provider: 'one', model_provider_id: 'one-2' }
   const thread = await engine.createThread({ title: 'Old', permission_posture: 'ask', ...before })

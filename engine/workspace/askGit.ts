@@ -44,7 +44,7 @@ export interface Deed {
 const timeLimit = 30_000
 /** Programs read what git says elsewhere; a hook may stumble over letters that it has no names for. */
 const theirWords = { LC_ALL: '' }
-/** Hooks may run all tests, and large files take their time. */
+/** Hooks may run all tests, and large files take their time. Ended in the middle, a switch leaves files of both branches. */
 const longest = 30 * 60_000
 
 export type AskGit = ReturnType<typeof createAskGit>
@@ -95,8 +95,7 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
    * runs that the folder names: no hook, no filter, no program of its settings.
    */
   async function act(folder: string, args: readonly string[], { hooks, sends, settings }: Deed = {}): Promise<Said> {
-    // However much it writes, it must not be ended in the middle.
-    const limits = { limit: hooks || sends ? longest : timeLimit, outputLimit: 256 * 1024 * 1024 }
+    const limits = { limit: longest, outputLimit: 256 * 1024 * 1024 }
     if (await isTrusted(folder)) {
       const options = hooks ? gitOptionsWithHooks : gitOptions
       return start(folder, args, { environment: { ...gitNeverAsks, ...theirWords }, ...limits, options })

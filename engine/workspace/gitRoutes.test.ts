@@ -190,6 +190,21 @@ it('has a file in conflict staged only once the person says that it is solved', 
   expect((await call('POST /commit', { message: 'Merge' })).body.current).toMatchObject({ merging: false })
 })
 
+it('names the branch whose commits git is putting elsewhere', async () => {
+  await at.git('switch', '--quiet', '--create', 'topic/a', 'HEAD')
+  const commit = async (text: string) => {
+    at.write('a.txt', text)
+    await at.git('commit', '--quiet', '-am', text)
+  }
+  await commit('topic\n')
+  await at.git('switch', '--quiet', '-')
+  await commit('main\n')
+  await at.git('rebase', 'HEAD', 'topic/a').catch(() => {})
+  expect(await look()).toMatchObject({ detached: true, branch: null, rebasing: 'topic/a', merging: false })
+  await at.git('rebase', '--abort')
+  expect((await look()).rebasing).toBeUndefined()
+})
+
 it('keeps no file as a filter would not have it', async () => {
   at.write('.gitattributes', '*.bin filter=large\n')
   at.write('x.bin', 'x')

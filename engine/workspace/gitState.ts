@@ -1,7 +1,7 @@
 /** How a checkout stands, with marks by which a change can be bound to just that. */
 import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { GitExpectation, gitLines } from '#core/engine/git.ts'
@@ -15,10 +15,10 @@ export type StateOf = (folder: string) => Promise<GitAnswer<{ state: GitState }>
 
 export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): StateOf {
   return async function stateOf(folder) {
-    const [found, { branches, remotes, defaultBranch }, merging] = await Promise.all([
+    const [found, { branches, remotes, defaultBranch }, begun] = await Promise.all([
       status(folder),
       refs.of(folder),
-      isMerging(folder),
+      begunIn(folder),
     ])
     if (found.kind !== 'known') return found
     const { branch, head, upstream, staged, unstaged, untracked } = found
@@ -38,7 +38,7 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
       revision: markOf([index, ...revs]),
       ...{ staged, unstaged, untracked, branches, remotes },
       default_branch: defaultBranch,
-      merging,
+      ...begun,
       branch_preconditions: true,
       named_push: true,
       files: found.files.map(({ path, oldPath, status, letters }, at) => ({
@@ -52,11 +52,19 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
   }
 }
 
-const isMerging = async (folder: string) =>
-  stat(join((await gitFoldersOf(folder)).own, 'MERGE_HEAD')).then(
-    () => true,
-    () => false,
+/** What git has begun, and waits for the person. */
+async function begunIn(folder: string): Promise<Pick<GitState, 'merging' | 'rebasing'>> {
+  const { own } = await gitFoldersOf(folder)
+  const read = (name: string) => readFile(join(own, name), 'utf8').catch(() => null)
+  const [merge, ...rebases] = await Promise.all(
+    ['MERGE_HEAD', 'rebase-merge/head-name', 'rebase-apply/head-name'].map(read),
   )
+  const rebased = rebases.find((name) => name !== null)
+  return {
+    merging: merge !== null,
+    ...(rebased !== undefined && { rebasing: /^refs\/heads\/(.*)/.exec(rebased!)?.[1] ?? '' }),
+  }
+}
 
 /** Whether a checkout still is what somebody has seen, as far as they say what that was. */
 export function isAsExpected(state: GitState, { head, index, revision, files }: GitExpectation): boolean {

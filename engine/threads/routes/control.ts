@@ -41,7 +41,7 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
           // Queued until whoever thinks has taken it.
           const item: ItemRecord = { ...said, status: 'queued' }
           saveItem(sql, id, item)
-          saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at })
+          saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at, archived: false })
           addEvents(sql, id, [{ event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }], at)
           const steered = loadTurn(sql, id, turn)
           return steered ? ok(turnBody(steered)) : noTurn()

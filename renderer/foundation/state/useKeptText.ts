@@ -1,11 +1,15 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
 import { composerStore, draftScope, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { useHost } from './contexts.ts'
 
 export interface KeptText {
   text: string
   write(text: string): void
+  /** Under which just these words were sent, also after a reload; null for any others. */
+  key: OperationKey | null
+  send(key: OperationKey): void
   /** These words have arrived. What was written since stays. */
   finish(text: string): void
 }
@@ -18,6 +22,7 @@ export function useKeptText(field: string, first = ''): KeptText {
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const draft = composerStore(draftScope(person, field))
   const typed = useStore(draft, (state) => written(state).text)
+  const key = useStore(draft, ({ operationKey }) => operationKey)
   /** Whoever empties it doesn't get the first words again. */
   const [touched, touch] = useState<string | null>(null)
   const set = (text: string) => draft.setState((state) => rewritten(state, { text }))
@@ -27,6 +32,8 @@ export function useKeptText(field: string, first = ''): KeptText {
       touch(field)
       set(text)
     },
+    key,
+    send: (operationKey) => draft.setState({ operationKey }),
     finish(text) {
       if (written(draft.getState()).text === text) set('')
     },

@@ -1,5 +1,5 @@
 /** Makes one patch of several that changed a file one after the other, without having the file. */
-import { type HunkLine, isNew, isOld, parseUnifiedHunks, type UnifiedHunk } from './hunks.ts'
+import { type HunkLine, hunkText, isNew, isOld, parseUnifiedHunks, type UnifiedHunk } from './hunks.ts'
 
 export interface ComposedPatch {
   patch: string
@@ -8,14 +8,19 @@ export interface ComposedPatch {
 }
 
 /** What is known of the file: some lines, and between them how many nobody has shown. */
-interface Piece {
+interface Piece extends Pick<HunkLine, 'text' | 'open'> {
   kind: 'unseen' | 'kept' | 'added' | 'removed'
-  text: string
   /** How many lines; one unless they are unseen. */
   count: number
 }
 
-const line = (kind: Piece['kind'], text: string): Piece => ({ kind, text, count: 1 })
+const line = (kind: Piece['kind'], { text, open }: Pick<Piece, 'text' | 'open'>): Piece => ({
+  kind,
+  text,
+  open,
+  count: 1,
+})
+const isSame = (a: Piece | undefined, b: Piece | undefined) => a?.text === b?.text && a?.open === b?.open
 const unseen = (count: number): Piece => ({ kind: 'unseen', text: '', count })
 
 /** Lines that the file has now. */
@@ -55,13 +60,13 @@ function findPlace(pieces: Piece[], hunk: UnifiedHunk): Place | null {
   let at = cutAfter(pieces, hunk.oldStart - 1)
   if (at === null) return null
   const old: Piece[] = []
-  for (const { text } of wanted) {
+  for (const own of wanted) {
     while (pieces[at] && size(pieces[at]!) === 0) at++
     const piece = pieces[at]
-    if (!piece || (piece.kind !== 'unseen' && piece.text !== text)) return null
+    if (!piece || (piece.kind !== 'unseen' && piece.text !== own.text)) return null
     if (piece.kind === 'unseen') {
       piece.count--
-      pieces.splice(at, 0, line('kept', text))
+      pieces.splice(at, 0, line('kept', own))
     }
     old.push(pieces[at++]!)
   }
@@ -87,11 +92,12 @@ function cutAfter(pieces: Piece[], lines: number): number | null {
 function applyHunk(pieces: Piece[], { hunk, old, after }: Place) {
   let at = after ? pieces.indexOf(after) + 1 : old[0] ? pieces.indexOf(old[0]) : 0
   const olds = old.values()
-  for (const { type, text } of hunk.lines) {
+  for (const own of hunk.lines) {
+    const { type } = own
     if (type === '+') {
       // What was removed stands before what has come for it.
       while (pieces[at] && size(pieces[at]!) === 0) at++
-      pieces.splice(at++, 0, line('added', text))
+      pieces.splice(at++, 0, line('added', own))
       continue
     }
     const piece = olds.next().value!
@@ -112,12 +118,12 @@ function withoutUndone(pieces: readonly Piece[]): Piece[] {
   function settle() {
     const before: Piece[] = []
     const after: Piece[] = []
-    while (removed[0] && removed[0].text === added[0]?.text) {
-      before.push(line('kept', removed.shift()!.text))
+    while (removed[0] && isSame(removed[0], added[0])) {
+      before.push(line('kept', removed.shift()!))
       added.shift()
     }
-    while (removed.length > 0 && removed.at(-1)!.text === added.at(-1)?.text) {
-      after.unshift(line('kept', removed.pop()!.text))
+    while (removed.length > 0 && isSame(removed.at(-1), added.at(-1))) {
+      after.unshift(line('kept', removed.pop()!))
       added.pop()
     }
     result.push(...before, ...removed.splice(0), ...added.splice(0), ...after)
@@ -144,15 +150,15 @@ function writePatch(pieces: readonly Piece[]): ComposedPatch {
   /** What lies between lines that nobody has shown. */
   const parts: Row[][] = [[]]
   const seen = { old: 0, new: 0 }
-  for (const { kind, text, count } of pieces) {
+  for (const { kind, text, open, count } of pieces) {
     if (kind === 'unseen' && count > 0) parts.push([])
-    if (kind !== 'unseen') parts.at(-1)!.push({ type: signs[kind], text, ...seen })
+    if (kind !== 'unseen') parts.at(-1)!.push({ type: signs[kind], text, open, ...seen })
     if (kind !== 'added') seen.old += count
     if (kind !== 'removed') seen.new += count
   }
   const rows = parts.flat()
   return {
-    patch: parts.flatMap(hunksOf).flatMap(writeHunk).join('\n'),
+    patch: parts.flatMap(hunksOf).map(writeHunk).join('\n'),
     added: rows.filter(({ type }) => type === '+').length,
     removed: rows.filter(({ type }) => type === '-').length,
   }
@@ -170,10 +176,10 @@ function hunksOf(rows: readonly Row[]): Row[][] {
   return hunks.map(({ from, to }) => rows.slice(from, to))
 }
 
-function writeHunk(rows: readonly Row[]): string[] {
+function writeHunk(lines: Row[]): string {
   const range = (side: 'old' | 'new', isOfSide: (row: Row) => boolean) => {
-    const own = rows.filter(isOfSide)
-    return `${own[0] ? own[0][side] + 1 : rows[0]![side]},${own.length}`
+    const own = lines.filter(isOfSide)
+    return `${own[0] ? own[0][side] + 1 : lines[0]![side]},${own.length}`
   }
-  return [`@@ -${range('old', isOld)} +${range('new', isNew)} @@`, ...rows.map(({ type, text }) => type + text)]
+  return hunkText({ header: `@@ -${range('old', isOld)} +${range('new', isNew)} @@`, lines })
 }

@@ -56,12 +56,18 @@ it('makes one patch of many that leads back from the last text to the first', ()
 })
 
 describe('composing', () => {
+  const open = '\\ No newline at end of file'
   const newFile = '@@ -0,0 +1,2 @@\n+a\n+b'
   it.each([
     ['a line that comes and goes', ['@@ -1 +1,2 @@\n a\n+x', '@@ -1,2 +1 @@\n a\n-x'], ''],
     ['a new file that is changed', [newFile, '@@ -1,2 +1,2 @@\n a\n-b\n+c'], '@@ -0,0 +1,2 @@\n+a\n+c'],
     ['other words than were written', [newFile, '@@ -1,2 +1,1 @@\n a\n-c'], null],
     ['more lines than there are', [newFile, '@@ -4 +4 @@\n-a\n+c'], null],
+    [
+      'a line feed at the end, given back in the end',
+      [`@@ -1 +1 @@\n-a\n${open}\n+b\n${open}`, `@@ -1 +1 @@\n-b\n${open}\n+a`],
+      `@@ -1,1 +1,1 @@\n-a\n${open}\n+a`,
+    ],
     ['no patch at all', [newFile, ''], null],
     [
       'places that are far apart',
@@ -80,7 +86,7 @@ it('shows hunks one below the other, each line with its own number', () => {
     originalNumbers: [3, 4, null, 9],
     modifiedNumbers: [3, null, 8, 9],
     hunks: [
-      { modifiedLine: 1, patch: '@@ -3,2 +3 @@ head\n a\n-b' },
+      { modifiedLine: 1, patch: '@@ -3,2 +3 @@ head\n a\n-b\n\\ No newline at end of file' },
       { modifiedLine: 3, patch: '@@ -9 +8,2 @@\n-c\n+d\n+' },
     ],
   })

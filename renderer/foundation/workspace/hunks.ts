@@ -2,6 +2,8 @@
 export interface HunkLine {
   type: ' ' | '+' | '-'
   text: string
+  /** The file ends with it, and no line feed follows. */
+  open?: true | undefined
 }
 
 export interface UnifiedHunk {
@@ -24,9 +26,14 @@ export function parseUnifiedHunks(patch: string): UnifiedHunk[] {
       const starts = { oldStart: Number(oldStart), newStart: Number(newStart) }
       hunks.push({ ...starts, oldCount: Number(oldCount ?? 1), header: line, lines: [] })
     } else if (type === ' ' || type === '+' || type === '-') hunks.at(-1)?.lines.push({ type, text: line.slice(1) })
+    else if (type === '\\') markOpen(hunks.at(-1)?.lines.at(-1))
   }
   for (const hunk of hunks) dropTail(hunk)
   return hunks
+}
+
+function markOpen(line: HunkLine | undefined) {
+  if (line) line.open = true
 }
 
 /** What follows the last line feed of a patch is no line of the file. */
@@ -41,8 +48,17 @@ function dropTail({ lines, oldCount }: UnifiedHunk) {
 export const isOld = ({ type }: HunkLine) => type !== '+'
 export const isNew = ({ type }: HunkLine) => type !== '-'
 
-export const hunkText = ({ header, lines }: UnifiedHunk): string =>
-  [header, ...lines.map(({ type, text }) => type + text)].join('\n')
+/** The one line that tells how the end of the file has changed: it alone has no line feed, before or now. */
+export function changedEnd<Line extends HunkLine>(lines: readonly Line[]): Line | null {
+  const changed = lines.filter(({ type }) => type !== ' ')
+  const [one, another] = changed.filter(({ open }) => open)
+  return one && !another && changed.some(({ type }) => type !== one.type) ? one : null
+}
+
+const lineText = ({ type, text, open }: HunkLine) => `${type}${text}${open ? '\n\\ No newline at end of file' : ''}`
+
+export const hunkText = ({ header, lines }: Pick<UnifiedHunk, 'header' | 'lines'>): string =>
+  [header, ...lines.map(lineText)].join('\n')
 
 /** The line of the new file at which the changes begin. */
 export function firstChangedLine(patch: string | null): number | null {

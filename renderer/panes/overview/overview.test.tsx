@@ -208,6 +208,8 @@ it.each([
   [{ branch: 'main', ahead: 2, behind: 0 }, 'main · ↑2 ↓0'],
   [{ detached: true, ahead: 1, behind: 1 }, 'Detached HEAD · ↑1 ↓1'],
   [{ branch: 'main', ahead: null }, 'main'],
+  [{ branch: 'main', merging: true }, 'main · Merging'],
+  [{ detached: true, rebasing: 'topic' }, 'topic · Rebasing'],
   [{}, null],
   [null, 'known'],
 ])('git as %j reads %j', (status, text) => expect(gitSummaryText(status as GitStatus, 'known')).toBe(text))

@@ -10,6 +10,7 @@ import {
   type ViewUpdate,
   WidgetType,
 } from '@codemirror/view'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { changedWords } from './changedWords.ts'
 import type { DiffRow } from './rows.ts'
 import type { Ink, SideColours } from './sideColours.ts'
@@ -21,6 +22,8 @@ export interface DiffLines {
   words: ReturnType<typeof changedWords>
   /** Carriage returns show in changed lines. */
   showsReturns: boolean
+  /** This one says that no line feed follows. */
+  end: DiffRow | null
 }
 
 export interface CommentMark {
@@ -44,6 +47,7 @@ const ground = {
 }
 const word = Decoration.mark({ class: 'cm-changedWord' })
 const carriageReturn = Decoration.mark({ class: 'cm-return' })
+const openEnd = () => Decoration.line({ attributes: { 'data-open-end': translate('review.no_newline') } })
 const inks = new Map<string, Decoration>()
 const inkOf = (name: string) => {
   const known = inks.get(name) ?? Decoration.mark({ class: name })
@@ -178,6 +182,7 @@ const inSight = (lines: DiffLines) =>
 
       function drawRow(row: DiffRow, at: number, inks: readonly Ink[], builder: RangeSetBuilder<Decoration>) {
         if (row.type !== ' ') builder.add(at, at, ground[names[row.type]])
+        if (row === lines.end) builder.add(at, at, openEnd())
         const words = lines.words(row)
         const marks = inks.map(({ from, to, ink }) => ({ from, to, mark: inkOf(ink) }))
         if (words && words[1] > words[0]) marks.push({ from: words[0], to: words[1], mark: word })

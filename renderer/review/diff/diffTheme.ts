@@ -22,6 +22,9 @@ export const diffTheme = EditorView.theme({
   '.cm-added .cm-changedWord': { background: 'var(--diff-add-word)' },
   '.cm-removed .cm-changedWord': { background: 'var(--diff-remove-word)' },
   '.cm-return::after': { color: 'var(--faint)', content: String.raw`"\\r"` },
+  '[data-open-end]::after': {
+    ...{ marginInlineStart: 'var(--spacing-group)', color: 'var(--faint)', content: 'attr(data-open-end)' },
+  },
   '.cm-hunk': {
     ...{ minHeight: 'var(--spacing-group)', paddingBlock: 'var(--spacing-compact)', boxSizing: 'border-box' },
     ...{ color: 'var(--faint)', font: 'var(--type-caption)', whiteSpace: 'pre', overflow: 'hidden' },

@@ -5,6 +5,7 @@ import { EditorView, gutters, keymap } from '@codemirror/view'
 import { changeCode, codeSetup } from '#renderer/content/editor/codeView.ts'
 import { grammarFor } from '#renderer/content/editor/grammars.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
+import { changedEnd } from '#renderer/foundation/workspace/hunks.ts'
 import { changedWords } from './changedWords.ts'
 import { type CommentMark, type DiffLines, diffLines, rowAt, setColours, setMarks } from './diffLines.ts'
 import { diffTheme } from './diffTheme.ts'
@@ -39,6 +40,7 @@ export function createDiffView(needs: DiffViewNeeds) {
   const words = changedWords(all)
   // Lines that differ in nothing else would look the same.
   const showsReturns = new Set(all.flatMap(({ type, text }) => (type === ' ' ? [] : text.endsWith('\r')))).size > 1
+  const end = changedEnd(all)
   const options = { path: null, label, wraps: needs.wraps, readOnly: true }
   const extensions = (lines: DiffLines, more: Extension): Extension => [
     gutters({ fixed: false }),
@@ -66,6 +68,7 @@ export function createDiffView(needs: DiffViewNeeds) {
     numberOf: numberIn(type === '-' ? 'original' : 'modified'),
     words,
     showsReturns,
+    end,
   })
   /** Line by line: what else ends one for the editor, a carriage return, is a character of it here. */
   const textOf = ({ rows }: DiffLines) => Text.of(rows.length > 0 ? rows.map(({ text }) => text) : [''])

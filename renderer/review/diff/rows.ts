@@ -35,10 +35,10 @@ export function diffRows(docs: DiffDocument): DiffRow[] {
     const isAfter = !hasNew && hunk.newStart > 0 && docs.modifiedNumbers[modifiedLine - 1] === hunk.newStart
     keepUntil(isAfter ? modifiedLine : modifiedLine - 1)
     let heading: string | null = headingOf(hunk.header)
-    for (const { type, text } of hunk.lines) {
+    for (const { type, text, open } of hunk.lines) {
       const original = type === '+' ? null : ++at.original
       const modified = type === '-' ? null : ++at.modified
-      rows.push({ type, text, original, modified, heading })
+      rows.push({ type, text, open, original, modified, heading })
       heading = null
     }
   }

@@ -2,6 +2,7 @@ import { type FormEvent, type ReactNode, useRef, useState } from 'react'
 import type { GitStatus } from '#core/engine/git.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { headText } from '#renderer/foundation/workspace/head.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
@@ -17,8 +18,7 @@ import { useGitWork } from './work.ts'
 export function BranchMenu({ status, actions }: { status: GitStatus; actions: GitActions }): ReactNode {
   const busy = useGitWork(({ busy }) => busy)
   const [isNaming, setNaming] = useState(false)
-  const current = status.detached ? null : (status.branch ?? null)
-  const name = current ?? translate('review.git.detached')
+  const name = headText(status) ?? translate('review.git.detached')
   return (
     <>
       <Menu

@@ -58,8 +58,10 @@ export function CommitForm({
   const inConflict = hasConflicts(status)
   const canCommit = !isClosed && !inConflict && message.text.trim() !== '' && busy === null
   async function commit() {
+    if (!canCommit) return
+    message.begin()
     // Hooks take their time: what was written meanwhile is for the next one.
-    if (canCommit && (await actions.commit(message.text.trim()))) message.finish(message.text)
+    if (await actions.commit(message.text.trim())) message.finish(message.text)
   }
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return

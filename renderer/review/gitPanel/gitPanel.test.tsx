@@ -167,6 +167,19 @@ test('what is written while git commits is for the next commit', async () => {
   await expect.element(message).toHaveValue('Second')
 })
 
+test('what git has used is gone, also when nobody has waited for its answer', async () => {
+  const { answer, status, commits, rest, wake } = await show([row('a', 'M '), row('b', ' M')])
+  answer(() => new Promise(() => {}))
+  await message.fill('First')
+  await button('Commit').click()
+  await expect.element(button('Commit')).toBeDisabled()
+  rest()
+  commits.push({ id: '2', short: '2', subject: 'First' })
+  Object.assign(status, { head_oid: '2' })
+  wake()
+  await expect.element(message).toHaveValue('')
+})
+
 test('git goes on behind another pane, and afterwards one reads how it ended', async () => {
   const { answer, rest, wake, world } = await show([])
   let finish = () => {}

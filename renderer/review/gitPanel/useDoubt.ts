@@ -13,16 +13,21 @@ export function useDoubt({ scope, status, refresh }: ReviewGit): void {
   const api = useHost(({ api }) => api)
   const doubt = useGitWork(({ said }) => said?.doubt ?? null)
   const isOver = doubt !== null && status !== null && gitStateOf(status) !== doubt
-  const { text, finish } = useCommitMessage(status ?? {})
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each doubt
   useEffect(() => {
-    if (!isOver || !scope) return
-    changeGitWork({ said: null })
+    if (isOver) changeGitWork({ said: null })
+  }, [isOver])
+
+  const { text, mayBeUsed, finish } = useCommitMessage(status ?? {})
+  const head = status?.head_oid
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each commit
+  useEffect(() => {
+    if (!mayBeUsed || !scope) return
     void readGitGraph(api, scope).then((told) => {
-      const last = told.ok && told.value.commits.find(({ id }) => id === status.head_oid)
+      const last = told.ok && told.value.commits.find(({ id }) => id === head)
       if (last && isMessageOf(last, text)) finish(text)
     })
-  }, [isOver])
+  }, [mayBeUsed, head])
+
   useEffect(() => {
     if (doubt === null) return
     const looking = setInterval(() => void refresh(), lookAgainMs)

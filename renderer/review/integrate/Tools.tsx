@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { headText } from '#renderer/foundation/workspace/head.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArchiveIcon, BringBackIcon, GitBranchIcon, GitCompareIcon, PlayIcon } from '#renderer/kit/icons/icons.ts'
 import { showBranchReview } from '#renderer/review/openReview.ts'
@@ -29,7 +30,7 @@ export function Tools({ home, steps, data, work }: PartProps): ReactNode {
   return (
     <div className={styles.bar}>
       <GitBranchIcon size={16} />
-      <strong className="cut">{work.branch}</strong>
+      <strong className="cut">{headText(status)}</strong>
       {!tree.main && <WorktreeStatusLine {...work} />}
       <span className={styles.tools}>
         {!tree.main && work.base && work.base !== work.branch && (

@@ -5,7 +5,7 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArrowDownIcon, ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
-import { DiffCounts, DiffMeter } from '#renderer/shell/pieces/DiffCounts.tsx'
+import { DiffCounts, DiffMeter, type LineCounts } from '#renderer/shell/pieces/DiffCounts.tsx'
 import styles from './pane.module.css'
 import { nextUnviewedPath, type Viewed } from './viewed.ts'
 
@@ -18,12 +18,19 @@ interface SummaryBarProps {
   onSelect(path: string): void
 }
 
-/** Unknown as soon as one of them is. */
-const total = (files: readonly ReviewFile[], side: 'added' | 'removed') =>
-  files.reduce<number | null>((sum, file) => (sum === null || file[side] === null ? null : sum + file[side]), 0)
+/** Unknown as soon as one of them is: one side alone would tell of other changes. */
+function totalOf(files: readonly ReviewFile[]): LineCounts {
+  const sum = { added: 0, removed: 0 }
+  for (const { added, removed } of files) {
+    if (added === null || removed === null) return { added: null, removed: null }
+    sum.added += added
+    sum.removed += removed
+  }
+  return sum
+}
 
 export function SummaryBar({ files, path, viewed, expanded, onExpand, onSelect }: SummaryBarProps): ReactNode {
-  const counts = { added: total(files, 'added'), removed: total(files, 'removed') }
+  const counts = totalOf(files)
   const next = nextUnviewedPath(files, path, viewed.isViewed)
   const progress = `${formatNumber(viewed.count)}/${formatNumber(files.length)}`
   const fold = translate(expanded ? 'sessions.collapse_all' : 'sessions.expand_all')

@@ -5,7 +5,7 @@ import { resolveLanguage } from '#renderer/content/highlight/highlight.ts'
 import { useHighlight } from '#renderer/content/highlight/useHighlight.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { isNew, isOld, parseUnifiedHunks, type UnifiedHunk } from '#renderer/foundation/workspace/hunks.ts'
+import { changedEnd, isNew, isOld, parseUnifiedHunks, type UnifiedHunk } from '#renderer/foundation/workspace/hunks.ts'
 import styles from './changes.module.css'
 
 const mostLines = 300
@@ -57,6 +57,7 @@ function Hunk({ path, hunk, onJumpLine }: HunkProps): ReactNode {
   const { header, lines } = hunk
   const text = useMemo(() => lines.map(({ text }) => text).join('\n'), [lines])
   const coloured = useHighlight(text, resolveLanguage(/\.(\w+)$/.exec(path)?.[1]), false)
+  const end = changedEnd(lines)
   let { oldStart, newStart } = hunk
   return (
     <>
@@ -91,6 +92,7 @@ function Hunk({ path, hunk, onJumpLine }: HunkProps): ReactNode {
                     </span>
                   ))
                 : line.text || ' '}
+              {line === end && <small>{translate('review.no_newline')}</small>}
             </code>
           </li>
         )

@@ -59,6 +59,8 @@ export const GitStatus = record(() => ({
   default_branch: anything,
   /** A merge has begun, and waits for its commit. */
   merging: z.boolean().optional(),
+  /** Git is putting the commits of this branch elsewhere, and waits in the middle. Empty where it is none. */
+  rebasing: wordsOrNone,
   /** Whether a switch of branches, and a push of a named one, can be bound to a commit. */
   branch_preconditions: z.boolean().optional(),
   named_push: z.boolean().optional(),

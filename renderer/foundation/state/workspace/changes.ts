@@ -11,6 +11,7 @@ export interface WorkspacePlace {
   threadId: string | null
 }
 
+/** So many new files are read. The others are listed all the same. */
 const mostUntracked = 50
 const longestDiff = 262_144
 
@@ -71,16 +72,21 @@ async function loadUntrackedFiles(
     .filter(({ path, status }) => status === 'untracked' && !path.endsWith('/') && !known.has(path))
     .map(({ path }) => path)
   if (!isCurrent()) return { files: [], more: false }
-  return {
-    files: await Promise.all(paths.slice(0, mostUntracked).map((path) => readNewFile(host, asked, path))),
-    more: paths.length > mostUntracked,
-  }
+  const read = await Promise.all(paths.slice(0, mostUntracked).map((path) => readNewFile(host, asked, path)))
+  const others = paths.slice(mostUntracked).map(unreadFile)
+  return { files: [...read, ...others], more: others.length > 0 }
 }
+
+const unreadFile = (path: string): ChangedFileEntry => ({
+  ...{ path, added: null, removed: 0, patch: null, revision: null },
+})
 
 async function readNewFile(host: EngineHost, asked: AskedOf, path: string): Promise<ChangedFileEntry> {
   const query = { path, ...asked.query }
   const { body: file } = await ask(host, 'GET /v1/workspace/files/read', { ...asked, query })
-  const isText = file && !file.truncated && file.encoding !== 'base64'
-  const revision = file?.revision ?? null
-  return isText ? newFileEntry(path, file.content, revision) : { path, added: null, removed: 0, patch: null, revision }
+  if (!file) return unreadFile(path)
+  const { truncated, encoding, content, revision = null } = file
+  // What is no text has no lines to add.
+  if (encoding === 'base64') return { ...unreadFile(path), added: 0, revision }
+  return truncated ? { ...unreadFile(path), revision } : newFileEntry(path, content, revision)
 }

@@ -23,7 +23,7 @@ export interface ChangedFileEntry {
 
 /** Everything that no commit holds. */
 export interface WorkspaceChanges {
-  /** There is more than is listed. */
+  /** Not every file that is listed has all of its patch. */
   truncated: boolean
   repo: boolean | null
   files: readonly ChangedFileEntry[]

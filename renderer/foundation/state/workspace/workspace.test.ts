@@ -41,21 +41,24 @@ async function open(answer: Answer) {
 const files = (...paths: string[]) => ({ files: paths.map((path) => ({ path, added: 1, deleted: 'x' })) })
 const status = ok({ workspace_trusted: false, branch: 'main', git_repo: true })
 
-test('changes are those that git compares, and new files, as many as one can read', async () => {
+test('changes are those that git compares, and new files, also more than are read', async () => {
   const untracked = ['known.ts', 'dir/', ...Array.from({ length: 51 }, (_, at) => `${at}.txt`)]
   const { now, fake } = await open((line) => {
     if (line.includes('/diff')) return ok({ ...files('known.ts'), diff: '', git_repo: true })
     if (line.includes('/changes')) return ok({ files: untracked.map((path) => ({ path, status: 'untracked' })) })
     if (line.includes('path=0.txt')) return ok({ content: 'x', truncated: true })
+    if (line.includes('path=2.txt')) return ok({ content: 'eA==', encoding: 'base64' })
     return line.includes('/read') ? ok({ content: 'a\n' }) : status
   })
   const { changes, info } = now()
   expect(info).toEqual({ folder: null, trusted: false, branch: 'main', repo: true, missing: false })
-  expect([changes!.files.length, changes!.truncated]).toEqual([51, true])
-  expect(changes!.files.slice(0, 3)).toMatchObject([
+  expect([changes!.files.length, changes!.truncated]).toEqual([52, true])
+  expect(fake.asked('/read')).toHaveLength(50)
+  expect(changes!.files.slice(0, 4)).toMatchObject([
     { path: 'known.ts', added: 1, removed: null },
     { path: '0.txt', added: null, patch: null },
     { path: '1.txt', added: 1, removed: 0 },
+    { path: '2.txt', added: 0, patch: null },
   ])
   expect(fake.sent.every(({ expectedWorkspace }) => expectedWorkspace === '/work')).toBe(true)
 })

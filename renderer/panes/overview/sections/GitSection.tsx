@@ -4,14 +4,14 @@ import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { headText } from '#renderer/foundation/workspace/head.ts'
 import { useOpenReview } from '#renderer/panes/overview/useOpenReview.ts'
 import { useReviewGitStatus } from '#renderer/review/changes/useReviewGitStatus.ts'
 import { OverviewSection } from './OverviewSection.tsx'
 
 /** The branch, and how far it is from the one that it follows. `fallback` names it while git hasn't answered. */
 export function gitSummaryText(status: GitStatus | null, fallback: string | null): string | null {
-  const detached = status?.detached ? translate('review.git.detached') : null
-  const name = status ? status.branch || detached : fallback
+  const name = status ? headText(status) : fallback
   const { ahead, behind } = status ?? {}
   const counts =
     typeof ahead === 'number' && typeof behind === 'number'

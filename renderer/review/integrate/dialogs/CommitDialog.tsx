@@ -43,7 +43,8 @@ export function CommitDialog(props: CommitDialogProps): ReactNode {
 
   function go() {
     if (!isReady || steps.isBusy) return
-    const { text, finish } = message
+    const { text, begin, finish } = message
+    begin()
     const wanted = { message: text, all, onMade: () => finish(text) }
     void steps.act(seen, (site) => {
       if (kind === 'commit') return commit(site, wanted)

@@ -5,6 +5,7 @@ import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { describeHead } from '#renderer/foundation/workspace/head.ts'
 import { resolveGitScope, switchGitBranch } from '#renderer/foundation/workspace/git.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
@@ -50,11 +51,11 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
   if (!status) return null
 
   const branch = status.detached ? null : (status.branch ?? null)
-  const name = branch ?? headLabel(status.head)
+  const head = describeHead(status)
+  const name = head.name ?? headLabel(status.head)
   const hasWorktrees = rows.length > 1 || rows.some((row) => !row.current && !row.sessionId)
   const isLinked = rows.some((row) => row.current && !row.main)
   const needsPerson = targets.some((target) => !target.active && target.state === 'needs_you')
-  const detached = branch ? null : translate('branch_pill.detached')
 
   async function switchTo(next: string) {
     if (isBusy || !status || !state.workspace) return
@@ -105,11 +106,11 @@ export function BranchPill({ threadId, activeId, workspace }: BranchPillProps): 
             <button
               type="button"
               className={joinClasses(pill.pill, styles.pill)}
-              aria-label={`${translate('branch_pill.label')}: ${[detached, name].filter(Boolean).join(' ')}`}
+              aria-label={`${translate('branch_pill.label')}: ${[head.state, name].filter(Boolean).join(' ')}`}
               data-branch-pill=""
             >
               <GitBranchIcon size={14} />
-              {detached && <span className={styles.badge}>{detached}</span>}
+              {head.state && <span className={styles.badge}>{head.state}</span>}
               <bdi className="cut">{name}</bdi>
               {needsPerson && <StateGlyph state="needs-you" size={14} />}
               {isLinked && !hasWorktrees && <span className={styles.badge}>{translate('branch_pill.worktree')}</span>}
