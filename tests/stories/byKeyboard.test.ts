@@ -1,5 +1,5 @@
 /** A whole day without a pointer: among many conversations in the morning, and everything else in the evening. */
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
@@ -145,4 +145,28 @@ test('a fork, a file of it, the archive and back, another theme, and a report', 
   await keyboard.type(window.composer, '')
   await page.keyboard.press('Control+V')
   await expect.poll(window.draft).toContain('The lamp is out.')
+})
+
+test('whoever types on at once after a key types where it leads: in the message, a shell and a file', async () => {
+  const { window, place } = await sitDown(keyboard)
+  const { page } = window
+  writeFileSync(join(place.folder, 'harbour.txt'), 'Harbour\n')
+  await say(keyboard, window, 'run true')
+  await window.approval.waitFor()
+  await page.keyboard.press('Control+N')
+  await focusComes(window.composer)
+  await choose(page, 'Control+K', 'run true')
+  await window.approval.getByRole('button', { name: 'Allow once', disabled: false }).waitFor()
+  await page.keyboard.type('yMy sentence')
+  await expect.poll(window.draft).toBe('My sentence')
+
+  await page.keyboard.press('Control+`')
+  await page.keyboard.type('echo tide > sign\n')
+  await expect.poll(() => existsSync(join(place.folder, 'sign'))).toBe(true)
+
+  // Enter comes before any file is found.
+  await page.keyboard.press('Control+Shift+P')
+  await page.keyboard.type('harbour\nOld ')
+  await expect.poll(() => page.locator('.cm-line').first().textContent()).toBe('Old Harbour')
+  expect(await window.draft()).toBe('My sentence')
 })

@@ -4,6 +4,7 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { askFileHistory } from '#renderer/review/provenance/asked.ts'
 import { copyWithNotice } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
+import { keepTypingUntilTold } from '#renderer/shell/keyboard/typingAhead.ts'
 import { openFileInEditor, openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import type { Pane } from './pane.ts'
 import { hasPane } from './panes.ts'
@@ -27,6 +28,7 @@ function toggleTerminal({ layout, openPane, centerCovered }: CommandContext) {
   if (layout.rightOpen && isShown && !centerCovered) return layout.setRight(false)
   openWorkPane(openPane, 'terminal')
   requestPaneFocus('terminal')
+  keepTypingUntilTold()
 }
 
 const backquote: KeyBinding = { mac: 'Ctrl+`', other: 'Ctrl+`' }

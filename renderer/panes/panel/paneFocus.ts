@@ -4,6 +4,7 @@
  */
 import { useEffect, useEffectEvent } from 'react'
 import { createStore } from 'zustand/vanilla'
+import { endTypingAhead } from '#renderer/shell/keyboard/typingAhead.ts'
 import { hookOf } from '#renderer/shell/stores/hook.ts'
 import type { Pane } from './pane.ts'
 
@@ -25,5 +26,6 @@ export function usePaneFocus(pane: Pane, isReady: boolean, focus: () => void): v
     if (!isWanted || !isReady) return
     wanted.setState({ pane: null })
     take()
+    endTypingAhead()
   }, [isWanted, isReady])
 }

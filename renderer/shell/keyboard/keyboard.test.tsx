@@ -12,7 +12,7 @@ import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { getPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { isEditableTarget } from './editable.ts'
 import { createGoChord, GO_CHORD_WINDOW_MS } from './goTo.ts'
-import { keepTyping } from './typingAhead.ts'
+import { endTypingAhead, keepTyping, keepTypingUntilTold } from './typingAhead.ts'
 
 const keys = userEvent.keyboard
 const ctrl = (key: string) => keys(`{Control>}${key}{/Control}`)
@@ -99,6 +99,19 @@ test('what is typed before a field is there waits for it, also while another one
   keepTyping()
   await keys('{Escape}')
   expect(inputs.map(({ value }) => value)).toEqual(['', '', 'next!'])
+})
+
+test('an Enter that waits counts after words; one before them was the key that had called', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => field.remove())
+  const sent: string[] = []
+  field.addEventListener('keydown', ({ key }) => key === 'Enter' && sent.push(field.value))
+  field.focus()
+  keepTypingUntilTold()
+  await keys('{Enter}one{Enter}two')
+  endTypingAhead()
+  await expect.poll(() => field.value).toBe('onetwo')
+  expect(sent).toEqual(['one'])
 })
 
 test('the keys of a row also work in the archive, which only the list knows', async () => {

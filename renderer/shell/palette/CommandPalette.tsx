@@ -1,5 +1,5 @@
 /** One field for all that can be done, opened or found. */
-import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { formatCount } from '#renderer/kit/layout/pieces/CountTicker.tsx'
@@ -27,6 +27,7 @@ import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { useCommandContext } from '#renderer/shell/actions/commandContext.ts'
 import { findAction } from '#renderer/shell/actions/registry.ts'
 import { useShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
+import { endTypingAhead, keepTypingUntilTold } from '#renderer/shell/keyboard/typingAhead.ts'
 import { useAfterClosing } from '#renderer/shell/pieces/afterClosing.ts'
 import { getPaletteOverlay, setPaletteOverlay, usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { paletteFocus } from './actionItems.ts'
@@ -83,12 +84,16 @@ function OpenPalette({ afterClosing }: { afterClosing(effect: () => unknown): vo
     [afterClosing],
   )
 
+  const hurry = usePickFirst(query, listed, onPick)
+
   function clear() {
     setQuery('')
     field.current?.focus()
   }
-  function goBack(event: KeyboardEvent) {
-    if (event.key !== 'Backspace' || query !== '' || isComposing(event.nativeEvent)) return
+  function hearKey(event: KeyboardEvent) {
+    if (isComposing(event.nativeEvent)) return
+    if (event.key === 'Enter') hurry()
+    if (event.key !== 'Backspace' || query !== '') return
     if (picker || mode === 'files') setPaletteOverlay({ mode: 'all', picker: null })
   }
 
@@ -116,7 +121,7 @@ function OpenPalette({ afterClosing }: { afterClosing(effect: () => unknown): vo
           ref={field}
           aria-label={translate(asked)}
           placeholder={translate(asked)}
-          onKeyDown={goBack}
+          onKeyDown={hearKey}
           data-palette-search=""
         />
         {query !== '' && (
@@ -141,6 +146,28 @@ function OpenPalette({ afterClosing }: { afterClosing(effect: () => unknown): vo
       </div>
     </QueryCommand>
   )
+}
+
+/** Enter counts also before the first row has come: whoever knows a file's name doesn't wait to see it. */
+function usePickFirst(query: string, { sections, searching }: Omit<Listed, 'failed'>, onPick: ResultsProps['onPick']) {
+  const [hurried, hurry] = useState<string | null>(null)
+  // They are looking for something else by now.
+  if (hurried !== null && hurried !== query) hurry(null)
+  const first = sections[0]?.items[0]
+  const isWaiting = !first && searching
+  const take = useEffectEvent(() => {
+    hurry(null)
+    if (first) onPick(first)
+    else endTypingAhead()
+  })
+  useEffect(() => {
+    if (hurried !== null && !isWaiting) take()
+  }, [hurried, isWaiting])
+  return () => {
+    if (!isWaiting || query === '') return
+    hurry(query)
+    keepTypingUntilTold()
+  }
 }
 
 /** As it was while the palette was open: on its way out it shows nothing else. Asked for something else, it begins anew. */

@@ -6,7 +6,7 @@ import type { SessionRoster } from '#renderer/foundation/state/conversations/typ
 import { isPlaceholderTitle } from '#renderer/foundation/thread/titles.ts'
 import { actionAvailability, findAction } from '#renderer/shell/actions/registry.ts'
 import type { CommandContext } from '#renderer/shell/actions/types.ts'
-import { keepTypingThere } from '#renderer/shell/keyboard/typingAhead.ts'
+import { keepTypingThere, keepTypingUntilTold } from '#renderer/shell/keyboard/typingAhead.ts'
 import type { PaletteOverlayState } from '#renderer/shell/stores/palette.ts'
 import { openFileInEditor, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import { runAction } from './actionItems.ts'
@@ -30,16 +30,26 @@ export function pick(item: PaletteItem, scene: Scene): Picked {
     case 'action': {
       const { action, target, reason } = item
       if (reason !== null) return null
-      return target ? { effect: () => runAction(action, context, target) } : { askFor: action.id }
+      return target ? { effect: thenType(() => runAction(action, context, target)) } : { askFor: action.id }
     }
     case 'conversation':
       return {
         effect: picker && picker.action !== 'app.open_conversation' ? actOn(item, scene) : opening(item, context),
       }
     case 'file':
+      keepTypingUntilTold()
       return { effect: () => openFile(item.path, scene) }
     default:
       return { effect: () => item.run(context) }
+  }
+}
+
+/** What is typed until it has run isn't for the place that the person leaves. */
+function thenType(effect: () => unknown) {
+  const goOn = keepTypingUntilTold()
+  return () => {
+    void effect()
+    goOn()
   }
 }
 
@@ -51,7 +61,7 @@ function opening({ id, label, found, archived, needsYou }: ConversationItem, { a
     arrive?.()
     // What lies in the archive is listed for as long as the person is in it.
     if (found && !archived) app.openResumed(id, isPlaceholderTitle(label) ? null : label)
-    else if (needsYou) app.reveal(id)
+    else if (needsYou) return app.reveal(id)
     else app.open(id)
     s.focusComposer()
   }

@@ -79,12 +79,14 @@ function OpenSwitcher({ open, afterClosing }: OpenSwitcherProps) {
 
   function pick(row: SwitcherRow | undefined) {
     if (row) {
-      const arrive = row.active || row.bucket === 'needs_you' ? null : keepTypingThere()
+      const needsYou = row.bucket === 'needs_you'
+      // What waits for an answer takes the keys itself.
+      const arrive = row.active || needsYou ? null : keepTypingThere()
       afterClosing(() => {
         arrive?.()
         markFinishedSeen(row.id)
         app.reveal(row.id)
-        s.focusComposer()
+        if (!needsYou) s.focusComposer()
       })
     }
     close()

@@ -94,6 +94,18 @@ describe('renaming', () => {
     expect(patches(world)).toEqual([{ title: 'Half done' }])
   })
 
+  it('keeps the menu open too, until it is closed', async () => {
+    const world = await showThree()
+    await userEvent.click(row('b'), { button: 'right' })
+    await expect.element(page.getByRole('menu')).toBeVisible()
+    const reads = world.fake.asked('include_archived').length
+    await tellLive(world, 'b', 'turn.started', { turn: { id: 'turn', thread_id: 'b', status: 'in_progress' } })
+    await expect.poll(() => world.fake.asked('include_archived').length).toBeGreaterThan(reads)
+    await choose('Rename')
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(rowIds).toEqual([...'bac'])
+  })
+
   it('keeps what is typed when a newer conversation pushes the row past the fold', async () => {
     const world = worldOf({ f: {}, e: {}, d: {}, c: {}, b: {}, a: {} })
     await showSidebar({ world })

@@ -13,6 +13,8 @@ export interface RowMarks {
   /** The one row that is being renamed, and the one that asks whether to delete it. */
   editing: string | null
   confirming: string | null
+  /** The one whose menu is open. */
+  menu: string | null
 }
 
 export type MarksStore = StoreApi<RowMarks>
@@ -26,6 +28,7 @@ export const createMarks = (): MarksStore =>
     exiting: new Set(),
     editing: null,
     confirming: null,
+    menu: null,
   }))
 
 export function mark(marks: MarksStore, name: 'platformArchived' | 'marking' | 'exiting', ids: string[], on: boolean) {

@@ -167,5 +167,10 @@ export function createSessionActions(needs: ActionNeeds) {
     makeRoom,
     edit: (id: string | null) => marks.setState({ editing: id, confirming: null }),
     askDelete: (id: string | null) => marks.setState({ confirming: id, editing: null }),
+    /** The answer tells that its menu has closed. */
+    menuOpened(id: string) {
+      marks.setState({ menu: id })
+      return () => marks.setState(({ menu }) => ({ menu: menu === id ? null : menu }))
+    },
   }
 }

@@ -40,7 +40,7 @@ export function SessionList({ onNew, onNavigate, children }: SessionListProps) {
   const { marks: marksStore, actions } = useListActions(onNavigate)
   const marks = useStore(marksStore)
   const sessions = useSessions(marksStore)
-  const list = useListView(sessions, marks.editing ?? marks.confirming)
+  const list = useListView(sessions, marks.editing ?? marks.confirming ?? marks.menu)
   const buildSessionRowProps = useRowProps(list, marks)
   const { order, drag } = useDragOrder(list)
   const arrived = useArrivals(idsOf(list.listed), localRead || list.listed.length > 0)

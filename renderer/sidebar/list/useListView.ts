@@ -30,8 +30,8 @@ function useHeld(sessions: ReadonlyMap<string, Session>, id: string | null): Ses
 }
 
 /**
- * `inUse` is being renamed or asked about. Its row shows whatever the filters say, and stays in its section whatever
- * happens in the conversation: a move would take the field away from under the person's hands.
+ * `inUse` is being renamed or asked about, or has its menu open. Its row shows whatever the filters say, and stays in its
+ * section whatever happens in the conversation: a move would take the field or menu away from under the person's hands.
  */
 export function useListView(sessions: ReadonlyMap<string, Session>, inUse: string | null) {
   const person = useHost(({ state }) => state.account.person?.id ?? null)

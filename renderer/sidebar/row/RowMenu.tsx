@@ -1,4 +1,5 @@
 /** What can be done with one conversation: under the second mouse button, and behind the row's own button. */
+import { useEffect } from 'react'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
@@ -16,7 +17,11 @@ import { conversationRole } from '#renderer/sidebar/people/role.ts'
 import { GroupDialogs } from '#renderer/sidebar/slots.ts'
 import type { SessionRowProps } from './rowProps.ts'
 
-export const RowMenu = (row: SessionRowProps) => (row.archived ? <ArchivedMenu {...row} /> : <ListedMenu {...row} />)
+export function RowMenu(row: SessionRowProps) {
+  const { menuOpened } = useSessionActions()
+  useEffect(() => menuOpened(row.id), [menuOpened, row.id])
+  return row.archived ? <ArchivedMenu {...row} /> : <ListedMenu {...row} />
+}
 
 const whileBusy = (busy: boolean) => ({ disabled: busy, detail: busy && translate('sessions.still_working') })
 

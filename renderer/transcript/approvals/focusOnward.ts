@@ -1,5 +1,8 @@
 /** Where the focus goes when the person has answered: to the next thing that waits for them, else to the composer. */
 import { type RefObject, useLayoutEffect } from 'react'
+import { listen } from '#renderer/kit/core/page/dom.ts'
+import { afterTask } from '#renderer/kit/core/page/timing.ts'
+import { keepTypingUntilTold } from '#renderer/shell/keyboard/typingAhead.ts'
 import { firstInReach, focusComposerOrMain } from '#renderer/shell/stores/focus.ts'
 
 /** The answer that does no harm is the one that gets the focus. */
@@ -10,7 +13,23 @@ export function focusDeny(within: Element | null): boolean {
   return Boolean(control)
 }
 
+/** Many press Enter after the digit or letter that answers: it must neither send a draft nor answer the next question. */
+const HABIT_MS = 1_000
+
+function passOverEnter() {
+  const hear = (event: KeyboardEvent) => {
+    stop()
+    // One that was typed ahead is meant.
+    if (event.key !== 'Enter' || !event.isTrusted) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const stop = listen(window, 'keydown', hear, true)
+  afterTask(stop, HABIT_MS)
+}
+
 export function focusNextNeed(): void {
+  passOverEnter()
   if (focusDeny(firstInReach('[data-decision-band]'))) return
   const question = firstInReach('[data-question][data-state="waiting"][tabindex="-1"]')
   if (question) question.focus()
@@ -22,10 +41,14 @@ export function useFocusOnward(element: RefObject<HTMLElement | null>, isAnsweri
   useLayoutEffect(() => {
     const answered = element.current
     if (!isAnswering || !answered) return
+    const goOn = answered.contains(document.activeElement) ? keepTypingUntilTold() : () => {}
     return () => {
-      if (!answered.contains(document.activeElement)) return
+      const isInside = answered.contains(document.activeElement)
       // It is still on the page now; whether it is leaving shows once this drawing is done.
-      queueMicrotask(() => !answered.isConnected && focusNextNeed())
+      queueMicrotask(() => {
+        if (isInside && !answered.isConnected) focusNextNeed()
+        goOn()
+      })
     }
   }, [element, isAnswering])
 }
