@@ -85,6 +85,7 @@ export function createPage(needs: PageNeeds): HeldPage {
     ids: needs.ids,
     factor: needs.zoom ?? 1,
     onDocument: (hear) => frames.onDocument((frame) => frame === frames.main && hear()),
+    onEnded: session.onEnded,
   })
   const health = watchHealth(session, root, clock, () => crashed)
   const source = needs.firstScript(binding, secret)
@@ -114,13 +115,17 @@ export function createPage(needs: PageNeeds): HeldPage {
     session.tell('Page.handleJavaScriptDialog', { accept: leave })
     if (type === 'beforeunload' && !leave) closeWanted.tell()
   })
-  root.on('Target.targetCrashed', ({ targetId: id, status, errorCode }) => {
+  const unhear = root.on('Target.targetCrashed', ({ targetId: id, status, errorCode }) => {
     if (id !== targetId || crashed) return
     crashed = true
     loading = false
     crash.tell({ reason: status, exitCode: errorCode })
   })
-  session.onEnded(() => closed.tell())
+  session.onEnded(() => {
+    // The browser's session outlives the page, and would keep all of it.
+    unhear()
+    closed.tell()
+  })
   wire.onShell((what, [value]) => {
     if (what !== 'context') return
     const asked = value as Parameters<typeof context.tell>[0]

@@ -24,6 +24,8 @@ export interface ZoomNeeds {
   factor: number
   /** The page shows a new document. */
   onDocument: Listen
+  /** The page is gone. The extension lives on, and would keep all of it. */
+  onEnded: Listen
 }
 
 /** The person has stopped turning the wheel. */
@@ -54,7 +56,7 @@ const setZoom = `async (tab, factor, chosen, pages) => {
   }
 }`
 
-export function createZoom({ extension, clock, ids, onDocument, ...needs }: ZoomNeeds): Zoom {
+export function createZoom({ extension, clock, ids, onDocument, onEnded, ...needs }: ZoomNeeds): Zoom {
   const changed = createSignal<[number]>()
   let { factor } = needs
   let own: number | null = null
@@ -87,7 +89,7 @@ export function createZoom({ extension, clock, ids, onDocument, ...needs }: Zoom
   }
 
   onDocument(() => void apply())
-  extension.onEvent((event, tab, now, scope, before) => {
+  const unhear = extension.onEvent((event, tab, now, scope, before) => {
     if (event !== 'zoom' || tab !== own) return
     const wasApart = apart
     apart = scope === 'per-tab'
@@ -98,6 +100,7 @@ export function createZoom({ extension, clock, ids, onDocument, ...needs }: Zoom
     cancelRest()
     cancelRest = clock.after(restMs, () => void apply(true))
   })
+  onEnded(unhear)
   return {
     get factor() {
       return factor

@@ -103,6 +103,13 @@ export class PageIds {
     if (!part.el && this.setOwn(part, id)) this.outdated = true
   }
 
+  /** It was rendered and never came to the page, as in what React keeps hidden. One that has left is read in a moment. */
+  forget(part: NamedPart) {
+    if (this.unread?.has(part) || !this.named.delete(part)) return
+    part.own = null
+    this.aliases = null
+  }
+
   queueRead(part: NamedPart) {
     if (this.unread) {
       this.unread.add(part)

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { notePageId } from '#renderer/kit/core/react/partRendering.ts'
 import { createCommitReporter, PrimitiveObserver } from '#renderer/kit/core/state/change.ts'
 import type { PartRecord, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { attachPartElement, partRef, slotHandlers } from './attach.ts'
@@ -8,7 +9,7 @@ import { startInstance, stopInstance } from './instance.ts'
 import { onStart, withoutAutoStart } from './lifecycle.ts'
 import { directAttrs, liveAttrs } from './liveAttributes.ts'
 import { announceWhilePending } from './pending.ts'
-import { isPartLeased, leasePart } from './registry.ts'
+import { isPartLeased, leasePart, type Part } from './registry.ts'
 import { writeAttributes } from './writeAttributes.ts'
 
 const microtask = () => Promise.resolve()
@@ -258,6 +259,11 @@ describe('parts', () => {
     await task()
     expect(labelledBy()).toBe('again other')
     detach()
+    await microtask()
+    expect(labelledBy()).toBe('ui-sdk-n-title other')
+    // Rendered where React keeps it hidden, it never comes to the page. Each further render there makes another one.
+    notePageId(note.part('title', {}, true) as Part, 'hidden')
+    expect(labelledBy()).toBe('hidden other')
     await microtask()
     expect(labelledBy()).toBe('ui-sdk-n-title other')
   })

@@ -199,6 +199,10 @@ export function queuePartRelease(part: Part): void {
   queueMicrotask(() => {
     const batch = released ?? []
     released = null
-    for (const each of batch) if (each.leases === 0) each.owner.drop(each)
+    for (const each of batch) {
+      if (each.leases > 0) continue
+      each.owner.drop(each)
+      each.owner.ids?.forget(each)
+    }
   })
 }
