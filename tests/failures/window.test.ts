@@ -11,7 +11,7 @@ test('while the folder has another name, a message says why it stays; with the o
   await window.button('Send').click()
   await problemOf(window).waitFor()
   await leavePicture(window, 'folder gone')
-  expect(await problemOf(window).textContent()).toContain(`Not sent: The folder ${place.folder} is not there.`)
+  expect(await problemOf(window).textContent()).toContain(`Not sent: The folder ${place.folder} is not there`)
   expect(await window.draft()).toBe('list .')
 
   renameSync(`${place.folder}-moved`, place.folder)

@@ -48,9 +48,9 @@ test('a refused key is replaced where its card leads, and the page chooses, refr
   await provider.getByText('Ready · gpt-5.2').waitFor()
   expect(await page.content()).not.toContain(key)
 
-  await button('Model for new sessions: gpt-5.2').click()
-  await page.getByRole('menuitemradio', { name: 'gpt-5-mini' }).click()
-  await button('Model for new sessions: gpt-5-mini').waitFor()
+  await button('Model for new sessions: GPT-5.2').click()
+  await page.getByRole('menuitemradio', { name: 'GPT-5 mini' }).click()
+  await button('Model for new sessions: GPT-5 mini').waitFor()
   service.models.push('gpt-6')
   await provider.hover()
   await provider.getByRole('button', { name: 'Refresh models' }).click()

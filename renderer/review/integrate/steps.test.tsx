@@ -90,7 +90,7 @@ it('leaves what somebody reads on the screen while git doesn’t answer', async 
   await page.getByRole('button', { name: 'Archive worktree' }).click()
   isAway = true
   dispatchEvent(new Event('focus'))
-  await expect.poll(() => element.querySelector('section.card')).toBeNull()
+  await expect.poll(() => element.querySelector('section[aria-busy]')).toBeNull()
   await world.settle()
   await expect.element(page.getByRole('dialog')).toBeVisible()
 })

@@ -17,10 +17,11 @@ export function focusDeny(within: Element | null): boolean {
 const HABIT_MS = 1_000
 
 function passOverEnter() {
+  const { activeElement } = document
   const hear = (event: KeyboardEvent) => {
     stop()
-    // One that was typed ahead is meant.
-    if (event.key !== 'Enter' || !event.isTrusted) return
+    // One that was typed ahead is meant, and so is one for something to which the person has gone themselves.
+    if (event.key !== 'Enter' || !event.isTrusted || document.activeElement !== activeElement) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -29,11 +30,12 @@ function passOverEnter() {
 }
 
 export function focusNextNeed(): void {
+  if (!focusDeny(firstInReach('[data-decision-band]'))) {
+    const question = firstInReach('[data-question][data-state="waiting"][tabindex="-1"]')
+    if (question) question.focus()
+    else focusComposerOrMain()
+  }
   passOverEnter()
-  if (focusDeny(firstInReach('[data-decision-band]'))) return
-  const question = firstInReach('[data-question][data-state="waiting"][tabindex="-1"]')
-  if (question) question.focus()
-  else focusComposerOrMain()
 }
 
 /** For what goes away once its answer has arrived. */
