@@ -22,6 +22,12 @@ async function goToPulls({ page }: MainWindow) {
   await focusComes(heading(page))
 }
 
+/** While it still reads, the button does nothing. */
+async function refresh({ page, button }: MainWindow) {
+  await page.getByRole('button', { name: 'Refresh', disabled: false }).waitFor()
+  await keyboard.press(button('Refresh'))
+}
+
 test('a proposal is worked on by keyboard, and nothing that it brought along runs', { timeout: 240_000 }, async () => {
   const { remote, place, git, application, window, treeOf } = await sitDownAtRepository()
   const marker = join(place.root, 'marker')
@@ -33,7 +39,7 @@ test('a proposal is worked on by keyboard, and nothing that it brought along run
 
   await goToPulls(window)
   // What was there when the window opened is still fresh.
-  await keyboard.press(window.button('Refresh'))
+  await refresh(window)
   await expect.poll(() => titles(page)).toEqual(['Say goodbye', 'Say hello'])
   await page.keyboard.press('j')
   await page.keyboard.press('j')
@@ -61,8 +67,8 @@ test('a proposal is worked on by keyboard, and nothing that it brought along run
   await goToPulls(there)
   await expect.poll(() => titles(there.page)).toHaveLength(2)
   remote.openPull({ title: 'Say nothing', head: 'nothing', files: { 'nothing.txt': '' } })
-  await keyboard.press(there.button('Refresh'))
-  await expect.poll(() => titles(there.page)).toHaveLength(3)
+  // Whatever changes among the conversations is a reason to read anew, and this may still be on its way.
+  await expect.poll(() => refresh(there).then(() => titles(there.page))).toHaveLength(3)
   await there.page.keyboard.press('Escape')
   await heading(there.page).waitFor({ state: 'detached' })
 })
