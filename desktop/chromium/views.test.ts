@@ -303,6 +303,9 @@ test('A page that never answers is stopped, and one that asks waits for its answ
 
 test('The browser’s own tools inspect it from a window of theirs, and let it go on when they close', async () => {
   await view.developerTools.show(window)
+  view.developerTools.close()
+  // Called again before the first window has gone.
+  await view.developerTools.show(window)
   const stop =
     '() => { const code = document.createElement("script"); code.text = "debugger"; document.body.append(code) }'
   const held = Symbol()

@@ -43,22 +43,26 @@ export interface ToolsNeeds {
   changed(): void
 }
 
+/** Its session is null while it is still coming. */
+interface ToolsWindow {
+  session: Session | null
+}
+
 export function createTools({ root, targetId, opener, changed }: ToolsNeeds) {
-  let isOpen = false
-  let window: Session | null = null
+  let window: ToolsWindow | null = null
   let inspected: Session | null = null
   const sessions = new Map<string | undefined, Session>()
 
-  function set(open: boolean) {
-    if (isOpen === open) return
-    isOpen = open
+  function set(next: ToolsWindow | null) {
+    window = next
     changed()
   }
 
-  const say = (message: Message) => {
-    const data = JSON.stringify(JSON.stringify(message))
-    window?.tell('Runtime.evaluate', { expression: `line.onmessage({ data: ${data} })` })
-  }
+  /** They may have been closed on their way, and called once more. */
+  const isCurrent = (own: ToolsWindow) => window === own
+
+  const run = (expression: string) => window?.session?.tell('Runtime.evaluate', { expression })
+  const say = (message: Message) => run(`line.onmessage({ data: ${JSON.stringify(JSON.stringify(message))} })`)
 
   async function ask(text: string) {
     const { id, method, params, sessionId } = JSON.parse(text) as Message
@@ -84,57 +88,60 @@ export function createTools({ root, targetId, opener, changed }: ToolsNeeds) {
   }
 
   function close() {
-    set(false)
-    window?.tell('Page.close')
+    if (!window) return
+    const { session } = window
+    set(null)
+    leave()
+    session?.tell('Page.close')
+  }
+
+  function prepare(own: ToolsWindow, session: Session) {
+    own.session = session
+    session.tell('Runtime.enable')
+    session.tell('Runtime.addBinding', { name: binding })
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: socket })
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      if (!isCurrent(own)) return
+      if (payload) return void ask(payload)
+      // They begin anew when they are loaded again.
+      leave()
+      root.tell('Target.attachToTarget', { targetId, flatten: true })
+    })
+    session.onEnded(() => isCurrent(own) && close())
   }
 
   return {
     get open() {
-      return isOpen
+      return window !== null
     },
     async show(near: ShellWindow) {
-      if (isOpen) return
-      set(true)
+      if (window) return
+      const own: ToolsWindow = { session: null }
+      set(own)
       const { x, y } = near.normalBounds
       try {
         await opener().open({
           url: 'about:blank',
           bounds: { x: x + aside, y: y + aside, ...size },
           focus: true,
-          attached(session) {
-            window = session
-            session.tell('Runtime.enable')
-            session.tell('Runtime.addBinding', { name: binding })
-            session.tell('Page.addScriptToEvaluateOnNewDocument', { source: socket })
-            session.on('Runtime.bindingCalled', ({ payload }) => {
-              if (payload) return void ask(payload)
-              // They begin anew when they are loaded again.
-              leave()
-              root.tell('Target.attachToTarget', { targetId, flatten: true })
-            })
-            session.onEnded(() => {
-              window = null
-              leave()
-              set(false)
-            })
-          },
+          attached: (session) => prepare(own, session),
         })
       } catch (error) {
-        set(false)
+        if (isCurrent(own)) close()
         throw error
       }
       // Before its first, empty document is there, nothing that was asked of the window holds for the next.
-      await window?.send('Page.enable').catch(() => {})
-      // Somebody may have closed them on their way.
-      if (isOpen) window?.tell('Page.navigate', { url: toolsAddress })
-      else close()
+      await own.session?.send('Page.enable').catch(() => {})
+      if (isCurrent(own)) own.session?.tell('Page.navigate', { url: toolsAddress })
+      else own.session?.tell('Page.close')
     },
     close,
     /** The page was attached once more, for them. */
     attached(session: Session) {
       inspected = session
+      if (!window) return leave()
       join(session)
-      window?.tell('Runtime.evaluate', { expression: 'line.onopen()' })
+      run('line.onopen()')
     },
   }
 }

@@ -3,7 +3,7 @@ import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -73,9 +73,7 @@ export function HookDialog({ entry, ...props }: HookDialogProps & { entry: HookE
   const when = translate('hooks.field.event')
   const code = { mono: true, spellCheck: false, autoComplete: 'off' } as const
 
-  function finish() {
-    for (const { text, finish } of Object.values(texts)) finish(text)
-  }
+  const finish = () => finishAll(Object.values(texts))
   function submit(event: FormEvent) {
     event.preventDefault()
     if (isWhole) void save(entry ? { at: entry.at, form } : { form }, finish)

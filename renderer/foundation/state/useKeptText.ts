@@ -39,3 +39,8 @@ export function useKeptText(field: string, first = ''): KeptText {
     },
   }
 }
+
+/** For all fields of a form that has arrived, or that the person has given up. */
+export function finishAll(texts: Iterable<KeptText>): void {
+  for (const { text, finish } of texts) finish(text)
+}

@@ -1,7 +1,7 @@
 /** Which sites the agent may open and use. */
 import { type ReactNode, useRef, useState } from 'react'
 import type { AgentRules } from '#core/records/browser.ts'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
@@ -87,9 +87,7 @@ function RulesDialog({ rules, onClose, onSave }: RulesDialogProps) {
   const [isSaving, setSaving] = useState(false)
   const fields = { allow: useRef<HTMLTextAreaElement>(null), deny: useRef<HTMLTextAreaElement>(null) }
 
-  function finish() {
-    for (const { text, finish } of Object.values(texts)) finish(text)
-  }
+  const finish = () => finishAll(Object.values(texts))
   function cancel() {
     finish()
     onClose()

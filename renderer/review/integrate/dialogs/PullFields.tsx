@@ -1,6 +1,6 @@
 /** What a pull request is made of. */
 import { type ReactNode, useRef, useState } from 'react'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
@@ -25,10 +25,7 @@ export function usePullForm({ home, seen, work }: StepProps) {
   const field = useRef<HTMLInputElement>(null)
   const bases = baseOptions(seen, work)
   const base = chosen ?? bases[0]
-  function onOpened() {
-    title.finish(title.text)
-    body.finish(body.text)
-  }
+  const onOpened = () => finishAll([title, body])
   return {
     ...{ bases, title, body, setDraft, setBase, field },
     wanted: { title: title.text, body: body.text, draft, base, onOpened },
