@@ -37,7 +37,7 @@ export async function watchHealth(
   let listener = 'unavailable'
   for (;;) {
     if (rest.paused) await rest.waitWhilePaused(() => over() !== null)
-    else await rest.sleep(onTheBeat(clock, 1000))
+    else await rest.sleep(onTheBeat(clock, 1000, 1000))
     const before = over()
     if (before) return before
     if (rest.paused) continue
@@ -81,7 +81,7 @@ export async function untilSilent(
 ): Promise<'stopped' | 'lost'> {
   for (let misses = 0; misses < 2; ) {
     if (rest.paused) await rest.waitWhilePaused(stopped)
-    else await rest.sleep(onTheBeat(clock, 1000))
+    else await rest.sleep(onTheBeat(clock, 1000, 1000))
     if (stopped()) return 'stopped'
     if (rest.paused) continue
     misses = await probes.checkEngineHandshake(endpoint, token).then(
