@@ -17,9 +17,12 @@ export const callsOf = (sql: Sql, thread: string, turn: string): CallItem[] => r
 export const callOf = (sql: Sql, thread: string, turn: string, call: string): CallItem | undefined =>
   read(sql, thread, turn, JSON.stringify(call)).find(({ id }) => id === call)
 
-/** Of one that nothing is known of: what was refused or failed has written nothing, or it would be. */
-export const hasDoneNothing = (sql: Sql, thread: string, turn: string, { id, status }: CallItem): boolean =>
-  status === 'failed' || wasLeftWaiting(sql, thread, turn, id)
+/**
+ * Of one that nothing is known of: what was refused or failed has written nothing, or it would be. Nor has a tool that is
+ * neither a command nor writes files, such as a question: before any other begins, it is noted.
+ */
+export const hasDoneNothing = (sql: Sql, thread: string, turn: string, { id, kind, status }: CallItem): boolean =>
+  kind === 'tool_call' || status === 'failed' || wasLeftWaiting(sql, thread, turn, id)
 
 const read = (sql: Sql, thread: string, turn: string, words: string): CallItem[] =>
   sql

@@ -140,6 +140,15 @@ it('knows that a call changed nothing which waited for the person until its turn
   expect(await at.changesOf(call)).toEqual({ state: 'captured', files: [], truncated: false })
 })
 
+it('knows that what neither writes files nor runs in the folder has changed nothing', async () => {
+  const { turn } = await at.placeOf()
+  const summary = 'Run a hook after each answer'
+  const row = await turn.tool({ kind: 'tool_call', name: 'run_hook', input: {}, summary, tellsFiles: true })
+  await row.allowed({ kind: 'command', summary, grantKey: 'hook', trusted: true })
+  await row.end({ status: 'completed' })
+  expect(await at.changesOf(row.id)).toEqual({ state: 'captured', files: [], truncated: false })
+})
+
 it('lets nobody wait for ever until it is known what the last command did', async () => {
   const clock = createTestClock()
   let find = () => {}

@@ -51,9 +51,7 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
           .flatMap(({ call }) => call ?? [])
           .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
         // Of agent programs that asked nobody older conversations kept nothing, and an Engine can die before it has.
-        const unseen = all.filter(
-          ({ turn, item, call }) => !call && item.kind !== 'tool_call' && !hasDoneNothing(sql, id, turn, item),
-        )
+        const unseen = all.filter(({ turn, item, call }) => !call && !hasDoneNothing(sql, id, turn, item))
         return { folder: thread.workspace, since, calls, unseen: unseen.length }
       })
     const first = find()

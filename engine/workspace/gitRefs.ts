@@ -38,7 +38,9 @@ export function createGitRefs(read: AskGit['read']) {
     }
     const [remote, head] = [...heads].find(([name]) => name === 'origin') ?? [...heads][0] ?? []
     const own = head?.slice(remote!.length + 1)
-    return { ...refs, defaultBranch: (own && refs.branches.includes(own) ? own : head) || null }
+    if (head) return { ...refs, defaultBranch: own && refs.branches.includes(own) ? own : head }
+    // Nobody has said. The names that git gives to a first branch are never those of a piece of work.
+    return { ...refs, defaultBranch: ['main', 'master'].find((name) => refs.branches.includes(name)) ?? null }
   }
 
   async function entryOf(folder: string) {

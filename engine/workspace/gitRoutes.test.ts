@@ -288,6 +288,13 @@ it('tells a file that was written again from the one that was seen', async () =>
   expect(readFileSync(join(at.folder, 'a.txt'), 'utf8')).toBe('owt\n')
 })
 
+it('compares with the usual first branch where no remote names one', async () => {
+  await at.git('switch', '--quiet', '-c', 'feature')
+  expect(await look()).toMatchObject({ branch: 'feature', remotes: [], default_branch: 'main' })
+  await at.git('branch', '--move', 'main', 'trunk')
+  expect(await look()).toMatchObject({ default_branch: null })
+})
+
 it('says so where there is no repository, or one without commits', async () => {
   rmSync(join(at.folder, '.git'), { recursive: true })
   expect(await look()).toEqual({ git_repo: false, workspace: at.folder, files: [] })
