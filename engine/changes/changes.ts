@@ -221,7 +221,8 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     /** A tool has written a file. */
     async wrote(call: Call, { path, before, after, diff, added, removed }: Written) {
       const now = clock.now()
-      if (!diff)
+      // A line break at the end of a file makes no other line.
+      if (!diff && (!before || sha256(before) === after))
         return save({ ...call, began: now, ended: now, size: 0, files: [], truncated: false }).catch(unkept(call))
       const isKept = before && (await copies.keep(call, 0, before).then(() => true, unkept(call)))
       const file: ChangedFile = {

@@ -167,8 +167,7 @@ test.each(['band', 'cards'] as const)(
     ask('a', { tool_name, summary, intent_summary, input: { path, content }, standing_rule_candidates: [rule] })
     ask('b', { tool_name: 'mcp_disk_save', input: { to: path, text: content, token: 'hunter2' } })
     await ready('a')
-    const details = one('[data-approval="a"] [data-approval-details]')!
-    if (details.ariaExpanded === 'false') await userEvent.click(details)
+    // Nobody has to ask for it.
     expect(one('[data-approval="a"] code')?.textContent).toBe(path)
     expect(one('[data-approval-details-panel]')?.textContent).toBe(`${summary}\nMakes a new file.\n${content}\n`)
     if (place === 'cards') {

@@ -27,11 +27,12 @@ export interface Details {
 
 /**
  * With `unasked` they are open until the person says otherwise. So they are where nothing else shows what would be allowed:
- * whom a payment goes to, for example.
+ * what would be written into a file, for example, or whom a payment goes to.
  */
 export function useDetails(approval: ApprovalView, unasked = false): Details {
   const [choice, choose] = useState<boolean | null>(null)
-  const open = choice ?? (unasked || (approval.state === 'waiting' && isToldByDetails(approval)))
+  const isUnseen = approval.diff !== null || isToldByDetails(approval)
+  const open = choice ?? (unasked || (approval.state === 'waiting' && isUnseen))
   return { open, toggle: hasApprovalDetails(approval) ? () => choose(!open) : null }
 }
 
