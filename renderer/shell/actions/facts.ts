@@ -1,15 +1,22 @@
 /** What several actions ask before they offer themselves. */
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { rowOfUnfollowed } from '#renderer/foundation/state/conversations/unfollowed.ts'
+import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import type { PersonRow, ReplyRow } from '#renderer/foundation/thread/types.ts'
 import type { ActionTarget, Availability, CommandContext } from './types.ts'
 
 // Of the selected conversations ------------------------------------------------------------------------------------------
 
-const rowsOf = ({ app }: CommandContext, ids: readonly (string | null)[]) =>
-  ids.flatMap((id) => app.conversations.find((row) => row.id === id) ?? [])
+function rowsOf({ app, api }: CommandContext, ids: readonly (string | null)[]): RosterRow[] {
+  const older = (id: string | null) => {
+    const summary = threadSummaries(api).get(id ?? '')
+    return summary && !summary.archived ? rowOfUnfollowed(summary) : []
+  }
+  return ids.flatMap((id) => app.conversations.find((row) => row.id === id) ?? older(id))
+}
 
-/** Those that the window lists. */
+/** Those that the list has, or has found. What lies in the archive is none of them. */
 export const selectedRows = (context: CommandContext, target: ActionTarget): RosterRow[] =>
   target.kind === 'conversation' ? rowsOf(context, target.ids) : []
 

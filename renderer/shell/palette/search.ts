@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { type FileSearch, searchFiles, threadScope } from '#renderer/foundation/engine/threadReads.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { pathBaseName } from '#renderer/foundation/state/list/folders.ts'
-import { summaryOf, type ThreadSummary } from '#renderer/foundation/state/summaries/summaries.ts'
+import { threadSummaries, type ThreadSummary } from '#renderer/foundation/state/summaries/summaries.ts'
 import { start } from '#renderer/foundation/thread/clip.ts'
 import type { FileItem } from './items.ts'
 
@@ -21,6 +21,8 @@ interface Question<Found> {
   place: string
   query: string
   limit: number
+  /** It is asked again when this is another. */
+  asOf?: unknown
   delay: number
   ask(): Promise<readonly Found[] | null>
 }
@@ -37,8 +39,8 @@ const none: readonly never[] = []
  */
 function useSearch<Found>(question: Question<Found> | null): Search<Found> {
   const [answer, setAnswer] = useState<Answer<Found> | null>(null)
-  const { place, query, limit } = question ?? {}
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these three say all that is asked
+  const { place, query, limit, asOf } = question ?? {}
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these four say all that is asked
   useEffect(() => {
     if (!question) return setAnswer(null)
     let isOver = false
@@ -50,7 +52,7 @@ function useSearch<Found>(question: Question<Found> | null): Search<Found> {
       isOver = true
       clearTimeout(timer)
     }
-  }, [place, query, limit])
+  }, [place, query, limit, asOf])
   const here = question && answer?.place === place ? answer : null
   const isAnswered = here !== null && here.query === query && here.limit === limit
   return {
@@ -72,18 +74,15 @@ export function useConversationSearch(
   folder: string | null,
   query: string | null,
   limit: number,
+  asOf?: unknown,
 ): Search<ThreadSummary> {
   const search = [...(query ?? '').trim()].slice(0, longestQuery).join('')
   return useSearch(
     search === ''
       ? null
       : {
-          ...{ place: folder ?? '', query: search, limit, delay: conversationDelay },
-          async ask() {
-            const asked = { search, limit: limit + 1, include_archived: true }
-            const list = await look(host, 'GET /v1/threads/summary', { query: asked, expectedWorkspace: folder })
-            return list?.map(summaryOf) ?? null
-          },
+          ...{ place: folder ?? '', query: search, limit, asOf, delay: conversationDelay },
+          ask: () => threadSummaries(host).search({ search, limit: limit + 1 }, folder),
         },
   )
 }

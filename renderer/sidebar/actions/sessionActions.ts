@@ -5,6 +5,7 @@ import { forgetConversation } from '#renderer/foundation/kept/records.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
+import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import * as threads from '#renderer/foundation/threadActions/changes.ts'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
@@ -12,7 +13,7 @@ import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { focusedRowId } from '#renderer/shell/actions/rowCommands.ts'
 import { setSessionHidden } from '#renderer/sidebar/list/hidden.ts'
 import { mark } from './marks.ts'
-import { type ActionNeeds, reloadLists, summariesOf } from './needs.ts'
+import { type ActionNeeds, reloadLists } from './needs.ts'
 import { offerUndo } from './undo.ts'
 import { offerWorktreeCleanup, warnOfMissingFolder } from './worktreeCleanup.ts'
 
@@ -23,6 +24,7 @@ export type SessionActions = ReturnType<typeof createSessionActions>
 
 export function createSessionActions(needs: ActionNeeds) {
   const { api, app, registry, toasts, marks } = needs
+  const summaries = threadSummaries(api)
   /** Those whose way into the archive, or out of it, isn't answered yet. */
   const moving = new Set<string>()
   const rowOf = (id: string) => app.getState().conversations.find((row) => row.id === id)
@@ -34,16 +36,18 @@ export function createSessionActions(needs: ActionNeeds) {
     return isShared || !HOST_CAN.thisComputer ? 'platform' : 'engine'
   }
 
-  const workspaceOf = (id: string) => (targetOf(id) === 'engine' && summariesOf(needs).get(id)?.workspace) || null
+  const workspaceOf = (id: string) => (targetOf(id) === 'engine' && summaries.get(id)?.workspace) || null
 
   function open(id: string) {
     needs.onNavigate()
-    app.getState().open(id)
+    const unfollowed = rowOf(id) ? undefined : summaries.get(id)
+    if (unfollowed && !unfollowed.archived) app.getState().openResumed(id, unfollowed.title)
+    else app.getState().open(id)
   }
 
   /** An empty title gives it back the one that its first message makes. */
   async function rename(id: string, title: string) {
-    const over = rowOf(id)?.title ?? summariesOf(needs).get(id)?.title ?? undefined
+    const over = rowOf(id)?.title ?? summaries.get(id)?.title ?? undefined
     if (!(await threads.patchThread(api, id, { title }, targetOf(id)))) return notDone()
     const renamed = new Map(marks.getState().renamed)
     if (title) renamed.set(id, { title: conversationTitle(null, { title }), over })
@@ -99,6 +103,7 @@ export function createSessionActions(needs: ActionNeeds) {
       const status = (await threads.deleteThread(api, id, target)) ?? 0
       if (status === 409) return void toasts.add({ title: translateLive('sessions.kept_working') })
       if (status < 200 || status >= 300) return notDone()
+      summaries.forget(id)
       mark(marks, 'platformArchived', [id], false)
       const archived = new Map(marks.getState().archived)
       if (archived.delete(id)) marks.setState({ archived })

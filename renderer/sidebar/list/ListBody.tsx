@@ -27,18 +27,20 @@ const QuietNotice = ({ text }: { text: string }) => (
   </div>
 )
 
-export const ArchivedView = ({ list: { archived, query }, drawRow }: BodyProps) => (
+export const ArchivedView = ({ list: { archived, filter }, drawRow }: BodyProps) => (
   <PlainSection name="archived" label={translate('sessions.archived')}>
     {archived.length > 0 ? (
       <ul className={styles.rows}>{archived.map((session) => drawRow(session, 'archived'))}</ul>
     ) : (
-      <QuietNotice text={translate(query?.trim() ? 'sessions.no_matches' : 'sessions.no_archived')} />
+      !filter.searching && (
+        <QuietNotice text={translate(filter.isFiltering ? 'sessions.no_matches' : 'sessions.no_archived')} />
+      )
     )}
   </PlainSection>
 )
 
 export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNavigate(): void }) {
-  const { sections, visible, hidden, isFiltered } = list
+  const { sections, visible, hidden, isFiltered, filter } = list
   const localRead = useApp(({ localRead }) => localRead)
   const isEngineThere = useHost(({ state }) => state.engine.state === 'starting' || state.engine.state === 'ready')
   const isBare = visible.length === 0 && !isFiltered
@@ -47,14 +49,13 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
 
   function resetFilters() {
     list.preferences.setFilter(DEFAULT_SESSIONS_VIEW.filter)
-    list.setQuery(null)
+    filter.setQuery(null)
     focusFilterToggle()
   }
 
-  /** The list has only the newest: the others are found where everything is. */
-  function searchAll(query: string) {
+  function searchAll() {
     onNavigate()
-    setPaletteOverlay({ palette: true, mode: 'all', query })
+    setPaletteOverlay({ palette: true, mode: 'all', query: filter.query! })
   }
 
   return (
@@ -64,7 +65,9 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
           {translate('sessions.reset_filters')}
         </Button>
       )}
-      {isFiltered && visible.length === 0 && <QuietNotice text={translate('sessions.no_matches')} />}
+      {isFiltered && visible.length === 0 && !filter.searching && (
+        <QuietNotice text={translate('sessions.no_matches')} />
+      )}
       {isLoading && <Loading />}
       {!isFiltered && visible.every(({ local }) => local) && (
         <InvitesInbox heading={translate('nav.groups')} onNavigate={onNavigate} />
@@ -74,14 +77,8 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
           {section.key === 'groups' && <InvitesInbox onNavigate={onNavigate} />}
         </Section>
       ))}
-      {list.query?.trim() && (
-        <Button
-          variant="ghost"
-          className={styles.reset}
-          onClick={() => searchAll(list.query!)}
-          data-size="compact"
-          data-ring="inside"
-        >
+      {filter.hasOthers && (
+        <Button variant="ghost" className={styles.reset} onClick={searchAll} data-size="compact" data-ring="inside">
           {translate('palette.show_more')}
         </Button>
       )}

@@ -15,7 +15,7 @@ export const focusFilterToggle = () => document.querySelector<HTMLElement>('[dat
 
 export function ListHeader({ list, marking }: { list: ListView; marking: ReadonlySet<string> }) {
   const api = useHost(({ api }) => api)
-  const { query, setQuery } = list
+  const { query, setQuery } = list.filter
   const organize = translate('sessions.organize')
   return (
     <>

@@ -70,6 +70,7 @@ interface SectionProps {
 
 export function Section({ section, drawRow, children }: SectionProps) {
   const { key, label, rows, shown, shut, unfolded, hiddenCount, canToggle } = section
+  const count = formatNumber(rows.length)
   const notices = useCloudFailureNotices(useHost(({ state }) => state.account.person?.id ?? null))
   const calls = ({ conversation, state }: Session) =>
     conversation && state && notices.needsAttention(conversation, state.state)
@@ -96,7 +97,9 @@ export function Section({ section, drawRow, children }: SectionProps) {
           data-ring="inside"
         >
           <span className={`${styles.label} cut`}>
-            {unfolded ? translate('sessions.show_less') : translate('sessions.see_all', { n: rows.length })}
+            {unfolded
+              ? translate('sessions.show_less')
+              : translate('sessions.see_all', { n: section.hasOlder ? `${count}+` : count })}
           </span>
         </PreferredStopButton>
       )}

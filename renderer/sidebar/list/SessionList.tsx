@@ -20,6 +20,7 @@ import { useArrivals } from './useArrivals.ts'
 import { useDragOrder } from './useDragOrder.ts'
 import { useListView } from './useListView.ts'
 import { useRowFocus } from './useRowFocus.ts'
+import { useSessionFilter } from './useSessionFilter.ts'
 import { useSessions } from './useSessions.ts'
 
 export interface SessionListProps {
@@ -39,8 +40,9 @@ export function SessionList({ onNew, onNavigate, children }: SessionListProps) {
   const localRead = useApp(({ localRead }) => localRead)
   const { marks: marksStore, actions } = useListActions(onNavigate)
   const marks = useStore(marksStore)
-  const sessions = useSessions(marksStore)
-  const list = useListView(sessions, marks.editing ?? marks.confirming ?? marks.menu)
+  const filter = useSessionFilter()
+  const sessions = useSessions(marksStore, filter.found)
+  const list = useListView(sessions, filter, marks.editing ?? marks.confirming ?? marks.menu)
   const buildSessionRowProps = useRowProps(list, marks)
   const { order, drag } = useDragOrder(list)
   const arrived = useArrivals(idsOf(list.listed), localRead || list.listed.length > 0)

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { hostState, message } from '#renderer/foundation/state/testing/world.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
@@ -70,11 +70,25 @@ it('filters by words; Escape first clears them, then closes the bar', async () =
   await expect.element(button('Filter sessions')).toHaveFocus()
 })
 
-it('leads from its filter to the search among all, older ones too', async () => {
+it('draws, finds and changes also what the window doesn’t follow', async () => {
   onTestFinished(() => setPaletteOverlay({ palette: false }))
-  await showSidebar({ world: three() })
+  const newer = Object.fromEntries(Array.from({ length: 110 }, (_, at) => [`n${at}`, {}]))
+  const world = worldOf({ quay: {}, mole: { archived: true }, ...newer })
+  const listed = world.answer
+  world.answer = (line, request) => {
+    const isSearch = request.path.includes('search=')
+    return isSearch ? ok(['quay', 'mole'].map((id) => world.listing(id)).filter(Boolean)) : listed(line, request)
+  }
+  await showSidebar({ world })
+  await button('Show all 100+').click()
+  await expect.poll(rowIds).toHaveLength(111)
   await button('Filter sessions').click()
+  // A word that the Engine alone knows.
   await userEvent.keyboard('harbour')
+  await expect.poll(rowIds).toEqual(['quay'])
+  await userEvent.click(row('quay'), { button: 'right' })
+  await choose('Archive')
+  await expect.element(page.getByText('No matching sessions')).toBeVisible()
   await button('Show more sessions').click()
   await expect.element(page.getByRole('combobox')).toHaveValue('harbour')
 })

@@ -2,6 +2,7 @@
 import { externalAgentModelName } from '#renderer/foundation/engine/agentOptions.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
+import { rowOfUnfollowed } from '#renderer/foundation/state/conversations/unfollowed.ts'
 import { folderLabel, worktreeBranchLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import { CLOUD_ENVIRONMENT, listingEnvironment, type RowWords } from '#renderer/foundation/state/list/view.ts'
@@ -72,12 +73,13 @@ function laterOf(text: string | null, time: number | null | undefined): string |
 
 export function describeSession(
   id: string,
-  conversation: RosterRow | undefined,
+  followed: RosterRow | undefined,
   summary: ThreadSummary | undefined,
   around: Surroundings,
 ): Session {
   const { marks } = around
   const archived = marks.archived.get(id) ?? summary?.archived ?? false
+  const conversation = followed ?? (summary && !archived ? rowOfUnfollowed(summary) : undefined)
   const local = !conversation?.group && !marks.platformArchived.has(id)
   const listed = archived ? undefined : conversation
   const ending = listed && endingOf(listed, around)

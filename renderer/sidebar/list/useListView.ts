@@ -1,10 +1,12 @@
 /** What the list shows at this moment: the person's choices and filters, laid over all conversations. */
 import { useMemo, useState } from 'react'
+import { useStore } from 'zustand'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { foldRows } from '#renderer/foundation/state/list/groups.ts'
 import { sortSessionRows } from '#renderer/foundation/state/list/order.ts'
 import { filterSessionRows, passesSessionsFilter } from '#renderer/foundation/state/list/view.ts'
 import { usePinnedSessions } from '#renderer/foundation/state/shared/pinned.ts'
+import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { readLocalProjects, useCloudEnvironments } from '#renderer/sidebar/slots.ts'
 import { useHiddenSessions } from './hidden.ts'
@@ -12,8 +14,11 @@ import { useListPreferences, useShutSections } from './preferences.ts'
 import { arrangeSections, capOf, isSectionShut, type Section } from './sections.ts'
 import { type Session, wordsOfSession } from './session.ts'
 import { useListClock } from './useListClock.ts'
+import type { SessionFilter } from './useSessionFilter.ts'
 
 export interface FoldedSection extends Section, ReturnType<typeof foldRows<Session>> {
+  /** There may be more that the list hasn't read yet. */
+  hasOlder: boolean
   shut: boolean
   unfolded: boolean
   toggleShut(): void
@@ -33,7 +38,8 @@ function useHeld(sessions: ReadonlyMap<string, Session>, id: string | null): Ses
  * `inUse` is being renamed or asked about, or has its menu open. Its row shows whatever the filters say, and stays in its
  * section whatever happens in the conversation: a move would take the field or menu away from under the person's hands.
  */
-export function useListView(sessions: ReadonlyMap<string, Session>, inUse: string | null) {
+export function useListView(sessions: ReadonlyMap<string, Session>, filter: SessionFilter, inUse: string | null) {
+  const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const windowFolder = useHost(({ state }) => state.workspace)
   const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
@@ -47,11 +53,10 @@ export function useListView(sessions: ReadonlyMap<string, Session>, inUse: strin
   const environments = useCloudEnvironments()
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening a folder may have made a project of it
   const projects = useMemo(() => readLocalProjects(person), [person, windowFolder])
+  const hasOlder = useStore(threadSummaries(api).store, ({ hasMore }) => hasMore) && !filter.isFiltering
   const now = useListClock()
   const held = useHeld(sessions, inUse)
 
-  /** Null while the filter bar is closed. */
-  const [query, setQuery] = useState<string | null>(null)
   const [showsArchive, setShowsArchive] = useState(false)
   const [showsHiddenFor, setShowsHiddenFor] = useState<string | null>(null)
   const [unfolded, setUnfolded] = useState<Readonly<Record<string, boolean>>>({})
@@ -65,10 +70,12 @@ export function useListView(sessions: ReadonlyMap<string, Session>, inUse: strin
   const hasPromptTimes = all.some(({ lastPromptAt }) => lastPromptAt)
   const sort = preferences.sort === 'prompt' && !hasPromptTimes ? 'updated' : preferences.sort
 
-  const found = new Set(filterSessionRows(all, query ?? '', (session) => wordsOfSession(session, scratchFolder)))
-  const passes = (session: Session) => found.has(session) && passesSessionsFilter(session, view.filter, now)
-  const visible = listed.filter((session) => !hiddenIds.has(session.id) && (passes(session) || session.id === inUse))
-  const archived = all.filter((session) => session.archived && (found.has(session) || session.id === inUse))
+  const wordsOf = (session: Session) => wordsOfSession(session, scratchFolder)
+  const fitting = filterSessionRows(all, filter.query ?? '', wordsOf)
+  const fits = new Set([inUse, ...[...fitting, ...filter.found].map(({ id }) => id)])
+  const passes = (session: Session) => session.id === inUse || passesSessionsFilter(session, view.filter, now)
+  const visible = listed.filter((session) => !hiddenIds.has(session.id) && fits.has(session.id) && passes(session))
+  const archived = all.filter((session) => session.archived && fits.has(session.id))
 
   const place = { activeId, windowFolder, scratchFolder, projects, environments }
   const how = { grouping, sort, customOrder, pinned, autoPin: view.autoPin, ...place }
@@ -81,8 +88,12 @@ export function useListView(sessions: ReadonlyMap<string, Session>, inUse: strin
       ...section,
       ...state,
       ...foldRows(rows, { ...state, cap: capOf(section), activeId, inUse }),
+      hasOlder: hasOlder && key !== 'groups',
       toggleShut: () => toggleShut(key, state.shut),
-      setUnfolded: (on) => setUnfolded({ ...unfolded, [key]: on }),
+      setUnfolded(on) {
+        setUnfolded({ ...unfolded, [key]: on })
+        if (on) threadSummaries(api).loadMore()
+      },
     }
   }
 
@@ -98,9 +109,8 @@ export function useListView(sessions: ReadonlyMap<string, Session>, inUse: strin
     depths,
     archived: sortSessionRows(archived, 'updated', (session) => session),
     hidden: listed.filter(({ id }) => hiddenIds.has(id)),
-    isFiltered: recent || !automations || !plugins || places.length > 0 || Boolean(query?.trim()),
-    query,
-    setQuery,
+    isFiltered: recent || !automations || !plugins || places.length > 0 || filter.isFiltering,
+    filter,
     showsArchive,
     setShowsArchive,
     showsHidden: person !== null && showsHiddenFor === person,

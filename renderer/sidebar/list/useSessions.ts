@@ -5,7 +5,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
-import { useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import { type ThreadSummary, useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
@@ -71,8 +71,11 @@ function useComputerLabels(environments: readonly Named[]): ReadonlyMap<string, 
   }, [computers, offline, environments, locale])
 }
 
-/** By id: the listed ones in their order, then those that only the archive has. The Vuzez's own is none of them. */
-export function useSessions(marksStore: MarksStore): ReadonlyMap<string, Session> {
+/**
+ * By id: those that the window follows, in their order; then the others, and what a search has `found` among still older
+ * ones. The Vuzez's own is none of them.
+ */
+export function useSessions(marksStore: MarksStore, found: readonly ThreadSummary[]): ReadonlyMap<string, Session> {
   const api = useApi()
   const isReady = useIsReady()
   const isEngineGone = useHost(({ state }) => state.engine.state === 'unavailable')
@@ -84,17 +87,21 @@ export function useSessions(marksStore: MarksStore): ReadonlyMap<string, Session
   const jobIds = useApp(useShallow(({ vuzez }) => vuzez.jobIds))
   const endings = useApp(useShallow(({ vuzez }) => new Map(vuzez.endings.map(({ id, kind }) => [id, kind]))))
   const marks = useStore(marksStore)
-  const summaries = useSummaries(conversations)
+  const listed = useSummaries(conversations)
+  const summaries = useMemo(
+    () => new Map([...listed, ...found.filter(({ id }) => !listed.has(id)).map((one) => [one.id, one] as const)]),
+    [listed, found],
+  )
   const destinations = useAutomationDestinations()
   const environments = useCloudEnvironments()
   const computerLabels = useComputerLabels(environments)
   const rows = useMemo(() => new Map(conversations.map((row) => [row.id, row])), [conversations])
 
   useEffect(() => {
-    if (isReady && (summaries.size > 0 || windowFolder)) {
-      loadPullRequestsOnce(api, summaries, scratchFolder, windowFolder)
+    if (isReady && (listed.size > 0 || windowFolder)) {
+      loadPullRequestsOnce(api, listed, scratchFolder, windowFolder)
     }
-  }, [api, isReady, summaries, scratchFolder, windowFolder])
+  }, [api, isReady, listed, scratchFolder, windowFolder])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the listing may have been quicker than the mark
   useEffect(() => {

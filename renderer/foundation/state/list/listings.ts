@@ -169,16 +169,6 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
   }
 }
 
-export async function searchThreadListings(
-  host: EngineHost,
-  folder: string | null,
-  search: string,
-  limit: number,
-): Promise<ConversationListing[] | null> {
-  const asked = { query: { search, limit }, expectedWorkspace: folder }
-  return threadListings(await look(host, 'GET /v1/threads/summary', asked))
-}
-
 type Platform = Pick<HostApi, 'request'>
 
 const getPlatform = (host: Platform, path: string, accountId?: string) =>

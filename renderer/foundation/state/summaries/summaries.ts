@@ -58,18 +58,34 @@ export const summaryOf = (listing: ThreadListing): ThreadSummary => ({
 
 export type SummaryIndex = ReadonlyMap<string, ThreadSummary>
 
+interface Summaries {
+  rows: SummaryIndex
+  /** There are older ones. */
+  hasMore: boolean
+}
+
+/** How many are read at first, and once the person wants to see them all. The Engine lists no more at once. */
+const [listedAtFirst, listedAtMost] = [100, 500]
+
 export function createThreadSummaryStore(host: EngineHost) {
-  const store: StoreApi<{ rows: SummaryIndex }> = createStore(() => ({ rows: new Map() }))
+  const store: StoreApi<Summaries> = createStore(() => ({ rows: new Map(), hasMore: false }))
+  /** Those that searches have come upon, the older ones among them. */
+  const found = new Map<string, ThreadSummary>()
   const begin = latest()
   let loading: Promise<void> | null = null
+  let limit = listedAtFirst
 
   async function load() {
     const isLatest = begin()
-    const list = await look(host, 'GET /v1/threads/summary', { query: { limit: 100, include_archived: true } })
+    const asked = { limit, include_archived: true }
+    const list = await look(host, 'GET /v1/threads/summary', { query: asked })
     if (!list || !isLatest()) return
     const { rows } = store.getState()
-    // A summary that says the same is the same object: its row isn't drawn again.
-    store.setState({ rows: new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))])) })
+    store.setState({
+      // A summary that says the same is the same object: its row isn't drawn again.
+      rows: new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))])),
+      hasMore: list.length >= asked.limit && asked.limit < listedAtMost,
+    })
   }
 
   /** Asks anew: what was changed before this call is in it. */
@@ -86,6 +102,21 @@ export function createThreadSummaryStore(host: EngineHost) {
     reload,
     /** For those who want to know at the same moment, such as when the window gets the focus. */
     refresh: () => loading ?? reload(),
+    loadMore() {
+      if (!store.getState().hasMore) return
+      limit = listedAtMost
+      void reload()
+    },
+    /** Among all there are. Answers null when nobody could tell. */
+    async search(query: { search: string; limit: number }, folder: string | null): Promise<ThreadSummary[] | null> {
+      const asked = { query: { ...query, include_archived: true }, expectedWorkspace: folder }
+      const list = (await look(host, 'GET /v1/threads/summary', asked))?.map(summaryOf) ?? null
+      for (const one of list ?? []) found.set(one.id, one)
+      return list
+    },
+    get: (id: string): ThreadSummary | undefined => store.getState().rows.get(id) ?? found.get(id),
+    /** It was deleted. */
+    forget: (id: string) => void found.delete(id),
   }
 }
 

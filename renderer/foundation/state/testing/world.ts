@@ -49,6 +49,7 @@ export function createWorld() {
       threads.set(id, thread)
       return thread
     },
+    listing: (id: string) => threads.get(id)?.listing,
     remove: (id: string) => void threads.delete(id),
     line: (id: string) =>
       fake.lines.findLast(({ subscription, closed }) => !closed && 'id' in subscription && subscription.id === id),
@@ -89,7 +90,11 @@ export function createWorld() {
 
   function list(query: URLSearchParams) {
     const ids = query.get('thread_ids')?.split(',')
-    const all = [...threads.values()].map(({ listing }) => listing).reverse()
+    const search = query.get('search') ?? ''
+    const all = [...threads.values()]
+      .map(({ listing }) => listing)
+      .filter(({ title }) => String(title).includes(search))
+      .reverse()
     return ok(ids ? all.filter(({ id }) => ids.includes(id)) : all.slice(0, Number(query.get('limit'))))
   }
 
