@@ -1,8 +1,9 @@
 /** The real Engine with models that think as told, and what can go wrong between them. */
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
+import type { Job } from '#core/engine/jobs.ts'
 import type { EngineEvent, TurnRecord } from '#engine/records.ts'
 import { type Engine, startEngine } from './helpers/engine.ts'
 import { placeForTest } from './helpers/forTest.ts'
@@ -139,6 +140,62 @@ test('a long conversation goes on with a summary, by itself and when the person 
   const again = await engine.request<{ thread: { id: string } }>('POST', `/v1/threads/${thread}/retry`, { depth: 0 })
   await engine.events(again.thread.id, isEnd)
   expect((await engine.thread(again.thread.id)).items[0]!.detail).toMatch(/^play/)
+})
+
+test('a server that the agent has begun lives on, until somebody ends it', async () => {
+  const { place, service, start } = await createWorld()
+  const engine = await start()
+  const page = join(place.folder, 'port')
+  writeFileSync(
+    join(place.folder, 'serve.mjs'),
+    `import { createServer } from 'node:http'
+     import { writeFileSync } from 'node:fs'
+     const server = createServer((_, response) => response.end('up')).listen(0, '127.0.0.1', () => writeFileSync('port', String(server.address().port)))`,
+  )
+  const serve = 'call exec_shell {"command":"node serve.mjs","wait_seconds":0}'
+  const isUp = () =>
+    fetch(`http://127.0.0.1:${readFileSync(page, 'utf8')}`).then(
+      (answer) => answer.text().then((text) => text === 'up'),
+      () => false,
+    )
+  const isDown = async () => !(await isUp())
+  async function begin() {
+    rmSync(page, { force: true })
+    const thread = await engine.begin(place.folder)
+    const turn = await run(engine, thread, `play\n${serve}\nthen\nsay It runs.`)
+    await until('the server is up', () => existsSync(page) && isUp())
+    return { thread, row: turn.own.find(({ kind }) => kind === 'command_execution')! }
+  }
+
+  const { thread, row } = await begin()
+  expect(row).toMatchObject({ status: 'completed', metadata: { left_running: true } })
+  const { jobs } = await engine.request<{ jobs: Job[] }>('GET', `/v1/threads/${thread}/jobs`)
+  expect(jobs).toMatchObject([
+    { job_id: row.id, command: 'node serve.mjs', status: 'Running', owner: 'agent', here: true },
+  ])
+  const looks = 'call exec_shell_wait {"command":1,"wait_seconds":0}'
+  await run(engine, thread, `play\n${looks}\nthen\nsay It still does.`)
+  expect(service.asked().at(-1)!.heard!.said.at(-1)!.text).toMatch(/^Command 1 is still running/)
+  expect(await isUp()).toBe(true)
+  await engine.request('POST', `/v1/threads/${thread}/jobs/${row.id}/kill`)
+  await until('it has ended', isDown)
+  await run(engine, thread, 'Does it run?')
+  expect(JSON.stringify(service.asked().at(-1)!.heard)).toContain('this has ended since: node serve.mjs (stopped)')
+
+  const deleted = await begin()
+  await engine.request('DELETE', `/v1/threads/${deleted.thread}`)
+  await until('it has ended with its conversation', isDown)
+
+  rmSync(page)
+  const stopped = await engine.begin(place.folder)
+  const turn = await engine.say(stopped, `play\n${serve}\nthen\nsilent`)
+  await until('the server is up', () => existsSync(page) && isUp())
+  await engine.request('POST', `/v1/threads/${stopped}/turns/${turn}/interrupt`)
+  await until('it has ended with its reply', isDown)
+
+  await begin()
+  process.kill(engine.pid, 'SIGTERM')
+  await until('it has ended with the Engine', isDown)
 })
 
 test('a revoked key fails the turn, lies nowhere, and the next message goes on with a new one', async () => {

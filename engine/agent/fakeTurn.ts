@@ -20,6 +20,7 @@ export interface Row {
 
 export function createFakeTurn({ workspace, prompt, allow = true, answers = null }: FakeTurnNeeds) {
   const over = new AbortController()
+  const stopped = new AbortController()
   const rows: Row[] = []
   const replies: string[] = []
   const pieces: string[] = []
@@ -48,7 +49,9 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
       },
     },
     history: () => [],
+    endedSince: () => [],
     signal: over.signal,
+    stopped: stopped.signal,
     posture: () => 'ask',
     isPlanning: () => false,
     hasSteers: () => steers.length > 0,
@@ -101,7 +104,11 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     pieces,
     questions,
     steer: (words: string) => void steers.push(words),
-    stop: () => over.abort(new Error('stopped')),
+    stop() {
+      for (const one of [stopped, over]) one.abort(new Error('stopped'))
+    },
+    /** It has ended by itself. */
+    finish: () => over.abort(new Error('done')),
     get said() {
       return replies.join('\n---\n')
     },

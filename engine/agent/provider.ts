@@ -49,8 +49,12 @@ export interface Turn {
   readonly memory: Memory
   /** What was said and done before this turn, oldest first; since another turn, if it is named. */
   history(since?: string): ItemRecord[]
+  /** Commands that earlier turns have left running, and that have ended since the last one began. */
+  endedSince(): { command: string; exit_code: number | null }[]
   /** Ends when the person stops the turn or another Engine took it. Every wait below then rejects with its reason. */
   readonly signal: AbortSignal
+  /** The same, but not when the turn is done: for what may go on after it. */
+  readonly stopped: AbortSignal
   /** The permissions that hold now; the person can change them while the turn runs. */
   posture(): Posture
   /** The person wants a plan for now, and nothing changed. This too can change while the turn runs. */

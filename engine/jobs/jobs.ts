@@ -1,12 +1,14 @@
 /**
  * Commands that the person has started, or a page for them: they run outside the agent's sandbox, with all that the person
- * can do. Each has a key, and runs once however often it is asked for. It ends with its Engine; all Engines know of it.
+ * can do. Each has a key, and runs once however often it is asked for. Beside them stands what the agent has left running.
+ * All of them end with their Engine, and all Engines know of them.
  */
 import { type Clock, pause } from '#core/clock.ts'
 import { jobRequestFingerprint, type JobRequest, trimCommand } from '#core/engine/jobFingerprint.ts'
 import { createOutput, outputText, plainText } from '#engine/run/output.ts'
-import type { Run } from '#engine/run/run.ts'
+import type { Ended, Run } from '#engine/run/run.ts'
 import type { Store } from '#engine/store/store.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { addEvents } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import {
@@ -20,14 +22,18 @@ import {
   jobById,
   jobByKey,
   type KeptJob,
+  ofAgent,
   placeOfJobs,
   runnersOfJobs,
 } from './kept.ts'
+import type { RunningCommands } from './runningCommands.ts'
 
 export interface JobsNeeds {
   store: Store
   clock: Clock
   run: Pick<Run, 'beginFreely'>
+  /** The agent's own, of which some outlive their turn. */
+  commands: Pick<RunningCommands, 'ofTurn'>
   log(line: string): void
 }
 
@@ -51,7 +57,7 @@ const longestEnd = 10_000
 
 export type Jobs = ReturnType<typeof createJobs>
 
-export function createJobs({ store, clock, run, log }: JobsNeeds) {
+export function createJobs({ store, clock, run, commands, log }: JobsNeeds) {
   const running = new Map<string, Running>()
 
   /** Answers the job of that key, whether it has begun by this or earlier. */
@@ -97,12 +103,17 @@ export function createJobs({ store, clock, run, log }: JobsNeeds) {
       const why = started || 'There is no POSIX shell here.'
       return settle(job.id, { status: 'Failed', exitCode: null, output: '', errors: why })
     }
-    running.set(job.id, { job, written, stop: started.stop })
+    watch({ job, written, stop: started.stop }, started.ended)
+  }
+
+  /** Until it ends, and that is noted. */
+  function watch({ job, written, stop }: Running, ended: Promise<Ended & { failure?: string }>) {
+    running.set(job.id, { job, written, stop })
     // It was asked to end, or its conversation was deleted.
-    const look = () => store.read((sql) => isStopping(sql, job.id)) === false || started.stop()
+    const look = () => store.read((sql) => isStopping(sql, job.id)) === false || stop()
     const off = store.changes.follow(job.thread, look)
     look()
-    void started.ended.then(async ({ how, exitCode, failure }) => {
+    void ended.then(async ({ how, exitCode, failure = '' }) => {
       const status = statusOf(how, exitCode)
       const { output, errors } = written()
       const isOwnEnd = status === 'Completed' || status === 'Failed'
@@ -136,8 +147,32 @@ export function createJobs({ store, clock, run, log }: JobsNeeds) {
     })
   }
 
+  /**
+   * What the agent leaves running goes on as a job, under the name of its row. To be called in the write that ends the turn;
+   * answers the names.
+   */
+  function leave(sql: Writing, thread: string, turn: string): ReadonlySet<string> {
+    const left = commands.ofTurn(turn)
+    const at = clock.now()
+    for (const [id, { folder, command }] of left) {
+      const job: KeptJob = {
+        ...{ id, thread, key: id, workspace: folder, purpose: 'run', status: 'Running', exit_code: null },
+        ...{ command: trimCommand(command.line), fingerprint: ofAgent, runner: store.alive.id },
+        ...{ created_at: at, updated_at: at, output: '', errors: '' },
+      }
+      addJob(sql, job)
+      const written = () => ({ output: command.output().slice(-mostWritten('run')), errors: '' })
+      // After the commit. Without one it is tried again.
+      queueMicrotask(() => {
+        if (store.read((sql) => jobById(sql, id))) watch({ job, written, stop: command.stop }, command.ended)
+      })
+    }
+    return new Set(left.map(([id]) => id))
+  }
+
   return {
     start,
+    leave,
     current,
     settleDead,
     place: store.read(placeOfJobs),

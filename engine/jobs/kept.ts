@@ -16,6 +16,7 @@ export interface KeptJob {
   status: EndedAs | 'Running' | 'Rejected'
   exit_code: number | null
   command: string
+  /** Of the request. */
   fingerprint: string
   /** The Engine that runs it. */
   runner: string | null
@@ -24,6 +25,9 @@ export interface KeptJob {
   output: string
   errors: string
 }
+
+/** In place of a fingerprint: nobody has asked for it, the agent has left it running. */
+export const ofAgent = 'agent'
 
 /** So many that have ended are known, and of the newest what they have written. */
 const mostEnded = 200
@@ -39,10 +43,13 @@ export const lastOf = (text: string) => text.slice(-lastLetters)
 
 export function addJob(sql: Sql, job: KeptJob) {
   sql.run(
-    `insert into jobs (id, thread, key, workspace, purpose, status, command, fingerprint, runner, created_at, updated_at)
-     values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    `insert into jobs
+     (id, thread, key, workspace, purpose, status, command, fingerprint, runner, created_at, updated_at, listed)
+     values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     ...[job.id, job.thread, job.key, job.workspace, job.purpose, job.status],
     ...[job.command, job.fingerprint, job.runner, job.created_at, job.updated_at],
+    // Lists of requests don't have it.
+    Number(job.fingerprint !== ofAgent),
   )
   const newest = 'select n from jobs where runner is null order by n desc limit 1 offset ?'
   sql.run(`delete from jobs where runner is null and n <= (${newest})`, mostEnded)
@@ -97,11 +104,20 @@ export const listOperations = (sql: Sql, thread: string | null): KeptJob[] =>
 export const listJobs = (sql: Sql, thread: string | null): KeptJob[] =>
   sql.all<KeptJob>(
     `select ${withEnds} from jobs where n in (
-       select n from jobs where (? is null or thread = ?) and listed = 1
+       select n from jobs where (? is null or thread = ?) and (listed = 1 or fingerprint = '${ofAgent}')
        and (runner is not null or (purpose <> 'command' and status <> 'Rejected')) order by runner is null, n desc limit 30
      ) order by n`,
     thread,
     thread,
+  )
+
+/** Of what the agent has left running there, what has ended. */
+export const endedSince = (sql: Sql, thread: string, since: number) =>
+  sql.all<Pick<KeptJob, 'command' | 'exit_code'>>(
+    `select command, exit_code from jobs
+     where thread = ? and fingerprint = '${ofAgent}' and runner is null and updated_at >= ? order by n`,
+    thread,
+    since,
   )
 
 /** The Engines that run any. */

@@ -1,6 +1,6 @@
 /** A job as callers read it. */
 import type { Job, JobOperation, JobStartAnswer } from '#core/engine/jobs.ts'
-import type { KeptJob } from './kept.ts'
+import { type KeptJob, ofAgent } from './kept.ts'
 
 export function operationOf(job: KeptJob, store: string): JobOperation {
   const common = {
@@ -48,7 +48,7 @@ export const jobOf = (job: KeptJob, now: number, here: boolean): Job => ({
   background: job.purpose !== 'command',
   stale: false,
   cwd: job.workspace,
-  owner: 'client',
+  owner: job.fingerprint === ofAgent ? 'agent' : 'client',
   here,
   exit_code: job.exit_code,
   elapsed_ms: Math.max(0, (job.runner ? now : job.updated_at) - job.created_at),

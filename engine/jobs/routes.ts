@@ -10,6 +10,7 @@ import { agentCommands } from './agentCommands.ts'
 import type { Jobs } from './jobs.ts'
 import { jobByKey, listJobs, listOperations } from './kept.ts'
 import { jobOf, operationOf, startAnswerOf } from './records.ts'
+import type { RunningCommands } from './runningCommands.ts'
 
 export interface JobRoutesNeeds {
   jobs: Jobs
@@ -18,8 +19,7 @@ export interface JobRoutesNeeds {
   /** Where conversations work that name no folder. */
   workspace: string
   isTrusted(folder: string): Promise<boolean>
-  /** Ends a command of the agent, by the name of its call. Answers false when it doesn't run here. */
-  stopCommand(call: string): boolean
+  commands: Pick<RunningCommands, 'stop'>
 }
 
 const longestCommand = 1_000_000
@@ -85,7 +85,7 @@ export function jobRoutes(needs: JobRoutesNeeds): Route[] {
         const find = () => store.read((sql) => agentCommands(sql, id, clock.now(), store.alive.id))
         const command = find().find(({ job_id }) => job_id === name)
         if (!command) return problem(404, 'job_not_found', 'This has ended already.')
-        if (!needs.stopCommand(name)) return problem(409, 'job_elsewhere', 'Stop the conversation to end this.')
+        if (!needs.commands.stop(name)) return problem(409, 'job_elsewhere', 'Stop the conversation to end this.')
         return ok({ job: { ...command, status: 'Killed' } })
       },
     },

@@ -17,7 +17,7 @@ import {
   strictlyHidden,
 } from './sandbox.ts'
 import type { Start, Started } from './start.ts'
-import { outputFolders } from './whole.ts'
+import { temporaryFolders } from './temporary.ts'
 
 export type SandboxKind = 'linux-bwrap' | 'none'
 
@@ -82,7 +82,7 @@ export function createBoxes({ environment, base, path, home, hidden, find, start
 
   /** What no command may see that works in a folder, and no tool that looks into files. */
   const hiddenFrom = (folder: string, isFree = false) =>
-    shortestFirst([...hidden, ...outputFolders(), ...(isFree ? [] : alwaysHidden(folder, environment))])
+    shortestFirst([...hidden, ...temporaryFolders(), ...(isFree ? [] : alwaysHidden(folder, environment))])
 
   function fence({ file, shut }: Box, folder: string, own: Record<string, string>, reach: Reach = {}) {
     const isFree = reach.profile === 'off'
@@ -118,5 +118,7 @@ export function createBoxes({ environment, base, path, home, hidden, find, start
     return { inside: leader ? [...inside, leader] : inside, environment, after: git.leave }
   }
 
-  return { sandbox, hiddenFrom, takesTerminals, around }
+  const isThere = async () => (await findBoxOnce()) !== null
+
+  return { isThere, sandbox, hiddenFrom, takesTerminals, around }
 }

@@ -27,6 +27,8 @@ export interface Reach {
   shown?: readonly string[]
   /** Links that it finds there, and where they lead. */
   links?: readonly Link[]
+  /** A folder that it finds as its `/tmp`. Without one it has an empty one. */
+  tmp?: string | undefined
 }
 
 export interface GitReach {
@@ -60,15 +62,20 @@ export function sandboxArguments(
     git,
     shown = [],
     links = [],
+    tmp,
   }: Reach = {},
   system = thisSystem(),
 ): string[] {
   const isFree = profile === 'off'
   const opened = profile === 'read-only' ? '--ro-bind' : '--bind'
   const args = [folder === '/' || isFree ? opened : '--ro-bind', '/', '/']
-  if (!isFree) args.push('--tmpfs', '/tmp', '--dir', session)
-
   const places = shortestFirst(hidden)
+  if (!isFree) {
+    args.push(...(tmp ? ['--bind', tmp, '/tmp'] : ['--tmpfs', '/tmp']), '--dir', session)
+    // What shows in one of these must leave nothing behind in a `/tmp` that stays.
+    const passing = places.filter((place) => isInside(place, '/tmp') && shown.some((one) => isInside(one, place)))
+    for (const place of tmp ? passing : []) args.push('--tmpfs', place)
+  }
   const pins = pinsFor([...places, ...shortestFirst(fixed)], isFree ? '/' : folder)
   const canMove = (place: string) => profile !== 'read-only' || readWrite.some((one) => isInside(place, one))
   // A mount can't be moved to where no rule finds it. It shows all that lies in there, so what hides some of that follows.

@@ -4,62 +4,16 @@
  * only to a command that says it.
  */
 import { randomBytes } from 'node:crypto'
-import { createWriteStream, existsSync, mkdtempSync, readdirSync, rmSync, type WriteStream } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { createWriteStream, readdirSync, rmSync, type WriteStream } from 'node:fs'
+import { join } from 'node:path'
+import { ownFolder } from './temporary.ts'
 
 /** What is shorter is read as it is. */
 const shortest = 16 * 1024
 const longest = 16 * 1024 * 1024
 const files = 20
 
-const name = 'ridavuz-output-'
-
-/** Of this process. */
-let own: string | null = null
 let count = 0
-
-function ownFolder(): string {
-  if (own && existsSync(own)) return own
-  clear()
-  const made = mkdtempSync(join(tmpdir(), `${name}${process.pid}-`))
-  process.once('exit', () => rmSync(made, { recursive: true, force: true }))
-  own = made
-  return made
-}
-
-/** What nobody may look through. This process's own is among them from the first: programs that stay would see it come. */
-export function outputFolders(): string[] {
-  try {
-    ownFolder()
-    return foldersThere()
-  } catch {
-    // Where none can be made, no output is kept.
-    return []
-  }
-}
-
-const foldersThere = () =>
-  readdirSync(tmpdir())
-    .filter((one) => one.startsWith(name))
-    .map((one) => join(tmpdir(), one))
-
-/** Removes what processes have left that were killed. */
-function clear() {
-  for (const left of foldersThere()) {
-    const pid = Number.parseInt(basename(left).slice(name.length), 10)
-    if (pid > 0 && !runs(pid)) rmSync(left, { recursive: true, force: true })
-  }
-}
-
-function runs(pid: number) {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    // It does, but is somebody else's.
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}
 
 export interface Whole {
   write(chunk: Buffer): void
@@ -70,7 +24,7 @@ export interface Whole {
 }
 
 function open(): WriteStream {
-  const folder = ownFolder()
+  const folder = ownFolder('output')
   const tooMany = readdirSync(folder)
     .sort(byNumber)
     .slice(0, 1 - files)
@@ -80,8 +34,8 @@ function open(): WriteStream {
 
 /** The files that a command line names. */
 export function outputsNamedIn(line: string): string[] {
-  if (!own || !line.includes(name) || !existsSync(own)) return []
-  const folder = own
+  if (!line.includes('ridavuz-output-')) return []
+  const folder = ownFolder('output')
   return readdirSync(folder)
     .filter((file) => line.includes(file))
     .map((file) => join(folder, file))

@@ -59,7 +59,7 @@ export interface AppServerNeeds {
   keeper?(given: { store: Store }): Keeper
   commit: string | null
   /** Runs what the person has started. */
-  jobs: Pick<JobsNeeds, 'run'> & Pick<JobRoutesNeeds, 'isTrusted' | 'stopCommand'>
+  jobs: Pick<JobsNeeds, 'run' | 'commands'> & Pick<JobRoutesNeeds, 'isTrusted' | 'commands'>
   sandbox: InfoNeeds['sandbox']
   abilities: InfoNeeds['abilities']
   /** How a folder stands when a turn has ended in it; lists show that. */
@@ -127,12 +127,12 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   })
   const keeper = needs.keeper?.({ store })
   const changes = keeper?.changes
+  const jobs = createJobs({ ...needs.jobs, store, clock, log })
   const runner = createRunner({
-    ...{ store, clock, provider, changes, log, hooks: needs.hooks },
+    ...{ store, clock, provider, changes, log, hooks: needs.hooks, leave: jobs.leave },
     lookAtFolder: needs.lookAtFolder,
   })
   const takeover = createTakeover({ store, clock, log })
-  const jobs = createJobs({ store, clock, log, run: needs.jobs.run })
   const closing = new AbortController()
   // Each open stream listens.
   setMaxListeners(0, closing.signal)
@@ -192,7 +192,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     ],
   })
   // Whoever asks for a conversation finds it at rest, or with an Engine that lives.
-  await takeover.start()
+  await Promise.all([takeover.start(), jobs.settleDead()])
   await new Promise<void>((done, failed) => {
     server.once('error', failed)
     server.listen(port, host, done)

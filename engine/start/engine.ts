@@ -95,7 +95,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock, before: toolbox.before, heard }),
     keeper: ({ store }) => createKeeper({ store, clock: systemClock, workspaces, log }),
     box,
-    jobs: { run: workspaces.run, isTrusted: workspaces.isTrusted, stopCommand: workspaces.commands.stop },
+    jobs: { run: workspaces.run, isTrusted: workspaces.isTrusted, commands: workspaces.commands },
     sandbox: workspaces.run.sandbox,
     abilities: [
       'thread_scoped_reads',

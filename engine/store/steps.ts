@@ -14,7 +14,8 @@
  * memory      what a model was sent and has answered, as it went out. `fresh` begins it anew: what lies before counts no more.
  * providers   what each provider of models has told: its models, and how the last call went. It holds for that address alone.
  * jobs        commands of the person, each under the key of its request. `runner` is the Engine that runs it, null afterwards.
- *             `listed` is 0 once the folder that it has tidied up is gone.
+ *             `listed` is 0 once the folder that it has tidied up is gone, and for what the agent has left running: that has
+ *             "agent" for a `fingerprint`.
  * about       what the store knows of itself. `jobs` is a name for the place where jobs are kept: a new store has another.
  * changes     what each call has done to the files, under the id of the call. `ended` is null while it is at work, and
  *             `size` is what its patches take up, and the old files, which lie beside the store.

@@ -41,7 +41,15 @@ const leastColumns = 120
 /** What a program may have left behind: colours, a hidden cursor, another page, reports of the mouse. */
 const afresh = '\x1b[!p\x1b[0m\x1b[?1047l\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?1006l\x1b[?2004l'
 
-export function createTerminal({ id, name, run }: { id: string; name: string; run: Pick<Run, 'begin' | 'shell'> }) {
+export interface TerminalNeeds {
+  id: string
+  name: string
+  run: Pick<Run, 'begin' | 'shell'>
+  /** What its programs have in common with those of the conversation's other terminals. */
+  shared(): Promise<Reach>
+}
+
+export function createTerminal({ id, name, run, shared }: TerminalNeeds) {
   const log = createLog()
   let size: Size = { columns: leastColumns, rows: 30 }
   let front: Front | null = null
@@ -86,7 +94,8 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
     }
     try {
       const wide = { ...size, columns: Math.max(size.columns, leastColumns) }
-      const begun = await run.begin(line, { ...given, size: wide, show })
+      const reach = { ...given.reach, ...(await shared()) }
+      const begun = await run.begin(line, { ...given, reach, size: wide, show })
       settle(one, begun)
       listen(one)
       void begun.ended.then(() => leave(one))
@@ -115,7 +124,7 @@ export function createTerminal({ id, name, run }: { id: string; name: string; ru
       last = last.slice(-longestPromptSign)
     }
     try {
-      const shell = await run.shell({ folder, reach: await reach(), size, show })
+      const shell = await run.shell({ folder, reach: { ...(await reach()), ...(await shared()) }, size, show })
       if (!shell) return leave(one)
       // Its own prompt takes the place of ours.
       if (front === one) say('\r\x1b[K')

@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { Posture } from '#engine/records.ts'
@@ -110,6 +111,25 @@ it('is the person’s between the commands, behind the same fence', async () => 
   expect(next.isNew).toBe(false)
   expect((await next.command.ended).text).toBe('agent\n')
   expect(await seen()).toMatch(/42\n[$#] echo agent\nagent\n\$ $/)
+})
+
+it('keeps a /tmp for the conversation, of which no other one sees anything', async () => {
+  expect(await run('seq 1 100000 > /tmp/long; mkdir -m 0 /tmp/shut; touch /tmp/shut/in || true')).toBe('')
+  const long = await begin('cat /tmp/long')
+  await long.command.ended
+  expect(await run(`tail -n 1 ${long.command.whole}; ls /tmp | grep -v session`)).toMatch(/^100000\nlong\n/)
+  await type('wc -l /tmp/long\r')
+  await expect.poll(seen).toContain('100000 /tmp/long')
+  const { terminals } = at.workspaces
+  const other = await terminals.begin('thr_2', 'ls /tmp', { folder: at.folder, isFree: false })
+  expect((await other.command.ended).text).toBe('session\n')
+  const folders = () =>
+    readdirSync(tmpdir()).flatMap((name) =>
+      name.startsWith(`ridavuz-tmp-${process.pid}-`) ? readdirSync(join(tmpdir(), name)) : [],
+    )
+  expect(folders()).toHaveLength(2)
+  for (const thread of ['thr_1', 'thr_2']) terminals.forget(thread)
+  await expect.poll(folders).toEqual([])
 })
 
 it('leaves a server running that the person has put into the background', async () => {

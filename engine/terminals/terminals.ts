@@ -8,14 +8,15 @@ export type Terminals = ReturnType<typeof createTerminals>
 /** So many conversations keep theirs. */
 const mostThreads = 50
 
-export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell'> }) {
+export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell' | 'sharedBy' | 'endSharing'> }) {
   /** The one that was used last stands last. */
   const threads = new Map<string, Terminal[]>()
 
   function findFree(thread: string): { terminal: Terminal; isNew: boolean } {
     const all = (threads.get(thread) ?? []).filter(({ isOver }) => !isOver)
     const free = all.find(({ isBusy }) => !isBusy)
-    const terminal = free ?? createTerminal({ id: randomUUID(), name: nameBeside(all), run })
+    const shared = () => run.sharedBy(thread)
+    const terminal = free ?? createTerminal({ id: randomUUID(), name: nameBeside(all), run, shared })
     threads.delete(thread)
     threads.set(thread, free ? all : [...all, terminal])
     return { terminal, isNew: !free }
@@ -31,6 +32,7 @@ export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell'> }) 
   function forget(thread: string) {
     for (const one of threads.get(thread) ?? []) one.end()
     threads.delete(thread)
+    run.endSharing(thread)
   }
 
   return {

@@ -1,3 +1,4 @@
+import { createRunningCommands } from '#engine/jobs/runningCommands.ts'
 import { createRun } from '#engine/run/run.ts'
 import { runEngine } from '#engine/start/run.ts'
 import { steps } from '#engine/store/steps.ts'
@@ -17,7 +18,7 @@ await runEngine(({ keys }) => ({
   jobs: {
     run: createRun({ environment: process.env, keys: Object.values(keys), hidden: [] }),
     isTrusted: async (folder) => !folder.endsWith('-of-a-stranger'),
-    stopCommand: () => false,
+    commands: createRunningCommands(),
   },
   sandbox: async () => 'none',
   abilities: [],

@@ -14,6 +14,8 @@ export interface Ending {
   error?: string
   /** How its folder stands now, if that is known. */
   folder?: { branch?: string; dirty: boolean } | null
+  /** Items whose work goes on without it. */
+  left?: ReadonlySet<string> | undefined
   at: string
 }
 
@@ -21,14 +23,15 @@ export interface Ending {
  * Ends a turn and everything in it that is still open, whoever ran it: its own Engine, or another one after that has
  * died. Texts keep what was written of them.
  */
-export function endTurn(sql: Writing, threadId: string, turnId: string, { status, error, folder, at }: Ending) {
+export function endTurn(sql: Writing, threadId: string, turnId: string, ending: Ending) {
+  const { status, error, folder, at } = ending
   const thread = loadThread(sql, threadId)
   const turn = loadTurn(sql, threadId, turnId)
   // Its name was damaged on the disk: nobody works on it all the same.
   if (!thread || !turn) return void setRunning(sql, threadId, null)
   const events: NewEvent[] = [
     ...cancelAsks(sql, threadId, at),
-    ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, status, at)),
+    ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, ending)),
   ]
   if (error) events.push(addError(sql, threadId, turnId, error, at))
   const started = Date.parse(turn.started_at ?? turn.created_at)
@@ -74,11 +77,13 @@ function cancelAsks(sql: Sql, threadId: string, at: string): NewEvent[] {
   })
 }
 
-function endItem(sql: Sql, threadId: string, item: ItemRecord, turn: Ending['status'], at: string): NewEvent {
+function endItem(sql: Sql, threadId: string, item: ItemRecord, { status: turn, left, at }: Ending): NewEvent {
   const said = item.kind === 'user_message'
   const text = item.kind === 'agent_message' || item.kind === 'agent_reasoning'
-  const status = said ? 'canceled' : text && turn === 'completed' ? 'completed' : 'interrupted'
-  const ended: ItemRecord = { ...item, status, ended_at: at }
+  const goesOn = left?.has(item.id) === true
+  const status = said ? 'canceled' : goesOn || (text && turn === 'completed') ? 'completed' : 'interrupted'
+  const metadata = { ...item.metadata, left_running: true }
+  const ended: ItemRecord = { ...item, status, ended_at: at, ...(goesOn && { metadata }) }
   saveItem(sql, threadId, ended)
   const about = { turn_id: item.turn_id, item_id: item.id }
   // Words that came too late to be heard go back to the person.

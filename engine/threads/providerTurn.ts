@@ -1,4 +1,5 @@
 import type { Turn } from '#engine/agent/provider.ts'
+import { endedSince } from '#engine/jobs/kept.ts'
 import type { ItemRecord, TurnRecord, Usage } from '#engine/records.ts'
 import { sinceCompaction } from './compaction.ts'
 import { cut } from './cut.ts'
@@ -8,7 +9,7 @@ import { createMemory } from './memory.ts'
 import { askPerson } from './question.ts'
 import { about, createText } from './text.ts'
 import { beginTool } from './tool.ts'
-import { loadTurn, saveTurn } from './turns.ts'
+import { loadTurn, saveTurn, turnBeforeBegan } from './turns.ts'
 import { followCalls } from './watch.ts'
 import type { Work } from './work.ts'
 
@@ -33,6 +34,7 @@ export function turnFor(work: Work, start: Start): Turn {
     ...start,
     makeRoom: start.makeRoom ?? null,
     signal: work.signal,
+    stopped: work.stopped,
     get model() {
       return start.model ?? work.thread().model ?? null
     },
@@ -45,6 +47,7 @@ export function turnFor(work: Work, start: Start): Turn {
       return { kind, routeId, program }
     },
     memory: createMemory(work),
+    endedSince: () => work.read((sql) => endedSince(sql, threadId, turnBeforeBegan(sql, threadId, turnId))),
     history: (since) => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId, since))),
     posture: () => work.thread().permission_posture ?? 'ask',
     isPlanning: () => work.thread().mode === 'plan',

@@ -4,6 +4,7 @@ import type { Listening } from '#engine/hooks/hooks.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
 import { diskIsFull } from './fullDisk.ts'
@@ -40,11 +41,22 @@ export interface RunnerNeeds {
   /** Keeps what calls change. */
   changes?: Watched['changes'] | undefined
   hooks?: Listening | undefined
+  /** Keeps what still runs when a turn ends by itself. Answers the items that show it. */
+  leave?(sql: Writing, thread: string, turn: string): ReadonlySet<string>
   lookAtFolder(folder: string): Promise<FolderState>
   log(line: string): void
 }
 
-export function createRunner({ store, clock, provider, changes, hooks, lookAtFolder, log }: RunnerNeeds): Runner {
+export function createRunner({
+  store,
+  clock,
+  provider,
+  changes,
+  hooks,
+  leave,
+  lookAtFolder,
+  log,
+}: RunnerNeeds): Runner {
   const running = new Map<Work, Promise<void>>()
   let stopping = false
 
@@ -104,6 +116,7 @@ export function createRunner({ store, clock, provider, changes, hooks, lookAtFol
   /** Answers the words that came too late for the provider to hear: with them the turn goes on. */
   async function endIt(work: Work, ending: Omit<Ending, 'at'>): Promise<string[] | null> {
     const { threadId, turnId } = work
+    let because: TurnOver['because'] = 'done'
     for (let tries = 0; ; tries++) {
       try {
         const more = await work.write((sql) => {
@@ -115,11 +128,13 @@ export function createRunner({ store, clock, provider, changes, hooks, lookAtFol
           events.push(...words.flatMap((item) => hear(sql, threadId, item, at)))
           if (events.length) addEvents(sql, threadId, events, at)
           if (words.length) return words.map((item) => item.detail ?? '')
-          const stopped = { status: 'interrupted' as const, folder: ending.folder }
-          endTurn(sql, threadId, turnId, { ...(now.stopping ? stopped : ending), at })
+          if (now.stopping) because = 'stopped'
+          const how = now.stopping ? { status: 'interrupted' as const, folder: ending.folder } : ending
+          const left = how.status === 'interrupted' ? undefined : leave?.(sql, threadId, turnId)
+          endTurn(sql, threadId, turnId, { ...how, left, at })
           return null
         })
-        if (!more) work.end(new TurnOver('done'))
+        if (!more) work.end(new TurnOver(because))
         return more
       } catch (error) {
         // A disk that is full to the last. The turn can't be left as running for ever: it ends once there is room.

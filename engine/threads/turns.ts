@@ -38,6 +38,16 @@ export function loadTurn(sql: Sql, thread: string, id: string): TurnRecord | nul
   return row ? read(row, itemIdsOf(sql, id)) : null
 }
 
+/** When the turn before that one began; 0 for the first. */
+export function turnBeforeBegan(sql: Sql, thread: string, id: string): number {
+  const before = sql.get<Row>(
+    'select thread, id, status, json from turns where thread = ? and n < (select n from turns where id = ?) order by n desc',
+    thread,
+    id,
+  )
+  return (before && Date.parse(read(before, []).created_at)) || 0
+}
+
 /** Oldest first, with the ids of those `items` that are theirs. */
 export function turnsOf(sql: Sql, thread: string, items: { id: string; turn_id: string }[]): TurnRecord[] {
   const ids = new Map<string, string[]>()

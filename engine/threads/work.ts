@@ -16,6 +16,8 @@ export interface Work {
   readonly threadId: string
   readonly turnId: string
   readonly signal: AbortSignal
+  /** Ends with it too, unless the turn is done by itself. */
+  readonly stopped: AbortSignal
   /** Where it works, and who keeps what is changed there. */
   readonly watched: Watched | null
   /**
@@ -73,6 +75,7 @@ export interface WorkNeeds {
 
 export function createWork({ store, clock, threadId, turnId, watched = null, waitsForPerson }: WorkNeeds): Work {
   const over = new AbortController()
+  const stopped = new AbortController()
   const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
   const heard = new Set<string>()
   /** What this turn writes itself is no news to it. Nobody else is told between the change and its answer. */
@@ -92,6 +95,8 @@ export function createWork({ store, clock, threadId, turnId, watched = null, wai
 
   function end(reason: Error) {
     off()
+    if (over.signal.aborted) return
+    if (!(reason instanceof TurnOver && reason.because === 'done')) stopped.abort(reason)
     over.abort(reason)
   }
 
@@ -139,6 +144,7 @@ export function createWork({ store, clock, threadId, turnId, watched = null, wai
     threadId,
     turnId,
     signal: over.signal,
+    stopped: stopped.signal,
     watched,
     commit,
     settleHeard,

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createCommandStops } from '#engine/jobs/commandStops.ts'
+import { createRunningCommands } from '#engine/jobs/runningCommands.ts'
 import { createRun } from '#engine/run/run.ts'
 import { settingsPath } from '#engine/settings/file.ts'
 import { createTerminals } from '#engine/terminals/terminals.ts'
@@ -47,7 +47,7 @@ export function createWorkspaces(needs: WorkspacesNeeds) {
   return {
     run,
     terminals: createTerminals({ run }),
-    commands: createCommandStops(),
+    commands: createRunningCommands(),
     trust,
     /** A folder for what files were before agents have changed them. */
     changes,

@@ -8,7 +8,7 @@ import { mend } from './mend.ts'
 import { makeRoom } from './room.ts'
 import { Trouble } from './trouble.ts'
 import { contextOf } from './usage.ts'
-import { goOnAfterSummary, plan } from './words.ts'
+import { endedSince, goOnAfterSummary, plan } from './words.ts'
 
 export interface ConversationNeeds {
   turn: Turn
@@ -60,6 +60,8 @@ export function createConversation({ turn, route, toolbox, memory, ask, roomLimi
       const { kept } = memory
       // What lies before the last turn that it remembers was mended then.
       const { anew, entries } = mend(kept, turn.history(kept.at(-1)?.turn))
+      const ended = turn.endedSince()
+      if (ended.length) entries.push(told(endedSince(ended)))
       // A digest stays the first of all.
       if (anew || !kept.length) entries.splice(Number(anew), 0, await surroundings())
       if (anew) await memory.renew(entries)

@@ -1,4 +1,5 @@
 /** What this program itself says to the model in the course of a conversation. */
+import type { Turn } from '#engine/agent/provider.ts'
 
 export const plan = {
   begins:
@@ -15,6 +16,13 @@ export const goOn = {
 }
 
 export const stopped = 'Stopped before it ended. Part of it may have been done, so look before you do it again.'
+
+export const endedSince = (commands: ReturnType<Turn['endedSince']>) => {
+  const lines = commands.map(
+    ({ command, exit_code: code }) => `${command} (${code === null ? 'stopped' : `exit code ${code}`})`,
+  )
+  return `[Of what you left running, this has ended since: ${lines.join('; ')}.]`
+}
 
 export const notBegun =
   'Not begun, because the person has said something meanwhile. Read that first. If this is still right, call it again.'

@@ -11,7 +11,7 @@ const newest = 4000
 
 export interface Begun {
   command: RunningCommand
-  /** It has ended, and so has its row. Rejects only when the turn is over. */
+  /** It has ended, and so has its row. Rejects once the turn is over, whether it runs on or not. */
   ended: Promise<CommandEnded>
 }
 
@@ -42,6 +42,8 @@ export function beginCommand(
     })
     for (;;) {
       await Promise.race([over, pause(clock, showEvery)])
+      // It goes on without the turn, and then nobody shows it there.
+      signal.throwIfAborted()
       if (isOver) break
       if (command.written === shown) continue
       shown = command.written
@@ -77,10 +79,10 @@ export function beginCommand(
     if (answer !== 'yes') return { how: answer }
     const reach = await fence.reach(signal)
     const { command, isNew } = await workspaces.terminals.begin(turn.threadId, line, {
-      ...{ folder: fence.inside.root, reach, isFree: fence.isFree, signal, takesInput: personTypes },
+      ...{ folder: fence.inside.root, reach, isFree: fence.isFree, signal: turn.stopped, takesInput: personTypes },
       ...(timeLimit === undefined ? {} : { timeLimit }),
     })
-    workspaces.commands.add(row.id, command)
+    workspaces.commands.add(row.id, { turn: turn.turnId, folder: fence.inside.root, command })
     // Pages look for terminals when the conversation has news.
     if (isNew) await row.show('').catch(() => {})
     const ended = follow(row, command)

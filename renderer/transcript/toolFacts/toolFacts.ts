@@ -64,8 +64,12 @@ export function failedExitCode(item: EngineItem): number | null {
   return (state === 'failed' && exitCode) || null
 }
 
+/** A command, a server perhaps, that has outlived its turn. */
+export const isLeftRunning = ({ metadata }: EngineItem): boolean => metadata?.left_running === true
+
 /** None for a call that runs or went well: those need no word. */
 export function toolStateWord(item: EngineItem): StateWord | null {
+  if (isLeftRunning(item)) return { state: 'resting', word: translate('tool.left_running') }
   const { state, exitCode: code } = execState(item)
   if (state === 'failed' && code) return { state: 'blocked', word: translate('tool.exit_code', { code }) }
   if (state === 'failed' && !isToolRefused(item)) return { state: 'blocked', word: translate('tool.error') }

@@ -17,6 +17,7 @@ import { useToolDetails } from '#renderer/transcript/threadInfo/toolDetails.ts'
 import { toolLineCounts } from '#renderer/transcript/toolFacts/lineCounts.ts'
 import {
   failedExitCode,
+  isLeftRunning,
   shownLabel,
   shownText,
   type StateWord,
@@ -118,8 +119,8 @@ interface EndingProps extends Pick<ToolRowProps, 'asking' | 'decision'> {
 function Ending({ item, asking, decision, running }: EndingProps): ReactNode {
   const now = useLiveClock(running)
   const elapsed = (running ? now : Date.parse(item.ended_at ?? '')) - Date.parse(item.started_at ?? '')
-  // What never ran took only the person's time.
-  const duration = elapsed >= 1000 && !isToolRefused(item) ? formatDuration(elapsed) : null
+  // What never ran took only the person's time, and how long the others take nobody knows yet.
+  const duration = elapsed >= 1000 && !isToolRefused(item) && !isLeftRunning(item) ? formatDuration(elapsed) : null
   const state = asking ?? toolStateWord(item)
   const exitCode = asking ? null : failedExitCode(item)
   const isAllowed = itemApprovalState(item) === 'allowed'
