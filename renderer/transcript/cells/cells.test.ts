@@ -93,6 +93,9 @@ test.each([
   ['run ask allow ask allow fail ask deny end', 'work(1 steps, 0 blocked, 0 failed) denied'],
   ['error reply end', '[error1] reply1'],
   ['read reply end room', 'work(1 steps, 0 blocked, 0 failed) reply1 [room1]'],
+  ['you reply read reply read reply end', 'you1 work(2 steps, 0 blocked, 0 failed) reply3'],
+  ['you read you reply read reply end', 'you1 work(2 steps, 0 blocked, 0 failed) you2 reply1 reply2'],
+  ['read left_on reply end', 'work(2 steps, 0 blocked, 0 failed) [read1 left_on1] reply1'],
   ['read end start read', 'work(1 steps, 0 blocked, 0 failed) [read2]'],
 ])('"%s" is drawn as "%s"', (words, cells) => expect(cellsOf(words)).toBe(cells))
 
@@ -103,6 +106,7 @@ test.each<[string, Partial<TranscriptInputs>, string]>([
   ['read end', { verbose: true }, `${work} [read1]`],
   ['read end', { verbose: true, opened: new Map([['turn1', false]]) }, work],
   ['read end', { opened: new Map([['turn1', true]]) }, `${work} [read1]`],
+  ['you reply read reply end', { verbose: true }, `you1 ${work} reply1 [read1] reply2`],
   ['read end', { stoppedAfter: new Map([['read1', stop]]) }, `${work} stopped:read1`],
   [
     'you think',

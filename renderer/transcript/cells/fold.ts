@@ -1,9 +1,10 @@
-/** The steps of a finished turn stand behind one line. What went wrong stays in sight, and what one can use. */
+/** The steps of a finished turn stand behind one line, with the words that announced them. What went wrong stays in sight, and what one can use. */
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import { bringsApp } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
+import { isLeftRunning } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import type { TranscriptCell } from './kinds.ts'
 
 const endings = new Set(['completed', 'failed', 'interrupted', 'canceled', 'cancelled', 'budget_exhausted'])
@@ -25,8 +26,9 @@ const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
   const { state } = execState(item)
   const stopped = autoReviewBlock !== undefined || state === 'blocked'
   const blocked = stopped || isToolRefused(item)
-  // Making room is no step of the turn at whose end it stands, and nothing else tells of it. An app is there to be used.
-  const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction' || bringsApp(item)
+  // Making room is no step of the turn at whose end it stands, and nothing else tells of it. An app or a server is there to be used.
+  const isUsed = bringsApp(item) || isLeftRunning(item)
+  const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction' || isUsed
   return { blocked, failed: !blocked && state === 'failed', staysInSight }
 })
 
@@ -44,12 +46,14 @@ export function foldFinishedTurns(
   isOpen: (turnId: string) => boolean,
   turnOf: (cell: TranscriptCell) => string | null,
 ): readonly TranscriptCell[] {
-  const works = workByTurn(cells, finished)
+  const announcements = announcementsIn(cells, turnOf)
+  const works = workByTurn(cells, finished, announcements)
   if (!works.size) return cells
 
   const folded: TranscriptCell[] = []
   for (const cell of cells) {
-    const turnId = cell.kind === 'tools' || cell.kind === 'approval' ? turnOf(cell) : null
+    const isStep = cell.kind === 'tools' || cell.kind === 'approval' || announcements.has(cell)
+    const turnId = isStep ? turnOf(cell) : null
     const work = turnId === null ? undefined : works.get(turnId)
     if (turnId === null || !work) {
       folded.push(cell)
@@ -66,15 +70,44 @@ export function foldFinishedTurns(
   return folded
 }
 
-function workByTurn(cells: readonly TranscriptCell[], finished: ReadonlyMap<string, unknown>): Map<string, Work> {
+const longestRemark = 300
+
+/**
+ * A few words before a step: the last ones of the turn say what came of it. What follows words that the person has said in
+ * mid-work is an answer to them, and stays.
+ */
+function announcementsIn(cells: readonly TranscriptCell[], turnOf: (cell: TranscriptCell) => string | null) {
+  const found = new Set<TranscriptCell>()
+  /** Turns whose last words were seen, from the end. */
+  const answered = new Set<string | null>()
+  for (let at = cells.length - 1; at >= 0; at--) {
+    const cell = cells[at]!
+    if (cell.kind !== 'reply') continue
+    const turn = turnOf(cell)
+    const [earlier, before, next] = [cells[at - 2], cells[at - 1], cells[at + 1]]
+    const isAnswer = before?.kind === 'person' && earlier && turnOf(earlier) === turn
+    const isRemark = cell.row.text.length <= longestRemark && !cell.row.text.trim().includes('\n')
+    if (answered.has(turn) && next?.kind === 'tools' && isRemark && !isAnswer) found.add(cell)
+    answered.add(turn)
+  }
+  return found
+}
+
+function workByTurn(
+  cells: readonly TranscriptCell[],
+  finished: ReadonlyMap<string, unknown>,
+  announcements: ReadonlySet<TranscriptCell>,
+): Map<string, Work> {
   const works = new Map<string, Work>()
-  for (const cell of cells) {
+  for (const [at, cell] of cells.entries()) {
     if (cell.kind !== 'tools') continue
     const turnId = cell.rows[0]!.item.turn_id
     if (!finished.has(turnId)) continue
     for (const row of cell.rows) {
       if (!stepKinds.has(row.item.kind)) continue
-      const work = works.get(turnId) ?? { first: cell, blocked: 0, failed: 0, labels: [] }
+      const before = cells[at - 1]
+      const first = before && announcements.has(before) ? before : cell
+      const work = works.get(turnId) ?? { first, blocked: 0, failed: 0, labels: [] }
       works.set(turnId, work)
       const { blocked, failed } = outcomeOf(row)
       if (blocked) work.blocked++
@@ -87,5 +120,6 @@ function workByTurn(cells: readonly TranscriptCell[], finished: ReadonlyMap<stri
 
 function staysInSight(cell: TranscriptCell): boolean {
   if (cell.kind === 'tools') return cell.rows.some((row) => outcomeOf(row).staysInSight)
+  if (cell.kind === 'reply') return false
   return cell.kind !== 'approval' || cell.row.approval.state !== 'allowed'
 }

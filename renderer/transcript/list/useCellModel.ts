@@ -73,8 +73,9 @@ export function useTurnFolds(activeTurnId: string | null, detached: boolean) {
   return [folds, toggle] as const
 }
 
-/** The focus is in the turn's steps, or in a dialog or menu that may have come from them. */
+/** The focus is in the turn's steps, in words that may go with them, or in a dialog or menu that may have come from them. */
 function isBusyWith(turnId: string): boolean {
-  const places = `[data-tools-card][data-turn="${CSS.escape(turnId)}"], [role="dialog"], [role="alertdialog"], [role="menu"]`
-  return Boolean(document.activeElement?.closest(places))
+  const steps = `[data-tools-card][data-turn="${CSS.escape(turnId)}"]`
+  const places = [steps, '[data-message-role="reply"]', '[role="dialog"]', '[role="alertdialog"]', '[role="menu"]']
+  return Boolean(document.activeElement?.closest(places.join()))
 }

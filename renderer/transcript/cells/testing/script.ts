@@ -25,6 +25,7 @@ const items: Record<string, Fields> = {
   edit: call('file_change', 'edit_file', { path: 'a.ts' }),
   spawn: call('tool_call', 'spawn_agent', {}),
   run: command(),
+  left_on: command({}, { left_running: true }),
   running: command({ status: 'in_progress' }),
   fail: command({ status: 'failed', summary: 'exit 1' }, { exit_code: 1 }),
   blocked: command({ status: 'failed', summary: 'BLOCKED: too risky' }, { blocked: true }),
