@@ -21,6 +21,8 @@ export type Posture = 'ask' | 'auto_review' | 'full_access' | 'accept_edits' | '
 export interface ThreadRecord {
   id: string
   title?: string
+  /** Whoever thinks there has found it, or it came along from the conversation that this one was made from. */
+  title_found?: 'here' | 'before'
   preview?: string
   workspace?: string
   branch?: string

@@ -29,6 +29,16 @@ export interface Provider {
    * is condensed by rule.
    */
   makesRoom?(thread: { model: string | null; provider: Turn['provider'] }): Promise<boolean>
+  /**
+   * Finds a name of a few words for a conversation whose turn has just ended. `besides` is that of the one which it was made
+   * from. Rejects, or answers null, where there is none to be had.
+   */
+  nameFor?(turn: Turn, wanted: { besides: string | null; signal: AbortSignal }): Promise<Name | null>
+}
+
+export interface Name {
+  title: string
+  usage: Usage
 }
 
 export interface Turn {

@@ -158,6 +158,25 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
 
   const refusal = (words: string): NoRoute => ({ refusal: words })
 
+  function routeOf(entry: ProviderEntry, model: KnownModel): ModelRoute {
+    const { id, format, address, own } = entry
+    const route: ModelRoute = {
+      provider: id,
+      routeId: id,
+      format,
+      address,
+      async key() {
+        const key = own ? null : await keys.read(entry)
+        shown.set(route, key)
+        return key
+      },
+      model: model.id,
+      facts: factsOf(entry, model),
+      own,
+    }
+    return route
+  }
+
   const catalog: Catalog = {
     async mindFor(wanted) {
       if (wanted.program) return 'program'
@@ -171,27 +190,20 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
       if (!chosen) return refusal('No model is connected yet. Connect one, then say it again.')
       const found = connection(chosen.provider)
       if (!found) return refusal(`“${chosen.provider}” is no longer among the model providers. Choose another model.`)
-      const { id, name, format, address, own } = found
       // Pages know these words, and offer to put in a key.
-      if (!found.connected) return refusal(`Authentication failed: there is no key for ${name}.`)
+      if (!found.connected) return refusal(`Authentication failed: there is no key for ${found.name}.`)
       const model = chosen.model ?? found.recommended
-      if (!model) return refusal(`No model of ${name} is chosen yet. Choose one, then say it again.`)
-      const listed = book.models(found)?.find((one) => one.id === model) ?? { id: model }
-      const route: ModelRoute = {
-        provider: id,
-        routeId: id,
-        format,
-        address,
-        async key() {
-          const key = own ? null : await keys.read(found)
-          shown.set(route, key)
-          return key
-        },
-        model,
-        facts: factsOf(found, listed),
-        own,
-      }
-      return route
+      if (!model) return refusal(`No model of ${found.name} is chosen yet. Choose one, then say it again.`)
+      return routeOf(found, book.models(found)?.find((one) => one.id === model) ?? { id: model })
+    },
+
+    smallOf(route) {
+      const entry = find(route.routeId)
+      const small = entry?.known?.small
+      const priceOf = ({ facts }: ModelRoute) => (facts.price ? facts.price.input + facts.price.output : Infinity)
+      const fitting = (small && book.models(entry)?.filter(({ id }) => small.test(id))) || []
+      const routes = fitting.map((model) => routeOf(entry!, model))
+      return [route, ...routes].reduce((best, one) => (priceOf(one) < priceOf(best) ? one : best))
     },
 
     noteCheck(route, failure) {

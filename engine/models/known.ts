@@ -15,6 +15,8 @@ export interface KnownProvider {
   readonly keyCheck?: string
   /** What a person who chooses nothing gets: the newest of these. */
   readonly recommended?: RegExp
+  /** These do for small things. */
+  readonly small?: RegExp
   /** Under which name prices of its models are published. */
   readonly published?: string
 }
@@ -26,6 +28,7 @@ export const knownProviders: readonly KnownProvider[] = [
     format: 'responses',
     address: 'https://api.openai.com/v1',
     recommended: /^gpt-[\d.]+(-sol)?$/,
+    small: /^gpt-[\d.]+-(nano|mini|luna)$/,
     published: 'openai',
   },
   {
@@ -34,6 +37,7 @@ export const knownProviders: readonly KnownProvider[] = [
     format: 'messages',
     address: 'https://api.anthropic.com/v1',
     recommended: /^claude-sonnet-[\d-]+$/,
+    small: /^claude-haiku-[\d-]+$/,
     published: 'anthropic',
   },
   {
@@ -42,6 +46,7 @@ export const knownProviders: readonly KnownProvider[] = [
     format: 'google',
     address: 'https://generativelanguage.googleapis.com/v1beta',
     recommended: /^gemini-[\d.]+-(flash|pro)$/,
+    small: /^gemini-[\d.]+-flash(-lite)?$/,
     published: 'google',
   },
   {
@@ -58,6 +63,7 @@ export const knownProviders: readonly KnownProvider[] = [
     format: 'chat',
     address: 'https://api.x.ai/v1',
     recommended: /^grok-[\d.]+$/,
+    small: /^grok-[\d.-]+-fast-non-reasoning$/,
     published: 'x-ai',
   },
   {

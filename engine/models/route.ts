@@ -65,6 +65,8 @@ export interface Catalog {
   /** 'guide' is the plain agent of this program, 'program' an agent from outside: neither is asked by `routeTo`. */
   mindFor(wanted: Wanted): Promise<'model' | 'guide' | 'program' | 'none'>
   routeTo(wanted: Wanted): Promise<ModelRoute | NoRoute>
+  /** The cheapest model of the same provider that is good enough for small things; where none is known, the same one. */
+  smallOf(route: ModelRoute): ModelRoute
   /** The provider has refused the key, or taken it again: lists show that, and the person is asked for another one. */
   noteCheck(
     route: Pick<ModelRoute, 'provider' | 'routeId'>,

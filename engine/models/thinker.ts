@@ -3,7 +3,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
 import type { Catalog } from './route.ts'
 
 /** Whoever can work on turns. */
-export type Thinker = Pick<Provider, 'run' | 'makesRoom'>
+export type Thinker = Pick<Provider, 'run' | 'makesRoom' | 'nameFor'>
 
 type Asked = Pick<Turn, 'model' | 'provider'>
 
@@ -31,5 +31,6 @@ export function createThinker({ catalog, guide, model, program }: ThinkerNeeds):
       await who.run(turn)
     },
     makesRoom: async (thread) => (await (await whoFor(thread))?.makesRoom?.(thread)) ?? false,
+    nameFor: async (turn, wanted) => (await (await whoFor(turn))?.nameFor?.(turn, wanted)) ?? null,
   }
 }

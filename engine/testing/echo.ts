@@ -14,7 +14,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   show WORDS      shows one after the other as what a command has written
  *   work WORDS      the same, and then the command goes on until the stop
  *   recall          says what the person has said before  get URL       says what is there
- *   picture DATA    returns pictures, each in base64
+ *   picture DATA    returns pictures, each in base64      name TEXT     names the conversation so once it is asked for one
  */
 export const echo: Provider = {
   id: 'echo',
@@ -29,6 +29,10 @@ export const echo: Provider = {
       else await say(turn, `You said: ${line}`)
     }
     await turn.usage({ output_tokens: 12 })
+  },
+  async nameFor({ prompt }, { besides }) {
+    const [, name] = /^name (.+)$/m.exec(prompt) ?? []
+    return name ? { title: [name, besides].filter(Boolean).join(', not '), usage: { output_tokens: 3 } } : null
   },
 }
 
@@ -103,6 +107,7 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     for (const word of words) await tool.show(word)
     await deeds.hang!(turn, [])
   },
+  name: (turn) => say(turn, 'Yes.'),
   async picture(turn, all) {
     const tool = await turn.tool({ kind: 'tool_call', name: 'look', input: {}, summary: 'Look' })
     await tool.end({ status: 'completed', images: all.map((dataBase64) => ({ mime: 'image/png', dataBase64 })) })

@@ -28,6 +28,7 @@ export function copyThread(sql: Sql, source: ThreadSummary, id: string, turnIds:
     parent_thread_id: source.id,
     // Without any turn it is named after the message that is yet to come.
     preview: last && source.preview,
+    ...(source.title_found && { title: last && source.title, title_found: 'before' }),
     last_prompt_at: last?.created_at,
     latest_turn_id: last?.id,
     latest_turn_status: last?.status,

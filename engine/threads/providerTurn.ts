@@ -88,7 +88,7 @@ const whoWasAsked = (turn: TurnRecord, by: { provider: string; model: string; co
 })
 
 /** A turn may ask its model several times. Only how long the person has waited for the first word doesn't add up. */
-function addUsage({ usage }: TurnRecord, more: Usage): Usage {
+export function addUsage({ usage }: TurnRecord, more: Usage): Usage {
   if (!usage) return more
   const sum = { ...usage, first_token_ms: usage.first_token_ms ?? more.first_token_ms }
   for (const name of adding) {

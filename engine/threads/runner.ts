@@ -10,6 +10,7 @@ import { addEvents } from './events.ts'
 import { diskIsFull } from './fullDisk.ts'
 import { type Start, turnFor } from './providerTurn.ts'
 import { loadThread, runningIn } from './threads.ts'
+import { createTitles } from './titles.ts'
 import { createWork, hear, saidMeanwhile, TurnOver, type Watched, type Work } from './work.ts'
 
 export interface FolderState {
@@ -58,6 +59,7 @@ export function createRunner({
   log,
 }: RunnerNeeds): Runner {
   const running = new Map<Work, Promise<void>>()
+  const titles = createTitles({ store, clock, provider })
   let stopping = false
 
   const tell = (event: HookEvent, { threadId: thread, workspace: folder }: Start, more: object = {}) =>
@@ -84,7 +86,10 @@ export function createRunner({
       const ending = await think(work, { ...start, prompt, images, makeRoom })
       const folder = await look(work, start.workspace)
       const more = await endIt(work, { ...ending, folder })
-      if (!more) return tellEnd(start, ending)
+      if (!more) {
+        if (ending.status === 'completed' && start.makeRoom === undefined) titles.replied(turnFor(work, start))
+        return tellEnd(start, ending)
+      }
       prompt = more.join('\n\n')
       images = []
       makeRoom = undefined
@@ -164,6 +169,7 @@ export function createRunner({
     },
     async stop() {
       stopping = true
+      titles.stop()
       for (const work of running.keys()) work.end(new TurnOver('shutdown'))
       while (running.size) await Promise.all(running.values())
     },

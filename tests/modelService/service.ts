@@ -20,6 +20,8 @@ export interface ModelRequest {
   headers: IncomingMessage['headers']
   body: Json
   heard?: Heard
+  /** Nothing but a name for the conversation is wanted. */
+  forName?: boolean
   status: number
   usage: Count & { output: number }
   /** The caller hung up before the end. */
@@ -39,6 +41,8 @@ export interface ModelServiceNeeds {
   plain?: boolean
   /** Scripts for messages that aren't scripts themselves: whoever says these words gets what is written here. */
   plays?: Record<string, string>
+  /** What it calls every conversation. Without it, it has no names for them. */
+  title?: string
 }
 
 export type ModelService = Awaited<ReturnType<typeof startModelService>>
@@ -61,6 +65,7 @@ export async function startModelService({
   tellsWindow = false,
   plain = false,
   plays = {},
+  title = '',
 }: ModelServiceNeeds = {}) {
   const requests: ModelRequest[] = []
   const failures = new Map<string, number>()
@@ -97,6 +102,7 @@ export async function startModelService({
     try {
       JSON.parse(text, refuseHalves)
       const heard = (known.heard = format.read(known.body, path))
+      known.forName = [heard.said[0], heard.said.at(-1)].some((one) => one?.text.startsWith('Name this conversation'))
       if (!models.includes(heard.model))
         return refuse(response, 404, 'model_not_found', `The model '${heard.model}' does not exist`)
       if (plain && heard.said.some(({ images }) => images)) throw new Refused('image input is not supported')
@@ -106,7 +112,8 @@ export async function startModelService({
         const message = `prompt is too long: ${tokens.input} tokens > ${window} maximum`
         return refuse(response, 400, 'context_length_exceeded', message)
       }
-      const acts = withoutPast(actsFor(heard, plays), path + JSON.stringify(heard.said))
+      const wanted: Act[] = known.forName ? [{ do: 'say', text: title }] : actsFor(heard, plays)
+      const acts = withoutPast(wanted, path + JSON.stringify(heard.said))
       const refusal = acts.find((act) => act.do === 'refuse')
       if (refusal?.do === 'refuse') {
         const usual = { 401: 'authentication_error', 429: 'rate_limit_error', 529: 'overloaded_error' }[refusal.status]
@@ -212,7 +219,8 @@ export async function startModelService({
     address: (format: keyof typeof roots) => url + roots[format],
     requests,
     /** Those that wanted an answer of a model. */
-    asked: () => requests.filter(({ heard }) => heard),
+    asked: () => requests.filter(({ heard, forName }) => heard && !forName),
+    named: () => requests.filter(({ forName }) => forName),
     /** From now on it takes another key only, and repeats the one that it refuses, as some do. */
     revoke: (next = 'another') => {
       key = next

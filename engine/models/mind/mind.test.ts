@@ -26,12 +26,15 @@ interface World extends ModelServiceNeeds {
   format?: Format
   facts?: Partial<ModelFacts>
   own?: boolean
+  /** Its cheapest model. */
+  small?: string
   tools?: Tool[]
   mind?: Partial<MindNeeds>
 }
 
 /** A conversation with a model that thinks as told, over as many turns as a test wants. */
-async function createWorld({ format = 'chat', facts, own = false, tools = [look], mind: more, ...needs }: World = {}) {
+async function createWorld({ format = 'chat', facts, own = false, tools = [look], ...given }: World = {}) {
+  const { small, mind: more, ...needs } = given
   const service = await startModelService({ key: 'the-key', models: ['claude-x'], ...needs })
   services.push(service)
   const route: ModelRoute = {
@@ -42,7 +45,11 @@ async function createWorld({ format = 'chat', facts, own = false, tools = [look]
   const checks: unknown[] = []
   const mind = createMind({
     clock: systemClock,
-    catalog: { routeTo: async () => route, noteCheck: (_, failure) => void checks.push(failure) },
+    catalog: {
+      routeTo: async () => route,
+      smallOf: (route) => (small ? { ...route, model: small } : route),
+      noteCheck: (_, failure) => void checks.push(failure),
+    },
     toolbox: { toolsFor: async () => tools, surroundings: async () => ({ text: 'Here we are.' }) },
     limits: { silenceMs: 500, ownSilenceMs: 3000, firstWaitMs: 10 },
     ...more,
@@ -51,6 +58,7 @@ async function createWorld({ format = 'chat', facts, own = false, tools = [look]
   const history: ItemRecord[] = []
   const digests: string[] = []
   let turns = 0
+  let last: Turn | null = null
 
   async function say(prompt: string, change: Partial<Turn> = {}) {
     const fake = createFakeTurn({ workspace: null, prompt })
@@ -76,6 +84,7 @@ async function createWorld({ format = 'chat', facts, own = false, tools = [look]
       usage: async (...one) => void used.push(one),
       ...change,
     }
+    last = turn
     const error = await mind.run(turn).then(
       () => null,
       (error: Error) => error.message,
@@ -83,7 +92,10 @@ async function createWorld({ format = 'chat', facts, own = false, tools = [look]
     return { ...fake, lines, used, error }
   }
   const use = (format: Format) => Object.assign(route, { format, routeId: format, address: service.address(format) })
-  return { service, route, use, say, checks, digests, read: () => memory }
+  /** Of the conversation as it is now. */
+  const name = async () =>
+    (await mind.nameFor!(last!, { besides: null, signal: new AbortController().signal }))?.title ?? null
+  return { service, route, use, say, name, checks, digests, read: () => memory }
 }
 
 const hello = 'play\nthink Hm.\nsay Hello.'
@@ -292,6 +304,34 @@ it.each(formats)('keeps to what holds in the conversation (%s)', async (format) 
   const { service, say } = await createWorld({ format })
   await say(hello, { instructions: 'Answer as a pirate.' })
   expect(JSON.stringify(service.asked()[0]!.body)).toMatch(/You are a coding agent.*Answer as a pirate\./)
+})
+
+it.each(formats)('names a conversation by a small question to a small model (%s)', async (format) => {
+  const needs = { format, models: ['claude-x', 'claude-s'], small: 'claude-s', title: '**“Der neue  Hafen.”**\n\nSo.' }
+  const { service, say, name } = await createWorld(needs)
+  await say(hello)
+  expect(await name()).toBe('Der neue Hafen')
+  expect(service.named()).toMatchObject([{ status: 200, heard: { model: 'claude-s', said: { length: 2 } } }])
+})
+
+it('names it with its own model where the key isn’t good for another', async () => {
+  const { service, say, name } = await createWorld({ small: 'claude-s', title: 'The harbour' })
+  await say(hello)
+  expect(await name()).toBe('The harbour')
+  expect(service.named().map(({ status }) => status)).toEqual([404, 200])
+})
+
+it('has a server of one’s own read nothing else for a name, and lets go of that for the next message', async () => {
+  const { service, say, name } = await createWorld({ own: true, title: 'The harbour' })
+  await say(hello)
+  expect(await name()).toBe('The harbour')
+  const [asked, named] = [service.asked()[0]!, service.named()[0]!]
+  expect(named.heard!.blocks.slice(0, asked.heard!.blocks.length)).toEqual(asked.heard!.blocks)
+
+  const silent = name()
+  const next = say(hello)
+  await expect(silent).rejects.toThrow()
+  expect((await next).replies).toEqual(['Hm.', 'Hello.'])
 })
 
 it('hears when a plan is wanted, and when no longer', async () => {

@@ -14,6 +14,7 @@ import { createConversation } from './conversation.ts'
 import { openMemory, textsIn, told } from './entries.ts'
 import { createFetch } from './fetch.ts'
 import { type Limits, usualLimits } from './limits.ts'
+import { createNaming } from './naming.ts'
 import { speakerOf } from './prompt.ts'
 import { createRows } from './rows.ts'
 import { Trouble, wordsFor } from './trouble.ts'
@@ -21,7 +22,7 @@ import { createUnwanted } from './unwanted.ts'
 import { emptyAnswer, goOn, unsaid } from './words.ts'
 
 export interface MindNeeds {
-  catalog: Pick<Catalog, 'routeTo' | 'noteCheck'>
+  catalog: Pick<Catalog, 'routeTo' | 'smallOf' | 'noteCheck'>
   toolbox: Toolbox
   clock: Clock
   /** Up to which part of the model's window a conversation may grow; null when only the person makes room. */
@@ -40,13 +41,29 @@ export function createMind(needs: MindNeeds): Thinker {
     other: createFetch({ clock, silenceMs: limits.silenceMs }),
   }
 
+  const fetchFor = ({ own }: ModelRoute) => (own ? fetches.own : fetches.other)
+  const toolsFor = async (turn: Turn, { facts }: ModelRoute) =>
+    facts.callsTools === false ? [] : await toolbox.toolsFor(turn)
+  const name = createNaming({
+    ...{ catalog, fetchFor, unwanted, clock },
+    toolsFor: async (turn, route) => (await toolsFor(turn, route)).map(declared),
+  })
+  /** A server of the person's own does one thing at a time: names wait for nobody there, and nobody for them. */
+  let naming = new AbortController()
+
+  async function routeFor({ provider: { kind: provider, routeId }, model }: Turn) {
+    const route = await catalog.routeTo({ provider, routeId, model })
+    if ('refusal' in route) throw new Error(route.refusal)
+    return route
+  }
+
   async function work(turn: Turn, route: ModelRoute) {
-    const tools = route.facts.callsTools === false ? [] : await toolbox.toolsFor(turn)
+    const tools = await toolsFor(turn, route)
     const memory = openMemory(turn)
     const rows = createRows(turn, clock)
     const ask = createAsk({
       ...{ turn, route, memory, rows, clock, unwanted },
-      fetch: route.own ? fetches.own : fetches.other,
+      fetch: fetchFor(route),
       tools: tools.map(declared),
       firstWaitMs: limits.firstWaitMs,
       noteCheck: catalog.noteCheck,
@@ -94,14 +111,20 @@ export function createMind(needs: MindNeeds): Thinker {
   return {
     makesRoom: async () => true,
     async run(turn) {
-      const { kind: provider, routeId } = turn.provider
-      const route = await catalog.routeTo({ provider, routeId, model: turn.model })
-      if ('refusal' in route) throw new Error(route.refusal)
+      const route = await routeFor(turn)
+      if (route.own) {
+        naming.abort()
+        naming = new AbortController()
+      }
       try {
         await work(turn, route)
       } catch (error) {
         throw error instanceof Trouble ? new Error(wordsFor(error, route.address)) : error
       }
+    },
+    async nameFor(turn, { besides, signal }) {
+      const route = await routeFor(turn)
+      return name(turn, route, { besides, signal: route.own ? AbortSignal.any([signal, naming.signal]) : signal })
     },
   }
 }

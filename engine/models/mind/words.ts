@@ -47,6 +47,10 @@ export const goOnAfterSummary = 'Go on with the work from there.'
 export const others = (text: string) =>
   `Meanwhile another agent has worked in this conversation. What was said:\n\n${text}`
 
+/** `besides`: how another conversation is called that has begun like this one. */
+export const nameIt = (besides: string | null) =>
+  `Name this conversation for a list of many: two to six words that say what it is about, in the language in which the person writes. Answer with the name alone, without quotes and without a full stop, and call no tool.${besides ? ` Another one that has begun in the same way is called “${besides}”, so say what is different here.` : ''}`
+
 export const unsaid = '[You ended without a word. Go on, or say what came of it.]'
 
 export const emptyAnswer = 'The model has answered nothing. Say it again, or choose another model.'

@@ -137,6 +137,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
         if (!thread) return noThread()
         const settings = settingsFor(thread, given)
         const changed = { ...thread, ...settings } as ThreadSummary
+        if ('title' in settings) delete changed.title_found
         saveThread(sql, changed)
         // A cleared setting goes out as an empty text: readers take a missing one for "as before".
         const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
