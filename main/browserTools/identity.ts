@@ -19,6 +19,20 @@ function readKey(saved: string): KeyObject | null {
   }
 }
 
+/**
+ * Written out and read again: Node 20 can stand still for ever when a key is exported as JWK while garbage collection takes
+ * what has made it.
+ */
+const makeKey = () =>
+  createPrivateKey({
+    key: generateKeyPairSync('ed25519', {
+      privateKeyEncoding: { format: 'der', type: 'pkcs8' },
+      publicKeyEncoding: { format: 'der', type: 'spki' },
+    }).privateKey,
+    format: 'der',
+    type: 'pkcs8',
+  })
+
 export function createRegistrations({ registerSecret }: Pick<Redaction, 'registerSecret'>) {
   const identities = new Map<string, BrowserIdentity>()
   const keys = new Map<string, KeyObject>()
@@ -31,7 +45,7 @@ export function createRegistrations({ registerSecret }: Pick<Redaction, 'registe
     loadBrowserIdentity(key: string, saved: string | null): BrowserIdentity {
       const known = identities.get(key)
       if (known) return known
-      const privateKey = (saved && readKey(saved)) || generateKeyPairSync('ed25519').privateKey
+      const privateKey = (saved && readKey(saved)) || makeKey()
       const identity = {
         saved: privateKey.export({ format: 'der', type: 'pkcs8' }).toString('base64url'),
         publicKey: privateKey.export({ format: 'jwk' }).x!,
