@@ -30,7 +30,7 @@ function frozen<Value extends object>(value: Value): Value {
   return Object.freeze(value)
 }
 
-export function createGlobals(port: HostPort, now = () => Date.now()): PageGlobals {
+export function createGlobals(port: HostPort, elapsed = () => performance.now()): PageGlobals {
   const { wire, call, ask, tell, hear, hearFromStart } = createWire(port)
   return {
     ridavuz: { ...createStateAndRoad(), ...createPlainMethods() },
@@ -69,7 +69,7 @@ export function createGlobals(port: HostPort, now = () => Date.now()): PageGloba
 
   /** What must know more than one message: the newest state, and which stream a frame belongs to. */
   function createStateAndRoad() {
-    const router = frameRouter({ now })
+    const router = frameRouter({ elapsed })
     wire.listen('vl:frame', router.deliver)
 
     let newest: HostState | undefined

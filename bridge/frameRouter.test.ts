@@ -7,7 +7,7 @@ const frame = (subscription: string, kind: StreamFrame['kind'] = 'event', id = '
 
 function start() {
   let now = 0
-  const router = frameRouter({ now: () => now })
+  const router = frameRouter({ elapsed: () => now })
   const heard: string[] = []
   const hear = ({ subscription, kind, frame }: StreamFrame) => heard.push(`${subscription} ${frame?.id || kind}`)
   /** Opens a stream whose name comes when `answer` is called. */

@@ -11,7 +11,7 @@ type Hear = (frame: StreamFrame) => void
 
 const isLast = ({ kind }: StreamFrame) => kind === 'end' || kind === 'error'
 
-export function frameRouter({ now }: Pick<Clock, 'now'>) {
+export function frameRouter({ elapsed }: Pick<Clock, 'elapsed'>) {
   const listeners = new Map<string, Hear>()
   const early = new Map<string, { at: number; frames: StreamFrame[] }>()
   /** In the order in which they ended; what still comes for them belongs to nobody. */
@@ -31,11 +31,11 @@ export function frameRouter({ now }: Pick<Clock, 'now'>) {
   function hold(frame: StreamFrame) {
     const id = frame.subscription
     if (opening === 0 || closed.has(id)) return
-    for (const [other, { at }] of early) if (now() - at > EARLY_MS) early.delete(other)
+    for (const [other, { at }] of early) if (elapsed() - at > EARLY_MS) early.delete(other)
     const held = early.get(id)
     if (held) {
       if (held.frames.length < EARLY_FRAMES) held.frames.push(frame)
-    } else if (early.size < EARLY_STREAMS) early.set(id, { at: now(), frames: [frame] })
+    } else if (early.size < EARLY_STREAMS) early.set(id, { at: elapsed(), frames: [frame] })
   }
 
   return {

@@ -14,6 +14,8 @@ export function createSleepingClock(start?: number): SleepingClock {
   let asleep = 0
   return {
     now: () => awake.now() + asleep,
+    elapsed: awake.elapsed,
+    set: (now) => awake.set(now - asleep),
     after(ms, run) {
       const timer = {}
       due.set(timer, awake.now() + Math.max(0, ms))

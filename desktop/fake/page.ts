@@ -193,7 +193,7 @@ export function createFakePage(needs: PageNeeds) {
       }
       return runScript(seen, source, values, world === 'page' ? side.globals : {})
     },
-    hasGesture: async () => !closed && clock.now() - gestureAt <= gestureMs,
+    hasGesture: async () => !closed && clock.elapsed() - gestureAt <= gestureMs,
     get zoom() {
       return zoom
     },
@@ -267,7 +267,7 @@ export function createFakePage(needs: PageNeeds) {
       return frames.open(options, main)
     },
     pressed() {
-      gestureAt = clock.now()
+      gestureAt = clock.elapsed()
     },
     contextMenu: act((at) => menu.tell({ x: 10, y: 10, editable: false, selection: '', ...at })),
     says: act((level, text) => consoleLine.tell({ level, text, source: cut(main.url), line: 1 })),

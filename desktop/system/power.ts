@@ -29,8 +29,8 @@ export function createPower(needs: PowerNeeds = {}): Power {
   let cancel: Off | null = null
 
   function read(): boolean | Unsupported {
-    if (clock.now() - readAt < readingMs) return known
-    readAt = clock.now()
+    if (clock.elapsed() - readAt < readingMs) return known
+    readAt = clock.elapsed()
     known = system === 'linux' ? readSupplies(supplies) : 'unsupported'
     return known
   }

@@ -36,7 +36,7 @@ export function createSecrets(needs: SecretsNeeds = {}): Secrets {
           key = read
         },
         (error: Error) => {
-          failedAt = clock.now()
+          failedAt = clock.elapsed()
           if (!told) log(`No keyring, so no secrets are kept: ${error.message}`)
           told = true
         },
@@ -48,7 +48,7 @@ export function createSecrets(needs: SecretsNeeds = {}): Secrets {
   }
 
   async function openKey(): Promise<Uint8Array | null> {
-    if (!key && clock.now() - failedAt >= againMs) await Promise.race([ask(), pause(clock, patienceMs)])
+    if (!key && clock.elapsed() - failedAt >= againMs) await Promise.race([ask(), pause(clock, patienceMs)])
     return key
   }
 

@@ -6,7 +6,7 @@ import { watchForWake } from './wake.ts'
 test('a long sleep is told once, a busy moment never', async () => {
   const awake = createTestClock()
   let asleep = 0
-  const clock = { now: () => awake.now() + asleep, after: awake.after }
+  const clock = { ...awake, now: () => awake.now() + asleep }
   const heard: number[] = []
   const off = watchForWake(clock, ({ asleepMs }) => heard.push(asleepMs))
   await awake.advance(7_000)

@@ -288,6 +288,8 @@ test('the keyring’s password is asked for once, and after a refusal only when 
   questions[0]!.answer({ errors: 'Error: Platform failure: DBus error: nobody' })
   expect(await early).toBe(null)
   expect(await one.open('sealed')).toBe(null)
+  // Whoever puts the clock right holds nothing up.
+  clock.set(clock.now() - 7_200_000)
   await clock.advance(10_000)
 
   const opened = [one.open('sealed'), one.open('sealed'), two.open('sealed')]
@@ -301,14 +303,20 @@ test('the keyring’s password is asked for once, and after a refusal only when 
   clearInterval(turning)
   await clock.advance(3_600_000)
   expect([await one.open('sealed'), await two.open('sealed'), questions.length]).toEqual([null, null, 2])
+  // Who comes later asks once more.
+  clock.set(clock.now() - 7_200_000)
+  const late = box().open('sealed')
+  await asked(3)
+  questions[2]!.answer({ errors: 'Error: Couldn’t access platform storage: unlock prompt was dismissed' })
+  expect(await late).toBe(null)
 
   const kept = two.seal('kept', true)
-  await asked(3)
-  questions[2]!.answer({ output: randomBytes(32).toString('base64') })
+  await asked(4)
+  questions[3]!.answer({ output: randomBytes(32).toString('base64') })
   expect(await two.open(await kept)).toBe('kept')
   // Unlocked for one, unlocked for all.
   void one.open(await kept)
-  await asked(4)
+  await asked(5)
 })
 
 test('without a keyring nothing is kept but what opens only this computer', async () => {

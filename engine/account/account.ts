@@ -167,7 +167,7 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
       const lasts = account.accessUntil - clock.now()
       if (keys.access !== rejected && lasts > earlyMs) return keys.access
       const spare = keys.access !== rejected && lasts > 0 ? keys.access : null
-      if (unreachableAt !== null && clock.now() - unreachableAt < restMs) return spare
+      if (unreachableAt !== null && clock.elapsed() - unreachableAt < restMs) return spare
 
       const answer = await post(apiBase, '/api/auth/refresh', { refreshToken: keys.refresh })
       // Whatever else comes may be from somebody in between, or from a platform that is just being changed.
@@ -180,7 +180,7 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
       }
       const bundle = answer?.status === 200 ? readBundle(answer.text, account.id) : null
       if (!bundle) {
-        unreachableAt = clock.now()
+        unreachableAt = clock.elapsed()
         return spare
       }
       unreachableAt = null

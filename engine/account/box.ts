@@ -2,7 +2,7 @@
  * Where keys lie at rest: sealed with one key of ours in the system's keyring, so that the file they stand in tells
  * nobody anything.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
 import { createRequire } from 'node:module'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -57,22 +57,28 @@ export function createBox({ run, clock, folder, asFile }: BoxNeeds): Box {
   let asking: Promise<Buffer> | null = null
   /** Until when a keyring that was away is left alone. */
   let restsUntil = Number.NEGATIVE_INFINITY
-  const started = clock.now()
   const alone = createLock(join(folder, 'keyring-lock'), clock, { againMs: 250, patienceMs: longestMs })
+  /** Another text after each refusal; none after a yes. */
   const refusal = join(folder, 'keyring-refused')
+  const refusedBefore = lastRefusal()
+
+  function lastRefusal() {
+    try {
+      return readFileSync(refusal, 'utf8')
+    } catch {
+      return null
+    }
+  }
 
   /** Whether the person has refused the password since this Engine runs, to whichever Engine. */
   function wasRefused() {
-    try {
-      return Number(readFileSync(refusal, 'utf8')) >= started
-    } catch {
-      return false
-    }
+    const last = lastRefusal()
+    return last !== null && last !== refusedBefore
   }
 
   function noteRefusal() {
     try {
-      writeFileSync(refusal, `${clock.now()}`, { mode: 0o600 })
+      writeFileSync(refusal, randomUUID(), { mode: 0o600 })
     } catch {
       // Then at least this Engine remembers.
       restsUntil = Number.POSITIVE_INFINITY
@@ -102,7 +108,7 @@ export function createBox({ run, clock, folder, asFile }: BoxNeeds): Box {
   }
 
   async function ask(anew: boolean) {
-    const mayAsk = () => anew || (clock.now() >= restsUntil && !wasRefused())
+    const mayAsk = () => anew || (clock.elapsed() >= restsUntil && !wasRefused())
     const rests = new Error('The keyring gave no key before.')
     if (!mayAsk()) throw rests
     return alone(async () => {
@@ -113,7 +119,7 @@ export function createBox({ run, clock, folder, asFile }: BoxNeeds): Box {
         rmSync(refusal, { force: true })
         return read
       } catch (error) {
-        if (isAway(error as Error)) restsUntil = clock.now() + againMs
+        if (isAway(error as Error)) restsUntil = clock.elapsed() + againMs
         else noteRefusal()
         throw error
       }

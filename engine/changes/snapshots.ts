@@ -95,7 +95,7 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     const known = place.noted
     place.noted = null
     const noted = (await known?.isUnchanged()) ? known! : git ? await note(git, place) : 'failed'
-    if (noted === 'too much') place.restsUntil = clock.now() + restAfter
+    if (noted === 'too much') place.restsUntil = clock.elapsed() + restAfter
     // It is begun anew, once nobody needs what is there.
     if (noted === 'failed') place.written = Infinity
     if (!git || typeof noted === 'string') return null
@@ -136,7 +136,7 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
   /** Null where there is too much to compare, or it takes too long. */
   async function snapshot(folder: string): Promise<Snapshot | null> {
     const place = placeOf(folder)
-    if (place.isLate || clock.now() < place.restsUntil) return null
+    if (place.isLate || clock.elapsed() < place.restsUntil) return null
     place.open++
     const taking = place.turn.then(() => take(place)).catch(() => null)
     place.turn = taking

@@ -50,10 +50,10 @@ export function createCallTool({ connectors, workspaces }: CallNeeds) {
       if (answer !== 'yes') return { how: answer }
       const now = await connectors.current(server)
       if (!now || levelOf(now, tool.name) === 'off') throw new Error('The person has switched this tool off meanwhile.')
-      let last = 0
+      let last = Number.NEGATIVE_INFINITY
       const progress = (words: string) => {
-        if (!words || clock.now() - last < showEvery) return
-        last = clock.now()
+        if (!words || clock.elapsed() - last < showEvery) return
+        last = clock.elapsed()
         // The call is none the worse for what can't be shown.
         shown.show(words.slice(0, 2000)).catch(() => {})
       }

@@ -112,6 +112,12 @@ export function createConnectors(needs: ConnectorsNeeds) {
   const awaited = new Set<string>()
   const stateOf = (server: Server) => `${server.name} ${server.like} ${signInOf(server)}`
 
+  /** What was noted under a clock that went ahead counts as old, too. */
+  function isOld(server: Server) {
+    const age = clock.now() - (known.of(server)?.at ?? 0)
+    return age < 0 || age > oldMs
+  }
+
   const toolsOf = (servers: readonly Server[]): OfferedTool[] =>
     servers.flatMap((from) => known.of(from)?.tools.map((tool) => ({ ...tool, server: from.name, from })) ?? [])
 
@@ -144,10 +150,7 @@ export function createConnectors(needs: ConnectorsNeeds) {
       for (const server of unknown) awaited.add(stateOf(server))
       if (unknown.length) await Promise.race([begin(unknown, turnPatienceMs * patience), once(signal, 'abort')])
       // What they offer may have changed since, or be known at last. The next turn hears of it.
-      void begin(
-        idle.filter((server) => (known.of(server)?.at ?? 0) < clock.now() - oldMs),
-        0,
-      )
+      void begin(idle.filter(isOld), 0)
       return { servers, tools: nameTools(toolsOf(servers)) }
     },
 

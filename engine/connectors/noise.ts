@@ -10,12 +10,12 @@ const least = 400
 
 /** Counts what costs only time to read. A server that floods us with it has to go, before it keeps the Engine busy. */
 export function createNoise(clock: Clock) {
-  let since = clock.now()
+  let since = clock.elapsed()
   let heard = 0
   return {
     isTooMuch(length: number) {
-      if (clock.now() - since > 60_000) {
-        since = clock.now()
+      if (clock.elapsed() - since > 60_000) {
+        since = clock.elapsed()
         heard = 0
       }
       heard += Math.max(length, least)

@@ -117,7 +117,7 @@ export function createPool({ clock, known, connect, signInOf, servers }: PoolNee
           ? thrown
           : new ServerTrouble(thrown instanceof Error ? thrown.message : String(thrown))
       const wait = Math.min(longestRetryMs, firstRetryMs * 2 ** slot.failures++)
-      slot.trouble = { error, signIn, until: clock.now() + wait }
+      slot.trouble = { error, signIn, until: clock.elapsed() + wait }
       throw error
     }
   }
@@ -164,7 +164,7 @@ export function createPool({ clock, known, connect, signInOf, servers }: PoolNee
     const { trouble } = slotOf(server)
     if (!trouble) return false
     const isSignedIn = trouble.signIn !== signInOf(server)
-    return !isSignedIn && (trouble.error.wantsSignIn || clock.now() < trouble.until)
+    return !isSignedIn && (trouble.error.wantsSignIn || clock.elapsed() < trouble.until)
   }
 
   return {
@@ -191,7 +191,7 @@ export function createPool({ clock, known, connect, signInOf, servers }: PoolNee
         })
       } catch (error) {
         if (error instanceof ServerTrouble && error.wantsSignIn) {
-          slot.trouble = { error, signIn: signInOf(server), until: clock.now() }
+          slot.trouble = { error, signIn: signInOf(server), until: clock.elapsed() }
           slot.connection?.stop()
           slot.connection = null
         }
@@ -209,7 +209,7 @@ export function createPool({ clock, known, connect, signInOf, servers }: PoolNee
         connected: own?.connection ? !own.connection.isOver : false,
         wantsSignIn: trouble?.error.wantsSignIn ?? false,
         error: trouble && !trouble.error.wantsSignIn ? trouble.error.message : null,
-        rests: trouble !== null && !trouble.error.wantsSignIn && clock.now() < trouble.until,
+        rests: trouble !== null && !trouble.error.wantsSignIn && clock.elapsed() < trouble.until,
       }
     },
     isBusy: (name: string) => (slots.get(name)?.calls ?? 0) > 0,

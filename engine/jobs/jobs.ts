@@ -189,10 +189,10 @@ export function createJobs({ store, clock, run, commands, log }: JobsNeeds) {
           if (askToStop(sql, id)) addEvents(sql, thread, [asked], new Date(clock.now()).toISOString())
         })
       }
-      const end = clock.now() + longestEnd
+      const end = clock.elapsed() + longestEnd
       for (;;) {
         const job = find()
-        if (!job?.runner || clock.now() > end) return job
+        if (!job?.runner || clock.elapsed() > end) return job
         await pause(clock, 50)
       }
     },

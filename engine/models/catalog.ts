@@ -127,8 +127,8 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
   /** Whether the servers on this computer run. */
   async function lookAround() {
     const isFirst = lookedAt === Number.NEGATIVE_INFINITY
-    if (clock.now() - lookedAt >= lookAgainMs) {
-      lookedAt = clock.now()
+    if (clock.elapsed() - lookedAt >= lookAgainMs) {
+      lookedAt = clock.elapsed()
       const here = entries().filter((entry) => entry.own && isHere(entry))
       looking = Promise.all(here.map(lookAt)).catch((error) =>
         log(`The model servers of this computer can’t be noted: ${String(error)}`),

@@ -89,7 +89,7 @@ const abilitiesOf = ({ ui = {} }: Manifest, { servers, skills, commands, hooks }
 export function createContentsReader(clock: Clock) {
   const known = new Map<string, { seen: number; print: string; contents: Promise<Contents> }>()
   return async (folder: string, oldMs = 0): Promise<Contents> => {
-    const now = clock.now()
+    const now = clock.elapsed()
     const last = known.get(folder)
     if (last && now - last.seen < oldMs) return last.contents
     const print = await lookAtTree(folder).then((tree) => tree.print, String)

@@ -21,13 +21,13 @@ export function createLock(path: string, clock: Clock, { againMs = 10, patienceM
   }
 
   async function take(): Promise<Sql> {
-    for (const late = clock.now() + patienceMs; ; ) {
+    for (const late = clock.elapsed() + patienceMs; ; ) {
       try {
         lock ??= open()
         lock.exec('begin exclusive')
         return lock
       } catch (error) {
-        if (!isBusy(error) || clock.now() > late) throw error
+        if (!isBusy(error) || clock.elapsed() > late) throw error
         await pause(clock, againMs)
       }
     }

@@ -150,7 +150,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
       forget(window)
       return false
     }
-    const publication = { ...board, at: clock.now() }
+    const publication = { ...board, at: clock.elapsed() }
     publications.set(window, publication)
     acknowledgeViewedOutcome(window)
     scheduleBroadcast()
@@ -194,7 +194,7 @@ export function createVuzezBoard(needs: VuzezBoardNeeds) {
     const { window } = context
     const noteFocus = (focused: boolean) => {
       if (!focused) return
-      focusedAt.set(context, clock.now())
+      focusedAt.set(context, clock.elapsed())
       acknowledgeViewedOutcome(context)
     }
     noteFocus(window.focused)

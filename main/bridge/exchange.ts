@@ -56,7 +56,7 @@ export interface ExchangeNeeds {
 export async function exchange(request: Exchange, { clock, failed }: ExchangeNeeds): Promise<RequestResult> {
   const { url, method, headers, body, fetch, endsAt } = request
   const late = new AbortController()
-  const cancel = clock.after(endsAt - clock.now(), () => late.abort(new Error('no answer in time')))
+  const cancel = clock.after(endsAt - clock.elapsed(), () => late.abort(new Error('no answer in time')))
   try {
     const answer = await fetch(url, {
       method,

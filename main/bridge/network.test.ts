@@ -10,7 +10,10 @@ import { createPatience, heedProxy } from './network.ts'
 const clock = createTestClock()
 
 const ask = (url: URL, given: typeof fetch = fetch) =>
-  exchange({ url, method: 'GET', headers: {}, fetch: given, endsAt: clock.now() + 10_000 }, { clock, failed: () => {} })
+  exchange(
+    { url, method: 'GET', headers: {}, fetch: given, endsAt: clock.elapsed() + 10_000 },
+    { clock, failed: () => {} },
+  )
 
 test('only what surely left nobody is called not sent', async () => {
   const broken = await listen(createServer((request) => void request.socket.destroy()))

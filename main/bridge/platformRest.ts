@@ -30,7 +30,7 @@ export function createPlatformRest(clock: Clock) {
     guard:
       (fetch: Fetch): Fetch =>
       async (url, options) => {
-        if (clock.now() < restsUntil) throw new RestingError('The platform could not be reached just now')
+        if (clock.elapsed() < restsUntil) throw new RestingError('The platform could not be reached just now')
         const own = era
         try {
           const answer = await fetch(url, options)
@@ -38,7 +38,7 @@ export function createPlatformRest(clock: Clock) {
           return answer
         } catch (error) {
           if (own === era && neverArrived(error) && ++failures >= patience) {
-            restsUntil = clock.now() + nextRestMs
+            restsUntil = clock.elapsed() + nextRestMs
             nextRestMs = Math.min(nextRestMs * 2, longestRestMs)
             era = {}
           }

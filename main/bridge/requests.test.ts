@@ -339,6 +339,8 @@ test('a platform that is out of reach is left in peace for longer and longer', a
   /** For how many seconds nothing is sent after a failure. */
   async function rest() {
     const before = world.sent.length
+    // Somebody puts it right, which is no reason to wait longer.
+    clock.set(clock.now() - 600_000)
     for (let seconds = 0; ; seconds++) {
       expect(code(await ask(person))).toBe('503 not_connected')
       if (world.sent.length > before) return seconds

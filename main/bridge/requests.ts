@@ -142,7 +142,7 @@ export function createRequests(needs: RequestNeeds) {
     const { target, method, path } = envelope
     const url = new URL(path, base)
     if (url.origin !== base.origin) throw new IpcRefusedError('Route not allowed')
-    const endsAt = clock.now() + requestTimeoutFor(method, url.pathname)
+    const endsAt = clock.elapsed() + requestTimeoutFor(method, url.pathname)
     const failed = (error: unknown) => services.logError(`${target} ${method} ${placeOf(envelope)}`, error)
     return async (token: string | null) => {
       const headers = headersFor(envelope, token)

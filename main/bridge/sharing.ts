@@ -69,7 +69,7 @@ export function createSharing(clock: Clock) {
         known.askers.add(window)
         return known.answer
       }
-      const began = clock.now()
+      const began = clock.elapsed()
       const own: Shared = { answer: ask(), askers: new Set([window]), isThere: false }
       const forget = () => {
         if (shared.get(key) === own) shared.delete(key)
@@ -77,7 +77,7 @@ export function createSharing(clock: Clock) {
       shared.set(key, own)
       void own.answer.then(({ status }) => {
         own.isThere = true
-        const left = status < 300 && lasting.has(place) ? began + lastsMs - clock.now() : 0
+        const left = status < 300 && lasting.has(place) ? began + lastsMs - clock.elapsed() : 0
         if (left > 0) clock.after(left, forget)
         else forget()
       }, forget)

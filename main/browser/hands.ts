@@ -6,12 +6,12 @@ import type { Tab } from './tab.ts'
 const theirsFor = 3_000
 const patience = 20_000
 
-export const isTheirs = (tab: Tab, clock: Clock) => clock.now() - tab.touched < theirsFor
+export const isTheirs = (tab: Tab, clock: Clock) => clock.elapsed() - tab.touched < theirsFor
 
 export function noteTouch(tab: Tab, input: ViewInput, clock: Clock) {
   const acts = input.kind === 'pointer' ? input.type !== 'move' : input.kind !== 'focus' && input.kind !== 'wheel'
   if (!acts) return
-  tab.touched = clock.now()
+  tab.touched = clock.elapsed()
   // Where this leads is where the person goes.
   tab.personal = true
   const plain = input.kind === 'key' && !input.ctrlKey && !input.metaKey && [...input.key].length === 1
@@ -21,10 +21,10 @@ export function noteTouch(tab: Tab, input: ViewInput, clock: Clock) {
 
 /** Waits until the person has left the page alone; false when they go on and on. */
 export async function untilFree(tab: Tab, clock: Clock): Promise<boolean> {
-  const end = clock.now() + patience
+  const end = clock.elapsed() + patience
   while (isTheirs(tab, clock)) {
-    if (clock.now() >= end) return false
-    await pause(clock, Math.max(1, Math.min(tab.touched + theirsFor, end) - clock.now()))
+    if (clock.elapsed() >= end) return false
+    await pause(clock, Math.max(1, Math.min(tab.touched + theirsFor, end) - clock.elapsed()))
   }
   return true
 }

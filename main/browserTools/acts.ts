@@ -95,11 +95,11 @@ export function createActs(
 
   /** What was just done may lead elsewhere a moment later. */
   async function waitForPage(view: WebView) {
-    const end = clock.now() + patience
+    const end = clock.elapsed() + patience
     do {
-      while (view.loading && !view.closed && clock.now() < end) await pause(clock, 50)
+      while (view.loading && !view.closed && clock.elapsed() < end) await pause(clock, 50)
       if (!view.closed) await pause(clock, settle)
-    } while (view.loading && !view.closed && clock.now() < end)
+    } while (view.loading && !view.closed && clock.elapsed() < end)
   }
 
   function assertAgentStayedAllowed(view: WebView) {
@@ -153,8 +153,8 @@ export function createActs(
         const rest = view.stayAwake()
         try {
           // It is on its way from the moment on in which it was told to go.
-          const end = clock.now() + patience
-          while (tab.pendingUrl !== null && !view.closed && clock.now() < end) await pause(clock, 50)
+          const end = clock.elapsed() + patience
+          while (tab.pendingUrl !== null && !view.closed && clock.elapsed() < end) await pause(clock, 50)
           return answer(...(await after(view)))
         } finally {
           rest()

@@ -40,7 +40,7 @@ export async function askForKey(
 
   await window.show()
   window.page.push('vl:ask-key', provider.id)
-  for (const end = clock.now() + patience; clock.now() < end && isStillThere(); ) {
+  for (const end = clock.elapsed() + patience; clock.elapsed() < end && isStillThere(); ) {
     await pause(clock, lookEvery)
     const now = (await read())?.find(isWanted)
     if (now?.credentialState === 'configured') {

@@ -59,7 +59,7 @@ export async function connectConnector(
   if (known) return known
   await window.show()
   window.page.push('vl:ask-connect', id)
-  for (const end = clock.now() + patience; clock.now() < end && isStillThere(); ) {
+  for (const end = clock.elapsed() + patience; clock.elapsed() < end && isStillThere(); ) {
     await pause(clock, lookEvery)
     const connected = await look()
     if (connected) return connected

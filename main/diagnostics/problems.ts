@@ -51,7 +51,7 @@ export function createProblems({ clock, secrets }: ProblemsNeeds) {
 
   function saveSoon() {
     if (saving) return
-    const rest = savedAt + savePauseMs - clock.now()
+    const rest = savedAt + savePauseMs - clock.elapsed()
     if (rest <= 0) saveProblems()
     else saving = clock.after(rest, saveProblems)
   }
@@ -60,7 +60,7 @@ export function createProblems({ clock, secrets }: ProblemsNeeds) {
     saving?.()
     saving = null
     if (folder === null) return
-    savedAt = clock.now()
+    savedAt = clock.elapsed()
     try {
       writePrivateFile(problemsFile(folder), JSON.stringify(entries))
     } catch {

@@ -47,7 +47,7 @@ const errorLength = 16_000
 
 export function createDiagnosticsText(needs: DiagnosticsTextNeeds) {
   const { shell, clock, environment, build, system, secrets, services } = needs
-  const startedAt = clock.now()
+  const startedAt = clock.elapsed()
   const iso = () => new Date(clock.now()).toISOString()
 
   async function describeEngineExecutable() {
@@ -74,7 +74,7 @@ export function createDiagnosticsText(needs: DiagnosticsTextNeeds) {
       `App: ${build.version} (${build.packaged ? 'packaged' : 'development'}${services.isReplay() ? ', replay' : ''})`,
       `Runtime: Desktop shell ${versions.shell}, Chromium ${versions.web}, Node.js ${versions.script}`,
       `System: ${system.platform} ${system.release} ${system.architecture}, language ${needs.texts.currentLocale()}, ` +
-        `up ${Math.floor((clock.now() - startedAt) / 1000)} s`,
+        `up ${Math.floor((clock.elapsed() - startedAt) / 1000)} s`,
       `Updates: ${services.describeUpdates()}`,
       `Settings: usage reporting ${reporting}${dumps ? '; crash reports are kept on this computer and never sent' : ''}`,
       `Account: ${services.isSignedIn() ? 'signed in' : 'not signed in'}`,

@@ -134,8 +134,8 @@ async function untilItAnswers(
       if (error instanceof EngineHandshakeError) return 'refused'
     }
     if (!processes.isProcessAlive(pid)) return 'gone'
-    if (++misses === 1) firstMiss = clock.now()
-    if (stopped?.aborted || isHung(misses, clock.now() - firstMiss)) return 'silent'
+    if (++misses === 1) firstMiss = clock.elapsed()
+    if (stopped?.aborted || isHung(misses, clock.elapsed() - firstMiss)) return 'silent'
     await sleep(clock, 250, stopped)
   }
 }

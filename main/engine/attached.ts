@@ -11,7 +11,7 @@ export async function watchAttached(
   held.endpoint = endpoint
   held.token = token
   const strict = kind === 'attach'
-  const startedAt = clock.now()
+  const startedAt = clock.elapsed()
   let misses = 0
   set({ state: 'starting', source: strict ? 'attached' : 'replay' })
   while (!stopping.aborted) {
@@ -25,7 +25,7 @@ export async function watchAttached(
       }
     } catch (error) {
       if (view().state === 'ready' && ++misses >= 2) set({ state: 'reconnecting', message: null })
-      if (view().state === 'starting' && clock.now() - startedAt > 12_000) {
+      if (view().state === 'starting' && clock.elapsed() - startedAt > 12_000) {
         const known = error instanceof EngineHandshakeError
         set({
           state: 'unavailable',

@@ -54,17 +54,17 @@ export async function watchHealth(
     }
     misses++
     if (misses === 1) {
-      firstMiss = clock.now()
+      firstMiss = clock.elapsed()
       if (note) {
         listener = 'pending'
         const asked = firstMiss
         void probes.probeEngineHealth(endpoint, 2000).then((result) => {
-          if (asked === firstMiss) listener = `${result} in ${clock.now() - asked} ms`
+          if (asked === firstMiss) listener = `${result} in ${clock.elapsed() - asked} ms`
         })
       }
     }
     if (misses === 2) silent()
-    const silence = clock.now() - firstMiss
+    const silence = clock.elapsed() - firstMiss
     if (isHung(misses, silence)) {
       note?.(
         `Runtime info ${failure} after ${silence} ms; first-miss listener probe ${listener}; ${misses} missed probes`,

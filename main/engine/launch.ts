@@ -110,7 +110,7 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
   throwIfStopped(stopped)
   const token = Buffer.from(needs.random(32)).toString('base64url')
   secrets.registerSecret(token)
-  const startedAt = clock.now()
+  const startedAt = clock.elapsed()
   const program = needs.startProgram(
     executable,
     ['app-server', '--http', '--host', '127.0.0.1', '--port', String(port)],
@@ -145,7 +145,7 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
         if (program.exit || stopped?.aborted) continue
         if (endpoint === output.endpoint()) {
           ready = true
-          const now = clock.now()
+          const now = clock.elapsed()
           const { stderr } = output
           const startup = { stdoutListenerMs: output.listenerMs(), firstInfoMs: now - startedAt }
           return { endpoint, token, executable, port, identity, startup, startedAt: now, program, stderr }
@@ -157,7 +157,7 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
         const unsupported = error instanceof EngineHandshakeError
         if (unsupported && (await probes.probeEngineToken(endpoint, token)) === 'accepted') throw error
       }
-      const waited = clock.now() - startedAt
+      const waited = clock.elapsed() - startedAt
       if (waited >= (isMending(output.firstErrors()) ? mendingPatienceMs : patienceMs)) {
         const listener = output.listenerMs() === null ? 'not observed' : `${output.listenerMs()} ms`
         const detail = `pid ${program.pid ?? 'unknown'} after ${waited} ms; stdout listener ${listener}; Runtime info ${describeFailure(failure)}`
@@ -178,7 +178,7 @@ async function launchOnce(executable: string, order: LaunchOrder, needs: EngineN
 
 /** Follows what a starting Engine says: the address where it really listens, and its errors. */
 function watchOutput(program: Program, given: URL, clock: Clock) {
-  const startedAt = clock.now()
+  const startedAt = clock.elapsed()
   const stderr = new StderrTail(4096)
   const decoder = new TextDecoder()
   const first: Uint8Array[] = []
@@ -194,7 +194,7 @@ function watchOutput(program: Program, given: URL, clock: Clock) {
       const named = address && loopbackEngineUrl(address.endsWith('/') ? address : `${address}/`)
       if (!named) continue
       if (named.href !== endpoint.href) endpoint = named
-      listenerMs ??= clock.now() - startedAt
+      listenerMs ??= clock.elapsed() - startedAt
     }
   })
   program.onErrorOutput((chunk) => {

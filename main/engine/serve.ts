@@ -195,7 +195,7 @@ async function untilExit(engine: LaunchedEngine, watch: HealthWatch, desk: Desk)
   )
   off()
   if (end === 'stopped' || stopping.aborted) return 'stopped'
-  const running = `${Math.round((clock.now() - engine.startedAt) / 1000)} s`
+  const running = `${Math.round((clock.elapsed() - engine.startedAt) / 1000)} s`
   if (end === 'hung') {
     const listener = startup.stdoutListenerMs === null ? 'not observed' : `${startup.stdoutListenerMs} ms`
     services.reportProblem(

@@ -152,7 +152,7 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
         })
         return
       }
-      const now = clock.now()
+      const now = clock.elapsed()
       while (losses.length > 0 && now - losses[0]! >= lossWindowMs) losses.shift()
       losses.push(now)
       if (losses.length === 3) {

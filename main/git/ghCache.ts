@@ -14,7 +14,7 @@ interface Entry {
 /** The first word says what kind of question it is. */
 type Question = ['account' | 'repo' | 'detail', ...string[]]
 
-export function createGhCache({ now }: Pick<Clock, 'now'>) {
+export function createGhCache(clock: Pick<Clock, 'elapsed'>) {
   const entries = new Map<string, Entry>()
   const waiting: (() => void)[] = []
   let running = 0
@@ -39,7 +39,7 @@ export function createGhCache({ now }: Pick<Clock, 'now'>) {
   ): Promise<GhAnswer<Value>> {
     const key = question.join('\0')
     for (const [other, { settledAt }] of entries) {
-      const isOld = settledAt !== null && now() - settledAt >= freshMs
+      const isOld = settledAt !== null && clock.elapsed() - settledAt >= freshMs
       // Who reads a list anew wants to see its entries anew, too.
       if (isOld || (force && question[0] !== 'detail' && other.startsWith('detail\0'))) entries.delete(other)
     }
@@ -51,7 +51,7 @@ export function createGhCache({ now }: Pick<Clock, 'now'>) {
     entries.set(key, entry)
     const forget = () => entries.get(key) === entry && entries.delete(key)
     answer.then(({ ok }) => {
-      if (ok) entry.settledAt = now()
+      if (ok) entry.settledAt = clock.elapsed()
       else forget()
     }, forget)
     return answer

@@ -19,7 +19,7 @@ import { comeForward } from '#main/windows/forward.ts'
 
 export interface NoticesNeeds {
   shell: Pick<Shell, 'notifications' | 'outside' | 'windows'>
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'elapsed'>
   userData: string
   system: NodeJS.Platform
   /** The host's own environment, which says where Engines keep their work. */
@@ -73,17 +73,17 @@ export function createNotices(needs: NoticesNeeds) {
   /** Whether this is news. */
   function admitNotice(notice: DesktopNotice, scope: string) {
     if (!shell.notifications.supported || isNoticeSuppressed(notice, scope)) return false
-    for (const [event, at] of told) if (clock.now() - at >= sameEventMs) told.delete(event)
+    for (const [event, at] of told) if (clock.elapsed() - at >= sameEventMs) told.delete(event)
     const event = eventOf(scope, notice.key)
     if (told.has(event)) return false
-    told.set(event, clock.now())
+    told.set(event, clock.elapsed())
     return true
   }
 
   /** A window that is slower than the others may still tell of it: that is no news any more. */
   function withdrawDesktopNotice(from: WindowContext, key: string) {
     const event = eventOf(scopeOf(from), key)
-    told.set(event, clock.now())
+    told.set(event, clock.elapsed())
     for (const [notice, { event: own, end }] of live) {
       if (own !== event) continue
       end()

@@ -57,13 +57,13 @@ export function createUsageReporting(needs: UsageReportingNeeds) {
 
   /** Who is signed in, null for nobody; undefined when no Engine can tell, nor will in a moment. */
   async function findPerson(window: WindowContext): Promise<string | null | undefined> {
-    const end = clock.now() + accountPatienceMs
+    const end = clock.elapsed() + accountPatienceMs
     const isComing = () => window.engine !== null && !['ready', 'unavailable'].includes(window.engine.view.state)
     for (;;) {
       const engine = needs.engines().accountEngineFor(window)
       const wasComing = isComing()
       if (await account.confirmAccount(engine)) return account.accountIdOf(engine)
-      if (window.window.closed || clock.now() >= end || !(wasComing || isComing())) return undefined
+      if (window.window.closed || clock.elapsed() >= end || !(wasComing || isComing())) return undefined
       await pause(clock, 100)
     }
   }

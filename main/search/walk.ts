@@ -14,21 +14,24 @@ const largestFile = 512 * 1024
 const firstBytes = 8192
 
 /** Goes through the files by name, each folder after the files beside it. Null when it was stopped. */
-export async function walkFolderSearch(search: Search, clock: Pick<Clock, 'now'>): Promise<TextSearchResult | null> {
+export async function walkFolderSearch(
+  search: Search,
+  clock: Pick<Clock, 'elapsed'>,
+): Promise<TextSearchResult | null> {
   const { root, filters, maxMatches, maxDepth, maxFiles, columnIn } = search
   const { signal } = search.options
-  const end = clock.now() + patienceMs
+  const end = clock.elapsed() + patienceMs
   const matches: SearchMatch[] = []
   const folders = [{ path: '', depth: 0 }]
   let files = 0
-  let restedAt = clock.now()
+  let restedAt = clock.elapsed()
 
   for (let folder = folders.pop(); folder; folder = folders.pop()) {
     const { path: place, depth } = folder
     const inner: typeof folders = []
     for (const entry of await entriesOf(join(root, place))) {
       if (signal?.aborted) return null
-      if (clock.now() > end) return { matches, truncated: true }
+      if (clock.elapsed() > end) return { matches, truncated: true }
       const path = place ? `${place}/${entry.name}` : entry.name
       if (entry.isDirectory()) {
         const isOpen = depth < maxDepth && !searchIgnoredFolders.has(entry.name)
@@ -38,9 +41,9 @@ export async function walkFolderSearch(search: Search, clock: Pick<Clock, 'now'>
       if (!entry.isFile() || !pathPassesGlobs(path, filters)) continue
       if (files >= maxFiles) return { matches, truncated: true }
       files++
-      if (files % 16 === 0 || clock.now() - restedAt >= 4) {
+      if (files % 16 === 0 || clock.elapsed() - restedAt >= 4) {
         await setImmediate()
-        restedAt = clock.now()
+        restedAt = clock.elapsed()
       }
       const text = await readSmallTextFile(join(root, path), signal)
       for (const [at, line] of text?.split('\n').entries() ?? []) {

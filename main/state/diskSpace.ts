@@ -28,7 +28,7 @@ export function createDiskSpace({ clock, userData, folders, changed, statfs: loo
   }
 
   /** Answers whether there is another value than before. */
-  async function readFreeSpace(folder: string | null, { force = false, time = clock.now() } = {}) {
+  async function readFreeSpace(folder: string | null, { force = false, time = clock.elapsed() } = {}) {
     if (folder === null) return false
     const entry = known.get(folder) ?? { free: null, readAt: Number.NEGATIVE_INFINITY }
     if (!force && time - entry.readAt < freshMs) return false

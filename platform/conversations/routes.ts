@@ -188,8 +188,8 @@ export function conversationRoutes({ data, conversations, computers, clock }: Co
           const here = presence.get(id) ?? new Map<string, { at: number; typing: boolean }>()
           presence.set(id, here)
           const typing = method === 'POST' ? body.typing === true : (here.get(person.id)?.typing ?? false)
-          here.set(person.id, { at: clock.now(), typing })
-          for (const [one, { at }] of here) if (clock.now() - at > presentMs) here.delete(one)
+          here.set(person.id, { at: clock.elapsed(), typing })
+          for (const [one, { at }] of here) if (clock.elapsed() - at > presentMs) here.delete(one)
           return ok({ present: [...here].map(([userId, one]) => ({ userId, typing: one.typing })) })
         }),
       }),

@@ -17,6 +17,7 @@ afterAll(() => engines.end())
 /** Ten times as fast, so that pages wait for what is lost a tenth as long. */
 const hurried: Clock = {
   now: () => Date.now() * 10,
+  elapsed: () => performance.now() * 10,
   after(ms, run) {
     const timer = setTimeout(run, ms / 10)
     return () => clearTimeout(timer)

@@ -55,12 +55,12 @@ export type Started = Browser | Extract<StartOutcome, { kind: 'failed' }>
 
 export function startBrowser(needs: BrowserNeeds): Promise<Started> {
   const { clock, ended } = needs
-  const end = clock.now() + holdPatience
+  const end = clock.elapsed() + holdPatience
   return holding(async () => {
     for (;;) {
       const started = await tryBrowser(needs)
       const held = 'kind' in started && started.reason === 'profile_in_use'
-      if (!held || ended.aborted || clock.now() > end) return started
+      if (!held || ended.aborted || clock.elapsed() > end) return started
       await pause(clock, 200)
     }
   })

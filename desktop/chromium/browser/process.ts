@@ -75,9 +75,9 @@ export function startProcess(
     lastWords: () => words,
     gone: (patience) =>
       holding(async () => {
-        const end = clock.now() + patience
+        const end = clock.elapsed() + patience
         while (alive()) {
-          if (clock.now() >= end) kill()
+          if (clock.elapsed() >= end) kill()
           await pause(clock, 10)
         }
       }),

@@ -40,7 +40,7 @@ const same = (one: number, other: number) => Math.abs(one - other) < 0.005
 const setZoom = `async (tab, factor, chosen, pages) => {
   const { setZoomSettings, getZoom, query } = chrome.tabs
   const differs = async () => Math.abs((await getZoom(tab)) - factor) >= 0.005
-  for (const end = Date.now() + 10_000; ; ) {
+  for (const end = performance.now() + 10_000; ; ) {
     try {
       if (chosen) {
         const others = (await query({ url: pages })).filter(({ id }) => id !== tab)
@@ -50,7 +50,7 @@ const setZoom = `async (tab, factor, chosen, pages) => {
       if (await differs()) await chrome.tabs.setZoom(tab, factor)
       return
     } catch (error) {
-      if (Date.now() > end || !(await chrome.tabs.get(tab).catch(() => null))) throw error
+      if (performance.now() > end || !(await chrome.tabs.get(tab).catch(() => null))) throw error
       await new Promise((done) => setTimeout(done, 5))
     }
   }

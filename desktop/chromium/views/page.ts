@@ -145,7 +145,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
 
   /** The clipboard is the person's: what the agent does in the page leaves it as it is. */
   function copy(text: string) {
-    if (clock.now() - pressed < gestureTime) needs.clipboard.writeText(text).catch(() => {})
+    if (clock.elapsed() - pressed < gestureTime) needs.clipboard.writeText(text).catch(() => {})
   }
 
   /** Frames of other sites run in processes of their own, and workers are held with them until they are told to run. */
@@ -293,7 +293,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     },
     input(given) {
       if (given.kind !== 'focus') needs.touched()
-      if (given.kind === 'key' || (given.kind === 'pointer' && given.type !== 'move')) pressed = clock.now()
+      if (given.kind === 'key' || (given.kind === 'pointer' && given.type !== 'move')) pressed = clock.elapsed()
       const at = 'x' in given ? input.place(given) : null
       // All of them hear it, whoever takes it.
       const taken = [...interceptors].map((hear) => hear(given, at)).some(Boolean)

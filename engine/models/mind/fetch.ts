@@ -17,17 +17,17 @@ export function createFetch({ clock, silenceMs }: { clock: Clock; silenceMs: num
   return async (input, init) => {
     const quiet = new AbortController()
     const signal = init?.signal ? AbortSignal.any([init.signal, quiet.signal]) : quiet.signal
-    let heardAt = clock.now()
+    let heardAt = clock.elapsed()
     let cancel = () => {}
     const watch = () => {
-      const left = heardAt + silenceMs - clock.now()
+      const left = heardAt + silenceMs - clock.elapsed()
       if (left <= 0) quiet.abort(new NoAnswer(`Nothing was heard for ${Math.ceil(silenceMs / 1000)} seconds.`))
       else cancel = clock.after(left, watch)
     }
     watch()
     try {
       const answer = await fetch(input, { ...init, signal, redirect: 'error' })
-      heardAt = clock.now()
+      heardAt = clock.elapsed()
       if (answer.ok && answer.headers.get('content-type')?.startsWith('text/html')) {
         await answer.body?.cancel()
         throw new NoAnswer(webPage)
@@ -41,7 +41,7 @@ export function createFetch({ clock, silenceMs }: { clock: Clock; silenceMs: num
         async pull(out) {
           try {
             const { done, value } = await reader.read()
-            heardAt = clock.now()
+            heardAt = clock.elapsed()
             if (!done) return out.enqueue(value)
             cancel()
             out.close()

@@ -50,7 +50,7 @@ export async function request(
   options: LanguageModelV3CallOptions,
   { rows, clock, answers }: RequestNeeds,
 ): Promise<Step> {
-  const began = clock.now()
+  const began = clock.elapsed()
   let firstTokenMs: number | null = null
   const content: Part[] = []
   const calls: Call[] = []
@@ -74,7 +74,7 @@ export async function request(
   async function take(stream: Awaited<ReturnType<LanguageModelV3['doStream']>>['stream']) {
     for await (const part of stream) {
       if (firstTokenMs === null && begins.test(part.type)) {
-        firstTokenMs = clock.now() - began
+        firstTokenMs = clock.elapsed() - began
         await answers()
       }
       switch (part.type) {
@@ -140,7 +140,7 @@ export async function request(
     if (unified === 'content-filter') throw new Trouble('filter', textOf(content) ? '' : 'Nothing was said.')
     // Whoever ends well says why.
     if (unified === 'error' || (unified === 'other' && raw === undefined)) return null
-    const step = { usage, firstTokenMs, requestMs: clock.now() - began }
+    const step = { usage, firstTokenMs, requestMs: clock.elapsed() - began }
     if (unified !== 'length') return { ...step, message: messageOf(content), calls, full: null }
     // What was written last may lack its end.
     const whole = calls.filter(({ input }) => input !== undefined)

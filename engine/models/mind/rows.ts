@@ -86,7 +86,7 @@ function createRow(item: TextItem, clock: Clock) {
   function flush() {
     cancel?.()
     cancel = null
-    flushed = clock.now()
+    flushed = clock.elapsed()
     if (!waiting.trim() && !text) return
     const more = text ? waiting : waiting.trimStart()
     waiting = ''
@@ -118,8 +118,7 @@ function createRow(item: TextItem, clock: Clock) {
       waiting += more
       if (comparing !== null && waiting.length < enoughToCompare) return
       compare()
-      // The computer's time can be put back.
-      const rest = text ? Math.min(flushed + gatherMs - clock.now(), gatherMs) : 0
+      const rest = text ? flushed + gatherMs - clock.elapsed() : 0
       if (rest <= 0) flush()
       else cancel ??= clock.after(rest, flush)
     },

@@ -61,7 +61,15 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
   function note(update: ToolCallUpdate, at = clock.now()): Call {
     const known = calls.get(update.toolCallId)
     const call = known ?? {
-      ...{ told: update, row: null, toldAt: null, isExpected: false, isOver: false, shows: '', shownAt: 0 },
+      ...{
+        told: update,
+        row: null,
+        toldAt: null,
+        isExpected: false,
+        isOver: false,
+        shows: '',
+        shownAt: Number.NEGATIVE_INFINITY,
+      },
     }
     if (!known || !hasInput(known.told)) call.toldAt = endOf(update) ? null : at
     call.told = merged(known?.told, update)
@@ -104,8 +112,8 @@ export function createShow({ turn, by, fence, clock, allowsCommands }: ShowNeeds
     const output = outputOf(call.told)
     const row = await (call.row ?? rowOf(call, described, !isHarmless(call.told)))
     if (!status) {
-      if (!output || clock.now() - call.shownAt < showEvery) return
-      call.shownAt = clock.now()
+      if (!output || clock.elapsed() - call.shownAt < showEvery) return
+      call.shownAt = clock.elapsed()
       return row.show(output.slice(-4000))
     }
     call.isOver = true

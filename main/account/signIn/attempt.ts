@@ -66,7 +66,7 @@ export async function startDesktopSignIn(needs: DesktopSignInNeeds): Promise<Des
   ) as [string, string, string, string]
   const secrets: AttemptSecrets = { attemptId, state, nonce }
   for (const secret of [attemptId, state, nonce, codeVerifier]) hold(secret)
-  const deadline = clock.now() + patienceMs
+  const deadline = clock.elapsed() + patienceMs
   let finished = false
   let late = false
   let settle = (_: string | null) => {}
@@ -87,10 +87,10 @@ export async function startDesktopSignIn(needs: DesktopSignInNeeds): Promise<Des
   const callback = await listenForCallback({
     secrets,
     copy,
-    isWaiting: () => !finished && clock.now() < deadline,
+    isWaiting: () => !finished && clock.elapsed() < deadline,
     arrived: finish,
   })
-  inTime = clock.after(deadline - clock.now(), () => {
+  inTime = clock.after(deadline - clock.elapsed(), () => {
     late = true
     finish(null)
   })
@@ -117,7 +117,7 @@ export async function startDesktopSignIn(needs: DesktopSignInNeeds): Promise<Des
     timedOut: () => late,
     async exchange(brought) {
       hold(brought)
-      if (clock.now() >= deadline) throw new SignInExchangeError(false)
+      if (clock.elapsed() >= deadline) throw new SignInExchangeError(false)
       const body = { ...secrets, code: brought, codeVerifier, clientId }
       const reply = await post('/api/desktop/auth/token', body).catch(() => null)
       if (!reply) throw new SignInExchangeError(true)

@@ -1,7 +1,9 @@
 /** Time as a value that a test can hold. Nothing in the program reads the clock or sets a timer in another way. */
 export interface Clock {
-  /** Milliseconds since the epoch. */
+  /** Milliseconds since the epoch. Somebody can set it forward or back at any moment, so it is for what is written down. */
   now(): number
+  /** Milliseconds since some moment. Nobody can set it: what is waited for or measured goes by this. */
+  elapsed(): number
   /** Runs once after `ms`; the answer cancels it. A waiting timer never keeps the process alive by itself. */
   after(ms: number, run: () => void): () => void
 }
@@ -9,12 +11,14 @@ export interface Clock {
 interface Timers {
   setTimeout(run: () => void, ms: number): unknown
   clearTimeout(timer: unknown): void
+  performance: { now(): number }
 }
 
 const timers = globalThis as unknown as Timers
 
 export const systemClock: Clock = {
   now: () => Date.now(),
+  elapsed: () => Math.floor(timers.performance.now()),
   after(ms, run) {
     const timer = timers.setTimeout(run, ms)
     // In Node a timer is an object that can be told not to hold the process; in a page it is a number.
@@ -38,13 +42,16 @@ export function onTheBeat(clock: Clock, ms: number, beatMs = 2000) {
 export interface TestClock extends Clock {
   /** Moves time on, running each timer at its own moment, with the promises that it settles. */
   advance(ms: number): Promise<void>
+  /** Somebody sets the time of day. */
+  set(now: number): void
   /** How many timers wait. */
   readonly waiting: number
 }
 
 /** A clock that stands still until `advance`. */
 export function createTestClock(start = Date.UTC(2026, 0, 1)): TestClock {
-  let now = start
+  let now = 0
+  let began = start
   let order = 0
   const waiting = new Map<number, { at: number; run: () => void }>()
   const settle = async () => {
@@ -52,7 +59,11 @@ export function createTestClock(start = Date.UTC(2026, 0, 1)): TestClock {
     for (let turn = 0; turn < 20; turn++) await Promise.resolve()
   }
   return {
-    now: () => now,
+    now: () => began + now,
+    elapsed: () => now,
+    set(time) {
+      began = time - now
+    },
     after(ms, run) {
       const id = ++order
       waiting.set(id, { at: now + Math.max(0, ms), run })

@@ -6,7 +6,7 @@ const windowMs = 5000
 
 export type HeightLimiter = ReturnType<typeof createHeightLimiter>
 
-export function createHeightLimiter(apply: (height: number) => void, clock: Pick<Clock, 'now' | 'after'>) {
+export function createHeightLimiter(apply: (height: number) => void, clock: Pick<Clock, 'elapsed' | 'after'>) {
   let changes: number[] = []
   let current: number | null = null
   let waiting: { height: number; cancel(): void } | null = null
@@ -17,7 +17,7 @@ export function createHeightLimiter(apply: (height: number) => void, clock: Pick
       return
     }
     if (height === current) return
-    const now = clock.now()
+    const now = clock.elapsed()
     changes = changes.filter((at) => now - at < windowMs)
     if (changes.length >= most) {
       const cancel = clock.after(windowMs - (now - changes[0]!) + 1, () => {

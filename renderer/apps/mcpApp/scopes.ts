@@ -39,7 +39,7 @@ export function createMcpAppScope(api: EngineHost, workspace: string | null, clo
     })
     const listed = new Set(answer.tools.map(({ server }) => server))
     unknown = answer.connections.map(({ server }) => server).filter((server) => !listed.has(server))
-    loadedAt = clock.now()
+    loadedAt = clock.elapsed()
     store.setState({ bindings: new Map(bindings) })
   }
 
@@ -49,7 +49,7 @@ export function createMcpAppScope(api: EngineHost, workspace: string | null, clo
       await loading
       if (connect === null) return
     }
-    if (connect === null && clock.now() - loadedAt < FRESH_MS) return
+    if (connect === null && clock.elapsed() - loadedAt < FRESH_MS) return
     loading ??= read(connect).finally(() => {
       loading = null
     })
@@ -59,7 +59,7 @@ export function createMcpAppScope(api: EngineHost, workspace: string | null, clo
   async function search(tool: string, isOver: () => boolean) {
     const isDone = () => isOver() || has(tool)
     for (let look = 0; look < MOST_LOOKS && !isDone(); look++) {
-      if (look > 0) await pause(clock, Math.max(2000, FRESH_MS + 100 + loadedAt - clock.now()))
+      if (look > 0) await pause(clock, Math.max(2000, FRESH_MS + 100 + loadedAt - clock.elapsed()))
       if (isDone()) return
       await load()
       const server = unknown.find((name) => isOfServer(tool, name))

@@ -14,7 +14,7 @@ const isEditable = (element: Element) =>
 
 export function createFocusReturn(clock: Clock) {
   /** `forced`: the person has asked for this view, so the focus leaves whatever they pressed. A fresh page asks softly. */
-  let request: { at: number; forced: boolean } | null = { at: clock.now(), forced: false }
+  let request: { at: number; forced: boolean } | null = { at: clock.elapsed(), forced: false }
   const claimers = new Set<() => void>()
 
   const closeFocusRequest = () => {
@@ -24,7 +24,7 @@ export function createFocusReturn(clock: Clock) {
   /** False: it is worth another try. */
   function isSettled(field: HTMLTextAreaElement): boolean {
     const focused = document.activeElement
-    if (!request || clock.now() - request.at >= OPEN_MS || !field.isConnected || focused === field) return true
+    if (!request || clock.elapsed() - request.at >= OPEN_MS || !field.isConnected || focused === field) return true
     if (field.disabled || !field.checkVisibility() || composerFocusBlocked()) return false
 
     const composer = focused?.closest('[data-composer]')
@@ -57,7 +57,7 @@ export function createFocusReturn(clock: Clock) {
     closeFocusRequest,
 
     requestComposerFocus() {
-      request = { at: clock.now(), forced: true }
+      request = { at: clock.elapsed(), forced: true }
       requestAnimationFrame(() => {
         for (const claim of [...claimers]) claim()
       })
@@ -65,8 +65,8 @@ export function createFocusReturn(clock: Clock) {
 
     /** A field that holds the focus goes away: the next one takes over, unless something else is faster. */
     passFocusOn() {
-      const isForced = request?.forced === true && clock.now() - request.at < OPEN_MS
-      request = { at: clock.now(), forced: isForced }
+      const isForced = request?.forced === true && clock.elapsed() - request.at < OPEN_MS
+      request = { at: clock.elapsed(), forced: isForced }
     },
   }
 }

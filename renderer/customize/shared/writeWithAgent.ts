@@ -14,13 +14,13 @@ export function writeWithAgent(startNew: () => void, skill: string): void {
 
 /** As soon as there is a composer to write into. */
 function insertIntoComposerWhenReady(text: string, clock: Clock = systemClock) {
-  const end = clock.now() + WAITS_MS
+  const end = clock.elapsed() + WAITS_MS
   const look = () => {
     const composer = document.querySelector('[data-composer]') && activeComposer()
     if (composer) {
       composer.insert(text)
       composer.focus()
-    } else if (clock.now() < end) requestAnimationFrame(look)
+    } else if (clock.elapsed() < end) requestAnimationFrame(look)
   }
   requestAnimationFrame(look)
 }

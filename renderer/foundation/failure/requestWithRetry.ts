@@ -33,21 +33,21 @@ export async function requestWithRetry(
   build: () => RequestEnvelope,
   { attempts = 4, isFinal = () => false }: Tries = {},
 ): Promise<Settled> {
-  const endsAt = clock.now() + limitMs
+  const endsAt = clock.elapsed() + limitMs
   let untouched = true
   let tries = 0
-  for (let envelope: RequestEnvelope | undefined; tries < attempts && clock.now() < endsAt; tries++) {
+  for (let envelope: RequestEnvelope | undefined; tries < attempts && clock.elapsed() < endsAt; tries++) {
     if (envelope) {
       await pause(clock, firstPauseMs * 2 ** (tries - 1))
       const isThere = envelope.target === 'platform' || (await isEngineReady({ host, clock }, endsAt))
-      if (!isThere || clock.now() >= endsAt) break
+      if (!isThere || clock.elapsed() >= endsAt) break
     }
     try {
       envelope = build()
     } catch {
       break
     }
-    const answer = await within(clock, endsAt - clock.now(), host.request(envelope))
+    const answer = await within(clock, endsAt - clock.elapsed(), host.request(envelope))
     if (answer && (!isTemporary(answer) || isFinal(answer))) return { answer, tries: tries + 1 }
     untouched &&= isUntouched(answer)
   }
@@ -66,7 +66,7 @@ function isEngineReady({ host, clock }: Road, endsAt: number) {
       if (state === 'ready') end(true)
       else if (state === 'unavailable' || state === 'stopped') end(false)
     }
-    const cancel = clock.after(endsAt - clock.now(), () => end(false))
+    const cancel = clock.after(endsAt - clock.elapsed(), () => end(false))
     const off = host.onState(look)
     host.state().then(look, () => end(true))
   })

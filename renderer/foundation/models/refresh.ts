@@ -16,7 +16,7 @@ export function createModelRefreshes(clock: Clock) {
   let generation = 0
 
   const isDue = ({ key }: CatalogProvider) =>
-    clock.now() - (refreshedAt.get(key) ?? Number.NEGATIVE_INFINITY) > MODEL_REFRESH_INTERVAL_MS
+    clock.elapsed() - (refreshedAt.get(key) ?? Number.NEGATIVE_INFINITY) > MODEL_REFRESH_INTERVAL_MS
 
   async function refreshProviderModels(
     api: EngineHost,
@@ -30,7 +30,7 @@ export function createModelRefreshes(clock: Clock) {
     const refresh = async (provider: CatalogProvider, withCatalog: boolean) => {
       if (own !== generation) return true
       const done = await askForRefresh(api, provider, withCatalog)
-      if (done && own === generation) refreshedAt.set(provider.key, clock.now())
+      if (done && own === generation) refreshedAt.set(provider.key, clock.elapsed())
       return done
     }
     // The first one brings the public list along, which the others then use.

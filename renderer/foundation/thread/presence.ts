@@ -100,7 +100,7 @@ export function createPresenceClient(options: PresenceOptions): PresenceClient {
   let endTick: Off = () => {}
   let endRecheck: Off = () => {}
 
-  const isTyping = () => canSend && draft.text.trim() !== '' && clock.now() - draft.at < typingMs
+  const isTyping = () => canSend && draft.text.trim() !== '' && clock.elapsed() - draft.at < typingMs
   const isWatching = () => visible && !stopped
   const say = (typing: boolean) => host.request({ target: 'platform', method: 'POST', path, body: { typing } })
   const look = () => host.request({ target: 'platform', method: 'GET', path })
@@ -114,7 +114,7 @@ export function createPresenceClient(options: PresenceOptions): PresenceClient {
     endTick()
     isTicking = true
     isWanted = false
-    const now = clock.now()
+    const now = clock.elapsed()
     const typing = isTyping()
     const speaks = typing || typing !== told.typing || now - told.at >= signOfLifeMs
     const answer = await (speaks ? say(typing) : look()).catch(() => null)
@@ -124,7 +124,7 @@ export function createPresenceClient(options: PresenceOptions): PresenceClient {
     else if (isGood) {
       answeredAt = now
       presence.setPresence(conversationId, parsePresence(answer.body))
-    } else if (clock.now() - answeredAt >= trustMs) presence.setPresence(conversationId, [])
+    } else if (clock.elapsed() - answeredAt >= trustMs) presence.setPresence(conversationId, [])
     isTicking = false
     if (isWatching()) endTick = clock.after(isWanted ? 0 : told.typing ? whileTypingMs : restMs, () => void tick())
   }
@@ -157,7 +157,7 @@ export function createPresenceClient(options: PresenceOptions): PresenceClient {
     },
     setDraft(text) {
       if (stopped || text === draft.text) return
-      draft = { text, at: clock.now() }
+      draft = { text, at: clock.elapsed() }
       endRecheck()
       if (visible) endRecheck = clock.after(typingMs + 1, recheck)
       recheck()

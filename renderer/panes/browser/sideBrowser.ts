@@ -90,7 +90,7 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
       return
     }
     // Another one is in front there. Nobody loses the page in which they are typing.
-    const isTyping = clock.now() - wrote < handsStayFor
+    const isTyping = clock.elapsed() - wrote < handsStayFor
     if (url === null || tabId === nobodysTab || isTyping) {
       set({ tabs })
       void ask({ op: 'selectTab', tabId: id, url: activeBrowserTab(tabs).url })
@@ -212,7 +212,7 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
     },
     clearConsole: () => void host.clearConsole(activeId()).then(hearConsole, () => {}),
     /** The person writes in the page, or goes somewhere: then another tab may be what they wanted. */
-    touch: (how: 'writing' | 'going') => void (wrote = how === 'writing' ? clock.now() : Number.NEGATIVE_INFINITY),
+    touch: (how: 'writing' | 'going') => void (wrote = how === 'writing' ? clock.elapsed() : Number.NEGATIVE_INFINITY),
     /** They write an address for this tab, for as long as it takes them. */
     holdTab: () => void (wrote = Number.POSITIVE_INFINITY),
   }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { createTestClock } from '#core/clock.ts'
 import type { ThreadListing } from '#core/engine/threads.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
@@ -53,7 +54,7 @@ function createEngine() {
     runIdleArchive({
       api: world.host as unknown as HostApi,
       refresh: async () => {},
-      clock: { now: () => at, after: () => () => {} },
+      clock: createTestClock(at),
     })
   return { world, folders, asked, archived, run }
 }

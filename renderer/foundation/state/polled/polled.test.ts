@@ -40,8 +40,7 @@ test('many reasons to read within the gap make one reading at its end', async ()
 test('readings go on when the clock is set back', async () => {
   const { clock, reads } = start({ poll: 1000 })
   await clock.advance(0)
-  const { now } = clock
-  clock.now = () => now() - 3_600_000
+  clock.set(clock.now() - 3_600_000)
   await clock.advance(3000)
   expect(reads.length).toBeGreaterThan(2)
 })

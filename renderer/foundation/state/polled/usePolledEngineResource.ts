@@ -93,9 +93,7 @@ export function createPolledReader<Data>(
   function ask() {
     if (!isRunning) return
     cancelNext()
-    // A clock that was set back must not hold the readings up until it has caught up.
-    began = Math.min(began, clock.now())
-    cancelNext = clock.after(Math.max(0, began + gap - clock.now()), () => void look())
+    cancelNext = clock.after(Math.max(0, began + gap - clock.elapsed()), () => void look())
   }
 
   async function look() {
@@ -104,7 +102,7 @@ export function createPolledReader<Data>(
       return
     }
     isReading = true
-    began = clock.now()
+    began = clock.elapsed()
     const answer = await read().catch(() => null)
     isReading = false
     if (!isRunning) return

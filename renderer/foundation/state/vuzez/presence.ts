@@ -21,7 +21,7 @@ import {
 import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { createOutcomeFlashStore } from './flash.ts'
-import { createVuzezStatusStore, type ShownVuzez, steadyClock } from './shown.ts'
+import { createVuzezStatusStore, type ShownVuzez } from './shown.ts'
 
 export interface VuzezStatus extends ShownVuzez {
   /** Its own conversation has something new. */
@@ -50,8 +50,6 @@ export interface VuzezNeeds {
   openHome(): void
   board?: VuzezApi | null
   clock?: Clock
-  /** One that never goes back. */
-  steady?: Clock
 }
 
 export function closeVuzezOverlays(): void {
@@ -67,10 +65,10 @@ const noPlace: VuzezPlace = {
 }
 
 export function createVuzezPresence(needs: VuzezNeeds) {
-  const { roster, open, openHome, clock = systemClock, steady = steadyClock } = needs
+  const { roster, open, openHome, clock = systemClock } = needs
   const { board = (globalThis as Partial<PageGlobals>).ridavuzVuzez ?? null } = needs
   const flash = createOutcomeFlashStore(clock)
-  const shown = createVuzezStatusStore(steady)
+  const shown = createVuzezStatusStore(clock)
   /** Without a board: the endings that were seen here. */
   const seenHere = new Map<string, string>()
   let place = noPlace

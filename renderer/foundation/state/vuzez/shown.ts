@@ -7,9 +7,6 @@ import { holdVuzezLook, presentVuzezLook, type VuzezHold } from '#renderer/found
 import type { VuzezLook } from '#renderer/foundation/persona/look.ts'
 import type { TurnSignal } from '#renderer/foundation/thread/types.ts'
 
-/** It never goes back, as the time of day may. */
-export const steadyClock: Clock = { now: () => performance.now(), after: systemClock.after }
-
 export type ShownVuzez = VuzezLook & { signal: TurnSignal }
 
 export interface VuzezInput {
@@ -24,7 +21,7 @@ const mostSettled = 128
 
 export type VuzezStatusStore = ReturnType<typeof createVuzezStatusStore>
 
-export function createVuzezStatusStore(clock: Clock = steadyClock) {
+export function createVuzezStatusStore(clock: Clock = systemClock) {
   const changed = createSignal()
   const memory: DebounceMemory = new Map()
   const settled = new Set<string>()
@@ -36,7 +33,7 @@ export function createVuzezStatusStore(clock: Clock = steadyClock) {
 
   function run(isElsewhere: boolean) {
     if (!input) return
-    const now = clock.now()
+    const now = clock.elapsed()
     const { jobs, wakeAt: jobsAt } = debounceVuzezJobs(memory, input.jobs, now)
     const look = input.compose(jobs)
     const { hold: next, wakeAt: lookAt } = holdVuzezLook(hold, look, now, isElsewhere, settled)

@@ -37,7 +37,7 @@ function start(withBoard = true) {
   } as unknown as SessionRoster
   const open = vi.fn()
   const presence = createVuzezPresence({
-    ...{ roster, open, openHome: vi.fn(), clock, steady: clock, board: withBoard ? board : null },
+    ...{ roster, open, openHome: vi.fn(), clock, board: withBoard ? board : null },
   })
   onTestFinished(presence.start())
   let revision = 0

@@ -30,15 +30,15 @@ export function followBusyThread({ host, clock, store, reads, reload }: BusyRead
   let isFollowed = true
   let isRunning = false
   const id = store.getState().conversationId ?? ''
-  const sinceLast = () => clock.now() - (reads.get(id) ?? Number.NEGATIVE_INFINITY)
+  const sinceLast = () => clock.elapsed() - (reads.get(id) ?? Number.NEGATIVE_INFINITY)
 
   async function busyComputerRead() {
     while (isFollowed && isThreadBusy(store.getState())) {
       await pause(clock, Math.max(firstAfterMs, everyMs - sinceLast()))
       if (!isFollowed || store.getState().connection.state !== 'live') return
       if (sinceLast() < everyMs) continue
-      for (const [other, at] of reads) if (clock.now() - at >= everyMs) reads.delete(other)
-      reads.set(id, clock.now())
+      for (const [other, at] of reads) if (clock.elapsed() - at >= everyMs) reads.delete(other)
+      reads.set(id, clock.elapsed())
       const request = computerOperationRequest(store.getState(), { kind: 'read', request: {} })
       const answer = await host.request(request).catch(() => null)
       const isStale = answer?.status === 409 || answer?.status === 428

@@ -163,12 +163,12 @@ export async function runJobOperation(
   const started = await startJobOperation(host, threadId, command, { ...options, operationKey })
   if (!started.ok) return started
   const first = started.value
-  const endsAt = clock.now() + timeoutMs + 5000
+  const endsAt = clock.elapsed() + timeoutMs + 5000
   const fail = (failure: EngineFailure, operation: JobOperation) => ({ ...failure, operationKey, operation })
 
   let { operation, job } = first
   for (let wait = 150; operation.status === 'running'; wait = Math.min(1000, wait * 2)) {
-    if (clock.now() >= endsAt) return fail({ ...failed(0, 'job_timeout'), message: operation.job_id }, operation)
+    if (clock.elapsed() >= endsAt) return fail({ ...failed(0, 'job_timeout'), message: operation.job_id }, operation)
     await pause(clock, wait)
     const told = await readByKey(host, operationKey, { threadId, storeId: first.operation.store_id })
     if (!told.ok) continue

@@ -82,7 +82,7 @@ export function EngineTerminalTransport(
     isSending = true
     while (queue.length) {
       const batch = nextBatch()
-      const began = clock.now()
+      const began = clock.elapsed()
       const body = { data: batch, encoding: 'text' as const }
       const { kind, answer } = await ask(api, 'POST /v1/threads/{id}/terminals/{terminal}/input', { ...asked, body })
       if (kind === 'done') {
@@ -93,7 +93,7 @@ export function EngineTerminalTransport(
       queue = []
       if (answer?.status === 404) lose()
       else if (answer && codeOf(answer) === 'terminal_exited') halt()
-      else if (!isOver) tell('input', refusalOf(answer, batch === INTERRUPT && clock.now() - began >= unansweredMs))
+      else if (!isOver) tell('input', refusalOf(answer, batch === INTERRUPT && clock.elapsed() - began >= unansweredMs))
     }
     isSending = false
   }
