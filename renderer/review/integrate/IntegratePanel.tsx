@@ -35,7 +35,7 @@ function IntegratePanel({ threadId }: { threadId: string }): ReactNode {
           <Standing {...{ home, steps, data }} />
         </section>
       ) : (
-        <Recovery home={home} steps={steps} />
+        home.isRead && <Recovery home={home} steps={steps} />
       )}
       {/* Somebody reads it, whether or not git answers at the moment. */}
       <IntegrateDialog {...{ home, steps }} />

@@ -15,7 +15,8 @@ import type { Steps } from './useSteps.ts'
 /** For a conversation whose folder git can't tell of: only if there is something to say. */
 export function Recovery({ home, steps }: { home: Home; steps: Steps }): ReactNode {
   const { marks, traffic, folder } = home
-  if (!traffic.isLost && marks.intent === null) return null
+  const isRunning = traffic.related.some(({ status }) => status === 'running')
+  if (!traffic.isLost && marks.intent === null && !isRunning) return null
   return (
     <section className={`card ${styles.finish}`} aria-label={translate('integrate.title')} data-integrate-recovery="">
       {traffic.isLost && <RecoveryAlert home={home} steps={steps} />}

@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { done, type IntegrateOutcome, problem } from '#renderer/review/integrateActions/site.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
-import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createRepository, treePath } from '#renderer/sidebar/workspace/testing/repository.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import type { IntegratePanelData } from './data.ts'
@@ -93,4 +93,21 @@ it('leaves what somebody reads on the screen while git doesn’t answer', async 
   await expect.poll(() => element.querySelector('section[aria-busy]')).toBeNull()
   await world.settle()
   await expect.element(page.getByRole('dialog')).toBeVisible()
+})
+
+it('lets a script be stopped that runs in a worktree which git no longer lists', async () => {
+  const workspace = treePath('side')
+  const job = { job_id: 'j', thread_id: 't', command: 'npm run dev', status: 'Running', background: true, stale: false }
+  const repository = createRepository({
+    answer: (line) =>
+      line.startsWith('GET /v1/jobs') ? ok({ jobs: [{ ...job, cwd: workspace, owner: 'client' }] }) : undefined,
+  })
+  const { status, operations, sent } = repository
+  Object.assign(status, { branch: 'side', workspace })
+  const operation = { id: 'o', store_id: 's', thread_id: 't', workspace, cwd: workspace, purpose: 'run' }
+  const isRunning = { status: 'running', job_id: 'j', job_status: null, exit_code: null }
+  operations.push({ ...operation, ...isRunning, created_at_ms: 1, updated_at_ms: 1 } as (typeof operations)[number])
+  showInWindow(<IntegratePanelHost threadId="t" />, repository)
+  await page.getByRole('button', { name: 'Stop: npm run dev' }).click()
+  await expect.poll(() => sent('POST /v1/threads/t/jobs/j/kill')).toHaveLength(1)
 })

@@ -22,7 +22,7 @@ export type Home = ReturnType<typeof useHome>
 
 /** `isBusy`: a step is being done, after which all is read anew. */
 export function useHome(threadId: string, isBusy: boolean) {
-  const { data, lookup, refresh } = useGitAndHost(threadId, isBusy)
+  const { data, isRead, lookup, refresh } = useGitAndHost(threadId, isBusy)
   const { storeId, operations, loading } = useJobOperations()
   const [changes, setChanges] = useState(0)
   const onSettled = useCallback(() => void refresh({ looksUp: true }), [refresh])
@@ -40,7 +40,7 @@ export function useHome(threadId: string, isBusy: boolean) {
   const work = useMemo(() => data && workOf(data), [data])
   const byHost = useHost(({ api }) => api.worktrees !== undefined)
   return {
-    ...{ threadId, storeId, data, work, lookup, pull: pullOf(lookup), marks, folder, traffic, jobs, refresh },
+    ...{ threadId, storeId, data, isRead, work, lookup, pull: pullOf(lookup), marks, folder, traffic, jobs, refresh },
     /** Nobody can say yet what runs there. */
     isLoading: loading || jobs.status === null,
     areOperationsKnown: operations !== null,
@@ -54,6 +54,8 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
   const refreshChanges = useApp(({ refreshChanges }) => refreshChanges)
   const changesRead = useApp(({ changesRead }) => changesRead)
   const [data, setData] = useState<IntegratePanelData | null>(null)
+  /** Git has answered, or can't. */
+  const [isRead, setRead] = useState(false)
   const [lookup, setLookup] = useState<PullRequestViewAnswer | null>(null)
   const [begin] = useState(latest)
   const [beginLookup] = useState(latest)
@@ -80,6 +82,7 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
       if (!isLatest()) return last.current
       last.current = read
       setData(read)
+      setRead(true)
       if (read && isLookupDue.current) {
         isLookupDue.current = false
         void look(read)
@@ -130,5 +133,5 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading of the changes is a reason to look
   useEffect(tick, [changesRead])
-  return { data, lookup, refresh }
+  return { data, isRead, lookup, refresh }
 }
