@@ -2,7 +2,7 @@
  * Which ports the programs of a window listen on: those started in its terminals, and those of its Engine.
  *
  *   family.ts      which processes these are
- *   linux.ts, mac.ts, windows.ts   what the system tells
+ *   thisComputer.ts   what the system tells, by linux.ts, mac.ts and windows.ts
  *   listeners.ts   what a page gets
  */
 import { realpath } from 'node:fs/promises'
@@ -16,10 +16,8 @@ import type { Terminals } from '#main/terminals/terminals.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import type { Computer } from './computer.ts'
 import { findFamily } from './family.ts'
-import { createLinux } from './linux.ts'
 import { buildListeners } from './listeners.ts'
-import { createMac } from './mac.ts'
-import { createWindows } from './windows.ts'
+import { thisComputer } from './thisComputer.ts'
 
 export interface PortsNeeds {
   clock: Clock
@@ -32,7 +30,7 @@ export interface PortsNeeds {
 
 export function createPorts(needs: PortsNeeds) {
   const { terminals } = needs
-  const computer = needs.computer ?? computerOf(needs)
+  const computer = needs.computer ?? thisComputer(needs)
   const running = new WeakMap<WindowContext, Map<string | null, Promise<PortsAnswer>>>()
   /** The worktrees of a window's repository, as long as its programs work in the same folders: git takes its time. */
   const worktrees = new WeakMap<WindowContext, { of: string; paths: Promise<string[]> }>()
@@ -86,12 +84,6 @@ export function createPorts(needs: PortsNeeds) {
   }
 
   return { handlers: { 'vl:ports-list': askOnce } satisfies Partial<Handlers<WindowContext>> }
-}
-
-function computerOf({ system, clock, environment }: PortsNeeds): Computer | null {
-  if (system === 'linux') return createLinux()
-  if (system === 'darwin') return createMac({ clock })
-  return system === 'win32' ? createWindows({ clock, environment }) : null
 }
 
 const isIn = (folder: string, path: string) => path === folder || path.startsWith(folder + sep)

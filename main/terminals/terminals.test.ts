@@ -114,18 +114,22 @@ test('a server in the background is a running program, though its shell waits fo
   expect(terminals.runsProgram(window)).toBe(true)
 })
 
-test('a folder is busy while a program runs in a terminal that began in it', async () => {
+test.each([
+  ['began in it', '', ''],
+  ['went into it', 'cd ../copy; ', ''],
+  ['runs it from there', '(cd ../copy; ', ')'],
+])('a folder is busy while a program runs in a terminal that %s', async (_, before, after) => {
   const { root, handlers, window, openShell, type, shows } = await start()
   const isBusy = (name: string) => handlers['vl:terminal-busy'](window, join(root, name))
-  const id = await openShell(join(root, 'copy'))
-  await vi.waitFor(() => expect(isBusy('copy')).toBe(false))
-  type(id, 'echo "st"arted; sleep 60\r')
+  const id = await openShell(join(root, before ? 'here' : 'copy'))
+  await vi.waitFor(async () => expect(await isBusy('copy')).toBe(false))
+  type(id, `${before}echo "st"arted; sleep 60${after}\r`)
   await shows(id, 'started')
-  await vi.waitFor(() => expect(isBusy('copy')).toBe(true))
-  expect(isBusy('here')).toBe(false)
+  await vi.waitFor(async () => expect(await isBusy('copy')).toBe(true))
+  expect(await isBusy('there')).toBe(false)
   // Also from a window that has gone elsewhere.
   window.folder = null
-  expect(isBusy('copy')).toBe(true)
+  expect(await isBusy('copy')).toBe(true)
 })
 
 test('a page that is loaded anew holds nothing up, nor does one that shows another tab', async () => {

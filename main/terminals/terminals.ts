@@ -20,6 +20,8 @@ import {
   type TerminalSummary,
 } from '#core/records/terminals.ts'
 import { isExecutableFile } from '#main/engine/executable.ts'
+import { findFamily } from '#main/ports/family.ts'
+import { thisComputer } from '#main/ports/thisComputer.ts'
 import { loadPty } from '#main/run/pty.ts'
 import type { PtyProgram, StartInPty } from '#main/run/ptyProgram.ts'
 import type { Environment } from '#main/run/run.ts'
@@ -76,6 +78,7 @@ export function createTerminals(needs: TerminalsNeeds) {
   const { clock, environment, system, logError } = needs
   const places = createPlaces(needs)
   const listTerminalProfiles = createProfiles(needs)
+  const computer = thisComputer(needs)
   const windows = new WeakMap<WindowContext, WindowTerminals>()
   /** Whose program hasn't ended yet, closed or not. */
   const live = new Set<Session>()
@@ -137,11 +140,17 @@ export function createTerminals(needs: TerminalsNeeds) {
   const isBusy = ({ isRunning, profile, program }: Session) => isRunning && (profile !== undefined || program.isBusy)
 
   /** Whether a program needs that folder. One on another computer doesn't. */
-  function isFolderBusy(named: string) {
+  async function isFolderBusy(named: string) {
     const folder = needs.history.canonicalFolder(named) ?? named
-    return [...live].some(
-      ({ place, profile, program }) => !profile && (place + sep).startsWith(folder + sep) && program.isBusy,
-    )
+    const isIn = (path: string) => (path + sep).startsWith(folder + sep)
+    const busy = [...live].filter(({ profile, program }) => !profile && program.isBusy)
+    if (busy.length === 0 || busy.some(({ place }) => isIn(place))) return busy.length > 0
+    // A terminal may have gone there since it began.
+    const childrenOf = await computer?.families()
+    if (!childrenOf) return false
+    const shells = busy.map(({ program: { pid }, place }) => ({ pid, place }))
+    const folders = await computer!.folders([...findFamily({ shells, engine: null }, childrenOf).keys()])
+    return [...folders.values()].some(isIn)
   }
 
   /** A window that looks into another folder keeps what runs in this one; idle shells go. */
@@ -153,7 +162,7 @@ export function createTerminals(needs: TerminalsNeeds) {
     }
   }
 
-  const computer = (): Computer => ({
+  const forShells = (): Computer => ({
     ...{ system, environment, isProgram: isExecutableFile },
     get loginShell() {
       try {
@@ -176,7 +185,7 @@ export function createTerminals(needs: TerminalsNeeds) {
     if (window.folder !== expected) return { kind: 'target' }
     if (places.rootOf(window) === null) return { kind: 'no_folder' }
     const found = await places.terminalPlace(window, named)
-    const command = profile ? profileCommand(profile, computer()) : chooseShell(computer())
+    const command = profile ? profileCommand(profile, forShells()) : chooseShell(forShells())
     if (!found || !command || window.folder !== expected || window.window.closed) return { kind: 'target' }
     const own = terminalsOf(window)
     closeOtherFolderTerminals(window)
