@@ -28,6 +28,7 @@ import { createSkills } from '#engine/skills/skills.ts'
 import { createSlash } from '#engine/skills/slash.ts'
 import { standingRoutes } from '#engine/skills/standing.ts'
 import { terminalRoutes } from '#engine/terminals/routes.ts'
+import { createRenewal } from '#engine/tools/renewal.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
 import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
@@ -72,13 +73,14 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ workspaces, clock: systemClock, log, isEnabled: () => settings.value('hooks.enabled') === 'true' },
   })
   const connectorTools = createModelTools({ connectors, workspaces })
+  const renewal = createRenewal(createWorktrees(workspaces))
   const more = [
+    renewal.tools,
     createBrowserTools(agentBrowser),
     connectorTools,
     createSkillTools({ skills, slash }),
     createTurnHooks(hooks),
   ]
-  const worktrees = createWorktrees(workspaces)
   const { around, heard } = createToolHooks(hooks)
   const toolbox = createToolbox({ workspaces, clock: systemClock, more, around })
   return {
@@ -112,7 +114,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
     async restoreFolder(folder, branch) {
-      const made = await worktrees.restore(folder, branch)
+      const made = await renewal.restore(folder, branch)
       return made && 'why' in made ? redactSecrets(made.message) : null
     },
     threadGone: workspaces.terminals.forget,

@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { Turn } from '#engine/agent/provider.ts'
 import type { Occupant } from '#engine/jobs/folders.ts'
+import { createRenewal } from '#engine/tools/renewal.ts'
 import { createFixture, type Fixture } from './fixture.ts'
 import { ruleHeading } from './ruleFile.ts'
 import { createWorktrees } from './worktrees.ts'
@@ -171,12 +173,20 @@ it('makes one anew that was removed: once, on its own branch, or on a new one wh
   const path = placeOf('fix-login')
   at.write('.ridavuz/worktrees/fix-login/a.txt', 'two')
   await inside('fix-login', 'commit', '-am', 'Second')
-  const { restore } = createWorktrees(at.workspaces)
+  at.write('.ridavuz/worktrees/fix-login/.ridavuz/worktrees.toml', 'setup = ["npm ci"]\n')
+  await inside('fix-login', 'add', '.')
+  await inside('fix-login', 'commit', '-m', 'Say how it is set up')
+  const { restore, tools } = createRenewal(createWorktrees(at.workspaces))
+  const hears = (workspace: string) => tools.before!({ workspace } as Turn, [])
   const read = () => readFileSync(join(path, 'a.txt'), 'utf8')
   rmSync(path, { recursive: true })
   // Two conversations work there, and only one of them knows the branch.
   expect(await Promise.all([restore(path), restore(path, 'fix/login')])).toMatchObject([{ branch: 'fix/login' }, null])
   expect([read(), await isTrusted('fix-login')]).toEqual(['two', true])
+  // Whoever goes on there hears once that it has to be set up.
+  expect(await hears(at.folder)).toEqual([])
+  expect(await hears(path)).toEqual([expect.stringContaining('.ridavuz/worktrees.toml says how')])
+  expect(await hears(path)).toEqual([])
 
   await remove(path)
   await at.git('checkout', 'fix/login')
