@@ -28,18 +28,18 @@ beforeEach(async () => {
 })
 afterEach(() => at.remove())
 
-async function ask(method: string, path: string, body: object = {}, thread?: string) {
+async function ask(method: string, path: string, body: object = {}, thread?: string, query = new URLSearchParams()) {
   const needs = { workspaces: at.workspaces, folder: at.folder, threadFolder: (id: string) => threads[id] }
   const folderGone = async (folder: string) => gone.push(folder)
   const routes = worktreeRoutes({ ...needs, occupant: () => occupant, folderGone })
   const route = routes.find((one) => one.method === method && one.path === path)!
-  const query = new URLSearchParams(thread ? { thread_id: thread } : {})
+  if (thread) query.set('thread_id', thread)
   return route.handle({ params: {}, query, headers: {}, body, signal: new AbortController().signal })
 }
 
 const make = (branch: string, base?: string, thread?: string) =>
   ask('POST', '/v1/worktrees', { branch, ...(base && { base }) }, thread)
-const remove = (path: string) => ask('POST', '/v1/worktrees/remove', { path })
+const remove = (path: string, ignored?: string[]) => ask('POST', '/v1/worktrees/remove', { path, ignored })
 const placeOf = (name: string) => join(at.folder, '.ridavuz/worktrees', name)
 const inside = (name: string, ...args: string[]) => at.git('-C', placeOf(name), ...args)
 const isTrusted = (name: string) => at.workspaces.trust.isTrusted(placeOf(name))
@@ -166,6 +166,30 @@ it('removes a worktree only when nothing is lost with it and nobody is there', a
   ])
   expect([await isTrusted('work'), await at.git('branch', '--list', 'work')]).toEqual([false, '  work\n'])
   expect(await remove(at.folder)).toMatchObject({ status: 404 })
+})
+
+it('removes what git ignores only once the person has let it go, but for what tools make anew', async () => {
+  at.write('.git/info/exclude', '.env*\n*.db\nnode_modules/\nuploads/\nmany/\ncache/\n')
+  at.write('.env', 'KEY=1\n')
+  await make('work')
+  const path = placeOf('work')
+  const mine = { '.env': 'KEY=1\n', '.env.local': 'KEY=2\n', 'data/orders.db': 'x', 'uploads/a/cat.png': 'x' }
+  const theirs = {
+    'node_modules/x/index.js': '',
+    'data/node_modules/y.js': '',
+    'cache/CACHEDIR.TAG': '',
+    'cache/a': '',
+  }
+  for (const [name, text] of Object.entries({ ...mine, ...theirs })) at.write(`.ridavuz/worktrees/work/${name}`, text)
+  for (let n = 0; n < 300; n++) at.write(`.ridavuz/worktrees/work/many/${n}`, '')
+  // The first folder has the same `.env`.
+  const files = ['many/', '.env.local', 'data/orders.db', 'uploads/a/cat.png']
+  const query = new URLSearchParams({ path })
+  expect(await ask('GET', '/v1/worktrees/ignored', {}, undefined, query)).toEqual({ status: 200, body: { files } })
+  const lost = (files: string[]) => ({ status: 409, body: { error: { code: 'worktree_ignored' }, files } })
+  expect(await remove(path)).toMatchObject(lost(files))
+  expect(await remove(path, files.slice(1))).toMatchObject(lost(['many/']))
+  expect([await remove(path, files), existsSync(path)]).toMatchObject([{ status: 200 }, false])
 })
 
 it('makes one anew that was removed: once, on its own branch, or on a new one where that is gone', async () => {

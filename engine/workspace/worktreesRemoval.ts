@@ -1,13 +1,19 @@
 /** Removing a worktree, once nothing would be lost with it. The branch stays. */
-import { readFile, rm, stat } from 'node:fs/promises'
+import { lstat, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Git } from './git.ts'
+import { findOwnIgnored, listIgnored, readIgnored } from './ignored.ts'
 import { ruleFile, ruleHeading } from './ruleFile.ts'
 import type { Trust } from './trust.ts'
 import { longMs } from './worktrees.ts'
 
 /** What would be lost, by files or in words. Null when nothing. */
-export type Loss = { files: string[]; message: string } | null
+export type Loss = { why: 'dirty' | 'ignored'; files: string[]; message: string } | null
+
+/** Of more than so many, folders are named in place of what is in them. */
+const mostIgnored = 200
+/** Longer ones count as different without a look. */
+const longestSame = 10 * 1024 * 1024
 
 export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }) {
   const linesOf = async (folder: string, args: readonly string[]) =>
@@ -39,23 +45,47 @@ export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }
     return { files: [...new Set(files)], hasModules: modules.length > 0 }
   }
 
+  /** Files that git ignores and somebody may have made by hand, unless the first folder of the repository has the same. */
+  async function ignored(main: string, folder: string): Promise<string[]> {
+    const said = await git.ask(folder, () => listIgnored, 64 * 1024 * 1024)
+    const own = await findOwnIgnored(folder, readIgnored(said.output), mostIgnored)
+    const isCopy = await Promise.all(
+      own.files.slice(0, mostIgnored).map((path) => isSame(join(main, path), join(folder, path))),
+    )
+    const names = [...own.folders, ...own.files.filter((_, at) => !isCopy[at])]
+    for (const path of await modulesOf(folder)) {
+      names.push(...(await ignored(join(main, path), join(folder, path))).map((name) => `${path}/${name}`))
+    }
+    return names.slice(0, mostIgnored)
+  }
+
   /** What we have written down there for people goes with the folder. */
   const isOurs = async (folder: string) =>
     (await readFile(join(folder, ruleFile), 'utf8').catch(() => '')).startsWith(ruleHeading) &&
     !(await linesOf(folder, ['ls-files', '--', ruleFile])).length
 
-  /** Answers what would be lost, or git's words when it refuses; null once it is gone. */
-  return async function remove(main: string, path: string, branch: string | null): Promise<Loss | string> {
+  /**
+   * Answers what would be lost, or git's words when it refuses; null once it is gone. `given` are ignored files that the
+   * person has let go.
+   */
+  async function remove(
+    main: string,
+    path: string,
+    branch: string | null,
+    given: readonly string[] = [],
+  ): Promise<Loss | string> {
     let isClean = false
     if (await stat(path).catch(() => null)) {
       const { files: all, hasModules } = await unsaved(path)
       const rules = all.includes(ruleFile) && (await isOurs(path)) ? ruleFile : null
       const files = all.filter((file) => file !== rules)
-      if (files.length) return { files, message: 'There are changes that are in no commit.' }
+      if (files.length) return { why: 'dirty', files, message: 'There are changes that are in no commit.' }
       const holders = ['for-each-ref', '--count=1', '--contains', 'HEAD', 'refs/heads', 'refs/remotes', 'refs/tags']
       if (!branch && !(await linesOf(path, holders)).length) {
-        return { files: [], message: 'It has commits that belong to no branch.' }
+        return { why: 'dirty', files: [], message: 'It has commits that belong to no branch.' }
       }
+      const kept = (await ignored(main, path)).filter((name) => !given.includes(name))
+      if (kept.length) return { why: 'ignored', files: kept, message: 'There are files that git ignores.' }
       if (rules) await rm(join(path, rules))
       // Git itself would look by the settings of the folder, and never removes one with modules.
       isClean = hasModules || !(await trust.isTrusted(path))
@@ -66,4 +96,14 @@ export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }
     await trust.set(path, false)
     return null
   }
+
+  return { ignored, remove }
+}
+
+async function isSame(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([one, other].map((path) => lstat(path).catch(() => null)))
+  const isShort = first?.isFile() && second?.isFile() && first.size === second.size && first.size <= longestSame
+  if (!isShort) return false
+  const [before, after] = await Promise.all([one, other].map((path) => readFile(path).catch(() => null)))
+  return before !== null && after !== null && before!.equals(after!)
 }

@@ -6,7 +6,7 @@ import { type Answer, ok, problem, type Route, text } from '#engine/http/route.t
 import type { Occupant } from '#engine/jobs/folders.ts'
 import { createScope, type ScopeNeeds } from './scope.ts'
 import { createWorktrees } from './worktrees.ts'
-import { createWorktreeRemoval } from './worktreesRemoval.ts'
+import { createWorktreeRemoval, type Loss } from './worktreesRemoval.ts'
 
 export interface WorktreeRoutesNeeds extends ScopeNeeds {
   /** Who is at work in a folder, beside the conversation that gives it up. */
@@ -26,7 +26,18 @@ const busy: Record<Occupant, string> = {
 export function worktreeRoutes(needs: WorktreeRoutesNeeds): Route[] {
   const within = createScope(needs)
   const { layoutOf, make } = createWorktrees(needs.workspaces)
-  const remove = createWorktreeRemoval(needs.workspaces)
+  const { ignored, remove } = createWorktreeRemoval(needs.workspaces)
+
+  /** One beside the first folder, by its path. */
+  async function find(root: string, path: string | null) {
+    const layout = await layoutOf(root)
+    if (!layout) return noRepository()
+    const real = path && (await realpath(path).catch(() => path))
+    const found = layout.worktrees.find(({ path, main }) => !main && path === real)
+    return found
+      ? { main: layout.main, found }
+      : problem(404, 'worktree_not_found', 'The repository has no such folder.')
+  }
 
   return answers(worktreeLines, {
     'GET /v1/worktrees': within(async ({ root }) => {
@@ -43,18 +54,21 @@ export function worktreeRoutes(needs: WorktreeRoutesNeeds): Route[] {
       return 'why' in made ? problem(409, made.why, shown(made.message)) : ok(made)
     }),
 
+    'GET /v1/worktrees/ignored': within(async ({ root }, { query }) => {
+      const one = await find(root, query.get('path'))
+      return 'status' in one ? one : ok({ files: await ignored(one.main, one.found.path) })
+    }),
+
     'POST /v1/worktrees/remove': within(async ({ root }, { body, query }) => {
-      const asked = text(body.path)
-      const layout = await layoutOf(root)
-      if (!layout) return noRepository()
-      const real = asked && (await realpath(asked).catch(() => asked))
-      const found = layout.worktrees.find(({ path, main }) => !main && path === real)
-      if (!found) return problem(404, 'worktree_not_found', 'The repository has no such folder.')
+      const one = await find(root, text(body.path) ?? null)
+      if ('status' in one) return one
+      const { main, found } = one
       const occupant = needs.occupant(found.path, query.get('thread_id'))
       if (occupant) return problem(409, 'worktree_busy', busy[occupant])
-      const left = await remove(layout.main, found.path, found.branch)
+      const given = Array.isArray(body.ignored) ? body.ignored : []
+      const left = await remove(main, found.path, found.branch, given)
       if (typeof left === 'string') return problem(409, 'worktree_failed', shown(left))
-      if (left) return dirty(left.message, left.files)
+      if (left) return lossy(left)
       await needs.folderGone(found.path)
       return ok({ ok: true, path: found.path, branch: found.branch })
     }),
@@ -62,9 +76,9 @@ export function worktreeRoutes(needs: WorktreeRoutesNeeds): Route[] {
 }
 
 /** Callers look for the files beside the error. */
-const dirty = (message: string, files: string[]): Answer<never> => ({
+const lossy = ({ why, message, files }: NonNullable<Loss>): Answer<never> => ({
   status: 409,
-  body: { error: { code: 'worktree_dirty', message }, files } as never,
+  body: { error: { code: `worktree_${why}`, message }, files } as never,
 })
 
 /** Git's words may hold an address with a password in it. */

@@ -129,7 +129,7 @@ describe('a worktree', () => {
     expect(await threads.findLinkedWorktreeForThread(host, null, '/w')).toEqual(ours)
     for (const worktree of [...others, ours]) {
       const result = await threads.cleanupLinkedWorktree(host, worktree, null)
-      expect(result).toEqual({ ok: false, dirty: worktree === ours, message: null })
+      expect(result).toEqual({ ok: false, dirty: worktree === ours, ignored: [], message: null })
     }
   })
 

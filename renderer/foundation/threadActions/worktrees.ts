@@ -6,7 +6,10 @@ import { samePath } from '#renderer/foundation/page/paths.ts'
 import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { listWorktrees, removeWorktree, type WorktreeHost } from '#renderer/foundation/workspace/worktrees.ts'
 
-export type WorktreeCleanupResult = { ok: true } | { ok: false; dirty: boolean; message: string | null }
+export type WorktreeCleanupResult =
+  | { ok: true }
+  /** `ignored` are files that git ignores, and that nobody has let go. */
+  | { ok: false; dirty: boolean; ignored: readonly string[]; message: string | null }
 
 const bare = (path: string) => path.replace(/[\\/]+$/, '')
 
@@ -43,11 +46,14 @@ export async function cleanupLinkedWorktree(
   api: WorktreeHost,
   worktree: WorktreeEntry,
   threadId: string | null,
+  given: readonly string[] = [],
 ): Promise<WorktreeCleanupResult> {
-  if (!isRemovable(worktree)) return { ok: false, dirty: false, message: null }
-  const removal = await removeWorktree(api, worktree.path, threadId)
+  if (!isRemovable(worktree)) return { ok: false, dirty: false, ignored: [], message: null }
+  const removal = await removeWorktree(api, worktree.path, threadId, given)
   if (removal.ok) return { ok: true }
-  return { ok: false, dirty: removal.code === 'worktree_dirty', message: removal.message || null }
+  const { code, files, message } = removal
+  const ignored = code === 'worktree_ignored' ? files : []
+  return { ok: false, dirty: code === 'worktree_dirty', ignored, message: message || null }
 }
 
 /** Takes the window to the repository, if it was in the copy that is gone now. */

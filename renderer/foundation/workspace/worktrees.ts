@@ -31,6 +31,18 @@ export async function terminalInTheWay(host: WorktreeHost, path: string): Promis
   return isTaken ? { ...notSent('worktree_busy'), message: translate('work.jobs_busy') } : null
 }
 
-export const removeWorktree = async (host: WorktreeHost, path: string, threadId?: string | null) =>
+/** Files that would go with such a folder, and git has no copy of. Where nobody can say, the Engine refuses to remove it. */
+export async function readIgnored(host: EngineHost, path: string, threadId?: string | null): Promise<string[]> {
+  const told = await look(host, 'GET /v1/worktrees/ignored', { query: { path, thread_id: threadId } })
+  return told?.files ?? []
+}
+
+/** `ignored` are those of them that the person lets go. */
+export const removeWorktree = async (
+  host: WorktreeHost,
+  path: string,
+  threadId?: string | null,
+  ignored: readonly string[] = [],
+) =>
   (await terminalInTheWay(host, path)) ??
-  engineCall(host, 'POST /v1/worktrees/remove', { ...of(threadId), body: { path } })
+  engineCall(host, 'POST /v1/worktrees/remove', { ...of(threadId), body: { path, ignored: [...ignored] } })

@@ -15,6 +15,7 @@ import {
   withWorkspaceCommandLock,
 } from '#renderer/foundation/workspace/marks/commandClaims.ts'
 import { removeWorktree, terminalInTheWay } from '#renderer/foundation/workspace/worktrees.ts'
+import type { TextKey } from '#renderer/locales/en/index.ts'
 import { jobsProblem } from './folderJobs.ts'
 import { runArchiveScript } from './scripts.ts'
 import { done, type IntegrateOutcome, integrateErrorText, inTheWay, problem, type Site } from './site.ts'
@@ -27,7 +28,12 @@ export async function archiveConversation(site: Site): Promise<IntegrateOutcome>
   return isArchived ? archived(site) : problem(translate('integrate.uncertain'))
 }
 
-export async function archiveWorktree(site: Site, script: string | null): Promise<IntegrateOutcome | null> {
+/** `ignored` are files that git ignores, and that the person lets go. */
+export async function archiveWorktree(
+  site: Site,
+  script: string | null,
+  ignored: readonly string[] = [],
+): Promise<IntegrateOutcome | null> {
   const { api, threadId, storeId, tree, isHere } = site
   if (!storeId) return inTheWay()
   const busy = await jobsProblem(site, true)
@@ -50,9 +56,14 @@ export async function archiveWorktree(site: Site, script: string | null): Promis
   const told = await withWorkspaceCommandLock(tree.path, async () => {
     const isSameStore = (await readJobOperationStoreId(api)) === storeId
     if (!isSameStore || !isHere() || !(await claimWorkspaceCommand(threadId, tree.path, storeId))) return inTheWay()
-    return (await remove(site, tree.path, storeId)) ?? archived(site)
+    return (await remove(site, tree.path, storeId, ignored)) ?? archived(site)
   })
   return told.held ? told.value : inTheWay()
+}
+
+const reasons: Partial<Record<string, TextKey>> = {
+  worktree_dirty: 'integrate.archive_dirty',
+  worktree_ignored: 'integrate.archive_ignored_kept',
 }
 
 type Keeper = Pick<Site, 'api' | 'threadId' | 'storeId' | 'isHere'>
@@ -62,13 +73,13 @@ async function remove(
   { api, threadId, isHere }: Keeper,
   workspace: string,
   token: string,
+  ignored: readonly string[] = [],
 ): Promise<IntegrateOutcome | null> {
-  const removal = await removeWorktree(api, workspace, threadId)
+  const removal = await removeWorktree(api, workspace, threadId, ignored)
   if (!removal.ok && !isRetryableJobFailure(removal)) {
     await releaseWorkspaceCommand(threadId, workspace, token)
-    const isDirty = removal.code === 'worktree_dirty'
-    const text = isDirty ? translate('integrate.archive_dirty') : integrateErrorText(removal)
-    return problem(text, removal.files.join('\n') || null)
+    const known = reasons[removal.code ?? '']
+    return problem(known ? translate(known) : integrateErrorText(removal), removal.files.join('\n') || null)
   }
   const removed = removal.ok && samePath(removal.value.path, workspace)
   const isComplete = await completeWorktreeCleanup(api, { threadId, workspace, token, removed, isCurrent: isHere })

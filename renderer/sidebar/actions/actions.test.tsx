@@ -195,16 +195,18 @@ describe('archiving', () => {
     const worktree = { path, branch: 'fix', head: null, main: false, managed: true, locked: false, prunable: false }
     const world = await showThree({ workspace: path })
     world.answer = (line) => {
+      if (line.startsWith('GET /v1/worktrees/ignored')) return ok({ files: ['.env'] })
       if (line.startsWith('GET /v1/worktrees')) return ok({ repository: '/work', worktrees: [worktree] })
       return line.startsWith('POST /v1/worktrees/remove') ? ok({ ok: true, path, branch: 'fix' }) : undefined
     }
     command('archive', 'b')
     await expect.element(toasts().getByText('The worktree of fix isn’t used anymore.')).toBeVisible()
+    await expect.element(toasts().getByText('Removing it also deletes files that Git ignores: .env')).toBeVisible()
     await toasts()
       .getByRole('button', { name: /worktree/i })
       .click()
     expect(world.fake.asked('/v1/worktrees/remove')).toMatchObject([
-      { path: '/v1/worktrees/remove?thread_id=b', body: { path } },
+      { path: '/v1/worktrees/remove?thread_id=b', body: { path, ignored: ['.env'] } },
     ])
     await button('Organize sessions').click()
     await choose('Archived sessions')

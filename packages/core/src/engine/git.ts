@@ -153,10 +153,18 @@ export const worktreeLines = {
     body: late(() => z.object({ branch: words, base: words.optional() })),
     answer: record(() => ({ path: words, branch: words, base: words, head: words, repository: words })),
   },
-  /** The branch stays. 409 `worktree_dirty` with the files that would be lost, `worktree_busy` with who works there. */
+  /** What would go with such a folder though nobody else has it. Not what tools make anew, such as installed packages. */
+  'GET /v1/worktrees/ignored': {
+    query: { path: words, ...scope },
+    answer: record(() => ({ files: listOfWords })),
+  },
+  /**
+   * The branch stays. 409 `worktree_dirty` with the files that would be lost, `worktree_ignored` with those that git ignores
+   * and `ignored` doesn't name, `worktree_busy` with who works there.
+   */
   'POST /v1/worktrees/remove': {
     query: scope,
-    body: late(() => z.object({ path: words })),
+    body: late(() => z.object({ path: words, ignored: z.array(words).optional() })),
     answer: record(() => ({ ok: z.literal(true), path: words, branch: words.nullable() })),
   },
 } satisfies Lines

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isWorkspaceTrusted } from '#renderer/foundation/workspace/engineCall.ts'
+import { readIgnored } from '#renderer/foundation/workspace/worktrees.ts'
 import { setupSourcePath } from '#renderer/foundation/workspace/setup/commands.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -38,10 +39,11 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   const staysThere = keepsFolder(seen.tree, company)
   const script = staysThere ? null : (seen.scripts?.archive ?? null)
   const trust = useTrust(home.threadId, seen.tree.path, script !== null)
+  const ignored = useIgnored(home.threadId, staysThere ? null : seen.tree.path)
   const { canRemove, around } = home.traffic
   const names = { path: seen.tree.path, branch: work.branch ?? '' }
   const dirtyCount = home.work?.dirtyCount ?? work.dirtyCount
-  const isFree = !company.isWorking && dirtyCount === 0 && canRemove
+  const isFree = !company.isWorking && dirtyCount === 0 && canRemove && ignored !== null
   const reason = staysThere ? null : reasonToKeep()
 
   function reasonToKeep(): TextKey | null {
@@ -51,7 +53,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   }
 
   async function archive(site: Parameters<typeof archiveWorktree>[0]) {
-    const outcome = staysThere ? await archiveConversation(site) : await archiveWorktree(site, script)
+    const outcome = staysThere ? await archiveConversation(site) : await archiveWorktree(site, script, ignored ?? [])
     if (outcome?.tone === 'done') await steps.leave(staysThere ? null : seen.tree.path)
     return outcome
   }
@@ -68,10 +70,30 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
         <Notice tone="warning">{translate('integrate.archive_external_jobs')}</Notice>
       )}
       {reason && <Notice>{translate(reason)}</Notice>}
+      {ignored !== null && ignored.length > 0 && (
+        <>
+          <Notice tone="warning">{translate('integrate.archive_ignored')}</Notice>
+          <Script text={ignored.join('\n')} />
+        </>
+      )}
       {trust.note}
       <Script text={script} />
     </StepDialog>
   )
+}
+
+/** What would go with the folder though git has no copy of it. Null until that is known. */
+function useIgnored(threadId: string, path: string | null): readonly string[] | null {
+  const api = useHost(({ api }) => api)
+  const [ignored, setIgnored] = useState<readonly string[] | null>(null)
+  useEffect(() => {
+    let isOver = false
+    if (path !== null) void readIgnored(api, path, threadId).then((files) => isOver || setIgnored(files))
+    return () => {
+      isOver = true
+    }
+  }, [api, threadId, path])
+  return ignored
 }
 
 const Script = ({ text }: { text: string | null }): ReactNode =>

@@ -1,0 +1,78 @@
+/**
+ * What git leaves out of a folder. Some of it somebody has made by hand, and nobody else has it: settings with keys, small
+ * databases. The rest is what tools make anew wherever it is missing.
+ */
+import { opendir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+
+/** Never enters what is ignored as a whole, however much lies in there. For `readIgnored`. */
+export const listIgnored: readonly string[] = ['ls-files', '-z', '-o', '-i', '--directory', '--exclude-standard']
+
+/** Folders have a "/" at their end. */
+export function readIgnored(output: Buffer): Set<string> {
+  const names = new Set(output.toString().split('\0').filter(Boolean))
+  // Git also names a folder where nothing lies but ignored files, and then those as well. What else comes there counts.
+  for (const name of names) {
+    for (let end = name.length - 1; (end = name.lastIndexOf('/', end - 1)) > 0; ) names.delete(name.slice(0, end + 1))
+  }
+  return names
+}
+
+const packages = 'node_modules bower_components vendor .venv venv .bundle Pods .yarn .pnpm-store deps .direnv'
+const builds =
+  'target dist build out bin obj _build .next .nuxt .output .svelte-kit .angular .expo .docusaurus .serverless DerivedData CMakeFiles zig-out elm-stuff .stack-work dist-newstyle'
+const caches =
+  '.cache .turbo .parcel-cache .vite __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .nox .eggs .gradle .dart_tool .terraform .ipynb_checkpoints .zig-cache zig-cache coverage .nyc_output htmlcov'
+const foldersMadeAnew = new Set(`${packages} ${builds} ${caches}`.split(' '))
+const filesMadeAnew =
+  /\.(py[cod]|o|obj|class|tsbuildinfo|log|pid|sw[op]|tmp)$|^(\.DS_Store|Thumbs\.db|\.coverage|\.(es|style)lintcache|next-env\.d\.ts)$/
+/** Tools put one of these into a folder that is all theirs. */
+const marksOfTools = new Set(['CACHEDIR.TAG', 'pyvenv.cfg'])
+
+/** By a name from the listing. */
+export const isMadeAnew = (name: string): boolean =>
+  name.endsWith('/') ? foldersMadeAnew.has(basename(name)) : filesMadeAnew.test(basename(name))
+
+export interface OwnIgnored {
+  files: string[]
+  /** Of these it would take too long to look at each file, or they are other repositories. With "/" at the end. */
+  folders: string[]
+}
+
+/** What somebody may have made among the ignored `names`, with at most so many files. */
+export async function findOwnIgnored(folder: string, names: Iterable<string>, most: number): Promise<OwnIgnored> {
+  const found: OwnIgnored = { files: [], folders: [] }
+  for (const name of names) {
+    if (isMadeAnew(name)) continue
+    if (!name.endsWith('/')) {
+      found.files.push(name)
+      continue
+    }
+    const files = await filesIn(folder, name, most - found.files.length)
+    if (files) found.files.push(...files)
+    else found.folders.push(name)
+  }
+  return found
+}
+
+/** Null where there are more than so many, or another repository. */
+async function filesIn(folder: string, name: string, most: number): Promise<string[] | null> {
+  const files: string[] = []
+  const folders = [name]
+  let seen = 0
+  for (const at of folders) {
+    const inner: string[] = []
+    const entries = await opendir(join(folder, at), { bufferSize: 200 }).catch(() => null)
+    for await (const entry of entries ?? []) {
+      if (entry.name === '.git' || ++seen > most) return null
+      if (marksOfTools.has(entry.name)) {
+        inner.length = 0
+        break
+      }
+      const path = `${at}${entry.name}${entry.isDirectory() ? '/' : ''}`
+      if (!isMadeAnew(path)) inner.push(path)
+    }
+    for (const path of inner) (path.endsWith('/') ? folders : files).push(path)
+  }
+  return files
+}
