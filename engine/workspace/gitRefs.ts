@@ -1,4 +1,5 @@
 /** Branches and remotes of a repository. They are read again only when one of the files that hold them has changed. */
+import { createHash } from 'node:crypto'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AskGit, Said } from './askGit.ts'
@@ -12,6 +13,8 @@ export interface GitRefs {
   defaultBranch: string | null
   /** What each branch follows, also if it is gone. */
   upstreams: ReadonlyMap<string, string>
+  /** Another one whenever a branch ends elsewhere. */
+  token: string
 }
 
 /** What changes within the same moment may bear the same time. */
@@ -21,12 +24,15 @@ export function createGitRefs(read: AskGit['read']) {
   const known = new Map<string, { mark: string; refs: Promise<GitRefs>; distances: Map<string, Promise<Said>> }>()
 
   async function look(folder: string): Promise<GitRefs> {
-    const shape = '--format=%(refname)%00%(symref)%00%(upstream)'
+    const shape = '--format=%(refname)%00%(symref)%00%(upstream)%00%(objectname)'
     const [listed, remotes] = await Promise.all([
       read(folder, ['for-each-ref', shape, 'refs/heads', 'refs/remotes/*/HEAD']),
       read(folder, ['remote']),
     ])
-    const refs = { branches: [] as string[], remotes: linesOf(remotes.output), upstreams: new Map<string, string>() }
+    const refs = {
+      ...{ branches: [] as string[], remotes: linesOf(remotes.output), upstreams: new Map<string, string>() },
+      token: createHash('sha256').update(listed.output).digest('hex').slice(0, 32),
+    }
     const heads = new Map<string, string>()
     for (const line of linesOf(listed.output)) {
       const [name = '', target = '', upstream = ''] = line.split('\0')

@@ -205,6 +205,18 @@ it('names the branch whose commits git is putting elsewhere', async () => {
   expect((await look()).rebasing).toBeUndefined()
 })
 
+it('compares with the usual branch where no remote names one, and tells when that has moved', async () => {
+  await at.git('switch', '--quiet', '--create', 'feature')
+  const before = await look()
+  expect(before.default_branch).toBe('main')
+  expect((await look()).refs_token).toBe(before.refs_token)
+  const commit = await at.git('commit-tree', '-p', 'main', '-m', 'By hand', 'main^{tree}')
+  await at.git('update-ref', 'refs/heads/main', commit.trim())
+  const { refs_token, revision } = await look()
+  expect(refs_token).not.toBe(before.refs_token)
+  expect(revision).toBe(before.revision)
+})
+
 it('keeps no file as a filter would not have it', async () => {
   at.write('.gitattributes', '*.bin filter=large\n')
   at.write('x.bin', 'x')

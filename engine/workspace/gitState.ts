@@ -15,7 +15,7 @@ export type StateOf = (folder: string) => Promise<GitAnswer<{ state: GitState }>
 
 export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): StateOf {
   return async function stateOf(folder) {
-    const [found, { branches, remotes, defaultBranch }, begun] = await Promise.all([
+    const [found, { branches, remotes, defaultBranch, token }, begun] = await Promise.all([
       status(folder),
       refs.of(folder),
       begunIn(folder),
@@ -35,6 +35,7 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
       ahead: upstream?.ahead ?? null,
       behind: upstream?.behind ?? null,
       index_token: index,
+      refs_token: token,
       revision: markOf([index, ...revs]),
       ...{ staged, unstaged, untracked, branches, remotes },
       default_branch: defaultBranch,

@@ -11,6 +11,10 @@ export function describeHead({ branch, detached, merging, rebasing }: Head) {
   return { name, state: detached ? translate('review.git.detached') : null }
 }
 
+/** What one says a commit is made on: without a branch, the commit that is checked out. */
+export const placeName = (status: Head & Pick<GitStatus, 'head'>): string =>
+  describeHead(status).name ?? status.head ?? ''
+
 export function headText(head: Head): string | null {
   const { name, state } = describeHead(head)
   return name && state ? translate('common.pair', { a: name, b: state }) : (name ?? state)

@@ -42,7 +42,7 @@ export function Tools({ home, steps, data, work }: PartProps): ReactNode {
             onClick={() => showBranchReview(openPane, threadId)}
           />
         )}
-        {!tree.main && status.remotes.length > 0 && (
+        {!tree.main && work.branch && status.remotes.length > 0 && (
           <IconButton
             {...common}
             label={translate('integrate.bring_back')}

@@ -19,8 +19,9 @@ export interface IntegratePanelData {
   scripts: ScriptsManifest | null
 }
 
-const marksOf = ({ workspace, head_oid, branch, revision, upstream, ahead, behind, branches }: GitStatus) =>
-  JSON.stringify([workspace, head_oid, branch, revision, upstream, ahead, behind, branches])
+/** How far the work is from its base depends on where that ends, too. */
+const marksOf = ({ workspace, head_oid, branch, revision, refs_token, upstream, ahead, behind, branches }: GitStatus) =>
+  JSON.stringify([workspace, head_oid, branch, revision, refs_token, upstream, ahead, behind, branches])
 
 /**
  * Null when there is nothing to tell, or nobody can. `last`: what was read before. As long as git says the same of the

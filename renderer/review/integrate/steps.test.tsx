@@ -1,13 +1,16 @@
 import { Activity, useState } from 'react'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { WorktreePreview } from '#core/records/worktrees.ts'
+import { deleteRecords } from '#renderer/foundation/kept/records.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { done, type IntegrateOutcome, problem } from '#renderer/review/integrateActions/site.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createRepository, treePath } from '#renderer/sidebar/workspace/testing/repository.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
-import type { IntegratePanelData } from './data.ts'
+import { type IntegratePanelData, readIntegrateData } from './data.ts'
 import { IntegratePanelHost } from './IntegratePanel.tsx'
 import type { Home } from './useHome.ts'
 import { useSteps } from './useSteps.ts'
@@ -110,4 +113,50 @@ it('lets a script be stopped that runs in a worktree which git no longer lists',
   showInWindow(<IntegratePanelHost threadId="t" />, repository)
   await page.getByRole('button', { name: 'Stop: npm run dev' }).click()
   await expect.poll(() => sent('POST /v1/threads/t/jobs/j/kill')).toHaveLength(1)
+})
+
+it.each([
+  ['Commit', 'Commits staged changes on side.', 'POST /v1/git/commit', { rebasing: 'side' }],
+  ['Archive worktree', 'and archives this session.', 'POST /v1/worktrees/remove', { files: [] }],
+  ['Run', `Runs this script in ${treePath('side')}.`, 'POST /v1/threads/t/jobs', { rebasing: 'side' }],
+])('does “%s” also while no branch is checked out', async (name, description, line, head) => {
+  const repository = createRepository({
+    answer(line) {
+      if (line.includes('scripts.json')) return ok({ content: '{ "run": "serve" }', encoding: 'utf-8' })
+      if (line.startsWith('GET /v1/jobs')) return ok({ jobs: [] })
+      return line.startsWith('POST /v1/git/commit') ? ok({ ok: true, current: repository.status }) : undefined
+    },
+  })
+  const { status, addTree, sent, world } = repository
+  // The marks of a step that never hears how it ended.
+  onTestFinished(async () => void (await deleteRecords('job-intent:', 'workspace-command:')))
+  world.thread('t')
+  addTree('side', { branch: null })
+  const files = [{ path: 'a.txt', index: 'M', worktree: ' ', staged: true, status: 'modified' }]
+  Object.assign(status, { branch: null, detached: true, workspace: treePath('side'), files, ...head })
+  const view = (
+    <>
+      <Conversation />
+      <IntegratePanelHost threadId="t" />
+    </>
+  )
+  showInWindow(view, repository)
+  await page.getByRole('button', { name, exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  await expect.element(dialog).toHaveTextContent(description)
+  if (name === 'Commit') await dialog.getByLabelText('Commit message').fill('Half of it')
+  await dialog.getByRole('button', { name, exact: true }).click()
+  await expect.poll(() => sent(line)).toHaveLength(1)
+})
+
+it('counts anew once the branch that the work is for has moved', async () => {
+  const { world, host, status, addTree } = createRepository()
+  addTree('side')
+  Object.assign(status, { branch: 'side', workspace: treePath('side'), refs_token: 'then' })
+  const [api, preview] = [{ ...world.host, ...host } as HostApi, host.worktrees!.preview]
+  const first = await readIntegrateData(api, 't', null)
+  host.worktrees!.preview = async (path) => ({ ...(await preview(path)), behind: 5 }) as WorktreePreview
+  expect(await readIntegrateData(api, 't', first)).toBe(first)
+  status.refs_token = 'now'
+  expect((await readIntegrateData(api, 't', first))?.preview?.behind).toBe(5)
 })

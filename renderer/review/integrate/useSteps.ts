@@ -6,6 +6,7 @@ import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.
 import { leaveWorktree } from '#renderer/foundation/threadActions/worktrees.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { placeName } from '#renderer/foundation/workspace/head.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
 import { finishArchive } from '#renderer/review/integrateActions/archive.ts'
@@ -107,9 +108,8 @@ export function useSteps(
     act: (seen: IntegratePanelData, step: (site: Site) => Promise<IntegrateOutcome | null>) =>
       run(async () => {
         const { tree, repository, parentBranch, status } = seen
-        if (!status.branch) return null
         const scope = { threadId, workspace, scoped: true }
-        const place = { tree, repository, parentBranch, status, branch: status.branch }
+        const place = { tree, repository, parentBranch, status, branch: placeName(status) }
         return step({ api, threadId, storeId, scope, isHere, ...place })
       }),
     leave,

@@ -78,7 +78,8 @@ async function remove(
   const removal = await removeWorktree(api, workspace, threadId, ignored)
   if (!removal.ok && !isRetryableJobFailure(removal)) {
     await releaseWorkspaceCommand(threadId, workspace, token)
-    const known = reasons[removal.code ?? '']
+    // Without files, it is the commits of no branch that would be lost.
+    const known = removal.files.length > 0 ? reasons[removal.code ?? ''] : undefined
     return problem(known ? translate(known) : integrateErrorText(removal), removal.files.join('\n') || null)
   }
   const removed = removal.ok && samePath(removal.value.path, workspace)

@@ -1,5 +1,7 @@
 /** What a repository has to be run in its worktrees: to try the work, and to put it away. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
+import { describeHead } from '#renderer/foundation/workspace/head.ts'
 import {
   isRetryableJobFailure,
   type JobOptions,
@@ -16,7 +18,9 @@ import { done, type IntegrateOutcome, integrateErrorText, inTheWay, problem, typ
 const startMs = 120_000
 const archiveMs = 300_000
 
-const envOf = ({ tree, repository, branch }: Site) => workspaceEnvVars(tree.path, repository, branch)
+/** One name for as long as the folder is there, whatever is committed in it. */
+const envOf = ({ tree, repository, status }: Site) =>
+  workspaceEnvVars(tree.path, repository, describeHead(status).name ?? fileBaseName(tree.path))
 
 /** It runs on, and the panel shows it among the folder's jobs. */
 export async function runScript(site: Site, script: string): Promise<IntegrateOutcome | null> {

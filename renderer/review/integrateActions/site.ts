@@ -16,6 +16,7 @@ export interface Site {
   /** The folder of the repository's first checkout, and the branch that it shows. */
   repository: string
   parentBranch: string | null
+  /** Also while git rebases it. Without one, the commit that is checked out: what needs a branch isn't offered there. */
   branch: string
   /** As the person has seen it. */
   status: GitStatus

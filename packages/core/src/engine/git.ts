@@ -49,6 +49,8 @@ export const GitStatus = record(() => ({
   /** What the index is made of, and what all of it is, files included. */
   index_token: wordsOrNone,
   revision: wordsOrNone,
+  /** Another one whenever a branch of this computer ends elsewhere. */
+  refs_token: wordsOrNone,
   staged: orElse(z.number(), 0),
   unstaged: orElse(z.number(), 0),
   untracked: orElse(z.number(), 0),

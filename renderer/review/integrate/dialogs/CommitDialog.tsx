@@ -4,6 +4,7 @@ import type { GitFileStatus } from '#core/engine/git.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
+import { placeName } from '#renderer/foundation/workspace/head.ts'
 import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
@@ -33,7 +34,7 @@ export function CommitDialog(props: CommitDialogProps): ReactNode {
   const [all, setAll] = useState(false)
   const form = usePullForm(props)
   const field = useRef<HTMLTextAreaElement>(null)
-  const branch = work.branch ?? ''
+  const branch = placeName(seen.status)
   const { staged, unstaged } = work
   const opensPull = kind === 'commit_push_pr'
   const inConflict = hasConflicts(seen.status)

@@ -4,6 +4,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isWorkspaceTrusted } from '#renderer/foundation/workspace/engineCall.ts'
 import { readIgnored } from '#renderer/foundation/workspace/worktrees.ts'
+import { describeHead } from '#renderer/foundation/workspace/head.ts'
 import { setupSourcePath } from '#renderer/foundation/workspace/setup/commands.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -41,7 +42,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   const trust = useTrust(home.threadId, seen.tree.path, script !== null)
   const ignored = useIgnored(home.threadId, staysThere ? null : seen.tree.path)
   const { canRemove, around } = home.traffic
-  const names = { path: seen.tree.path, branch: work.branch ?? '' }
+  const [path, branch] = [seen.tree.path, describeHead(seen.status).name]
   const dirtyCount = home.work?.dirtyCount ?? work.dirtyCount
   const isFree = !company.isWorking && dirtyCount === 0 && canRemove && ignored !== null
   const reason = staysThere ? null : reasonToKeep()
@@ -61,7 +62,13 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
     <StepDialog
       steps={steps}
       title={translate('integrate.archive_title')}
-      description={translate(staysThere ? 'integrate.archive_external' : 'integrate.archive_detail', names)}
+      description={
+        staysThere
+          ? translate('integrate.archive_external', { path })
+          : branch
+            ? translate('integrate.archive_detail', { path, branch })
+            : translate('integrate.archive_detached', { path })
+      }
       label={trust.label ?? translate('integrate.archive')}
       isReady={staysThere || trust.give !== null || (trust.isGiven && isFree)}
       onConfirm={trust.give ?? (() => void steps.act(seen, archive))}

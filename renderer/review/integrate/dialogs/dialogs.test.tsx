@@ -41,7 +41,7 @@ test.each([
   const props = {
     home: { threadId: 't', traffic: { canRemove: around.length === 0, around }, work: { dirtyCount } },
     steps: { isBusy: false, outcome: null, close() {} },
-    seen: { tree: { path: '/work/side', managed: true, main: false }, scripts: null },
+    seen: { status: {}, tree: { path: '/work/side', managed: true, main: false }, scripts: null },
     work: { branch: 'side', dirtyCount },
   } as unknown as StepProps
   showInWindow(<ArchiveDialog {...props} />)
