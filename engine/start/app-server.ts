@@ -33,6 +33,7 @@ import { folderGrants, ruleOf } from '#engine/threads/grants.ts'
 import { threadRoutes } from '#engine/threads/routes.ts'
 import type { ThreadNeeds } from '#engine/threads/routes/needs.ts'
 import { createRunner, type FolderState } from '#engine/threads/runner.ts'
+import { readOlder } from '#engine/threads/said.ts'
 import { createTakeover } from '#engine/threads/takeover.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 
@@ -197,6 +198,9 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     server.once('error', failed)
     server.listen(port, host, done)
   })
+  readOlder({ store, clock, signal: closing.signal }).catch((error) =>
+    log(`Older conversations aren’t all found by their words yet: ${String(error)}`),
+  )
 
   async function stop() {
     await Promise.all([runner.stop(), jobs.stop()])

@@ -20,6 +20,7 @@
  * changes     what each call has done to the files, under the id of the call. `ended` is null while it is at work, and
  *             `size` is what its patches take up, and the old files, which lie beside the store.
  * artifacts   the pictures that tools have returned, in base64, under the ids that their items name.
+ * said        the words of the person in each conversation, for searching. It can be made anew from the items.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -90,5 +91,8 @@ create table artifacts (
   unique (turn, id)
 );
 create index artifacts_of_thread on artifacts (thread);
+`,
+  `
+create table said (thread text primary key, words text not null);
 `,
 ]

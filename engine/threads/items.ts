@@ -1,6 +1,7 @@
 import type { EngineEvent, ItemMetadata, ItemRecord } from '#engine/records.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { addSaid } from './said.ts'
 
 export interface ItemRow {
   n: number
@@ -33,6 +34,7 @@ export function saveItem(sql: Sql, thread: string, item: ItemRecord, firstSeq: n
     more,
     detail,
   )
+  if (item.kind === 'user_message' && detail) addSaid(sql, thread, detail)
 }
 
 /** The item with all of its text, also while that is being written. */

@@ -2,6 +2,7 @@ import type { ThreadSummary } from '#engine/records.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
+import { occurs, wordsIn } from './said.ts'
 
 interface Row {
   id: string
@@ -29,9 +30,11 @@ export const loadThread = (sql: Sql, id: string): ThreadSummary | null => {
   return row ? read(row) : null
 }
 
-/** What a search looks through. */
-const wordsOf = (thread: ThreadSummary) =>
-  [thread.title, thread.preview, thread.branch, thread.workspace].filter(Boolean).join('\n').toLowerCase()
+/** What a search looks through, beside what was said. */
+function wordsOf({ title, preview, branch, workspace }: ThreadSummary) {
+  const names = [title, preview, branch, workspace].filter(Boolean).join('\n')
+  return `${names.toLowerCase()}\n${wordsIn(names).join(' ')}`
+}
 
 export function saveThread(sql: Sql, thread: ThreadSummary) {
   sql.run(
@@ -50,24 +53,24 @@ export interface Listing {
   limit: number
   archived?: boolean
   ids?: string[]
-  /** All of its words have to occur. */
+  /** All of its words have to occur, in names or in what the person has said. */
   search?: string
 }
 
 /** Newest first. Answered from an index: no conversation is opened for a list. */
 export function listThreads(sql: Sql, { limit, archived = false, ids, search }: Listing, now: string): ThreadSummary[] {
-  const words = search?.toLowerCase().split(/\s+/).filter(Boolean) ?? []
+  const words = (search?.split(/\s+/) ?? []).filter(Boolean).map(occurs)
   const tests = [
     ...(archived || ids ? [] : ['archived = 0']),
     ...(ids ? [`id in (${ids.map(() => '?').join(', ')})`] : []),
-    ...words.map(() => 'instr(words, ?) > 0'),
+    ...words.map(({ test }) => test),
   ]
   const find = (when: string) => {
     const rows = sql.all<Row>(
       `select ${columns} from threads where ${[...tests, `updated_at ${when} ?`].join(' and ')}
        order by updated_at desc, rowid desc limit ?`,
       ...(ids ?? []),
-      ...words,
+      ...words.flatMap(({ values }) => values),
       now,
       limit,
     )

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openSql } from '#engine/store/sql.ts'
+import { saveItem } from '#engine/threads/items.ts'
 import { listThreads, saveThread } from '#engine/threads/threads.ts'
 import { keyboard } from '../helpers/hands.ts'
 import type { Place } from '../helpers/place.ts'
@@ -15,12 +16,14 @@ function remember(place: Place, titles: readonly string[]) {
     const at = new Date(Date.UTC(2025, 0, 1, n)).toISOString()
     const times = { created_at: at, updated_at: at, last_prompt_at: at }
     saveThread(sql, { ...like!, ...times, id: `thr_old${n}`, title, preview: title, archived: n % 3 === 0 })
+    const message = { id: `said${n}`, turn_id: `turn${n}`, kind: 'user_message', status: 'completed' } as const
+    saveItem(sql, `thr_old${n}`, { ...message, summary: title, detail: n < 2 ? 'Почини маяк' : 'Upload it' })
   }
   sql.exec('commit')
   sql.close()
 }
 
-test('among 5,000 conversations the oldest is found by its words, in the archive or not', async () => {
+test('among 5,000 conversations the oldest is found by its name and by what was said there, in the archive or not', async () => {
   const { window, place } = await sitDown(keyboard)
   await window.talk('list')
   const others = Array.from({ length: 4_998 }, (_, n) => `Upload plan ${n}`)
@@ -40,4 +43,22 @@ test('among 5,000 conversations the oldest is found by its words, in the archive
     await page.keyboard.press('Enter')
     await expect.poll(() => window.title.textContent()).toBe(title)
   }
+
+  // In the sidebar by its name, by a word that was said there, and the newer ones by scrolling.
+  const { sidebar } = window
+  for (const words of ['second light', 'маяк']) {
+    await page.keyboard.press('Control+N')
+    await sidebar.getByRole('button', { name: 'Filter sessions' }).click()
+    await sidebar.getByRole('textbox').fill(words)
+    await window.open('The second lighthouse')
+    await expect.poll(() => window.title.textContent()).toBe('The second lighthouse')
+    await sidebar.getByRole('button', { name: 'Close' }).click()
+  }
+  await sidebar.getByRole('button', { name: /^Show all \d+\+$/ }).click()
+  const rows = sidebar.locator('[data-session-id]')
+  await expect.poll(() => rows.count()).toBeGreaterThan(300)
+  const title = await rows.nth(49).locator('[data-row-id]').textContent()
+  await rows.nth(49).click()
+  await expect.poll(() => window.title.textContent()).toMatch(/^Upload plan \d+$/)
+  expect(title).toContain(await window.title.textContent())
 })
