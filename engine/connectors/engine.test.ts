@@ -1,8 +1,12 @@
 import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { createEngines } from '#engine/testing/engines.ts'
 import { type Service, startService } from './testing/service.ts'
+import { toolProgram } from './testing/world.ts'
 
 let engines: Awaited<ReturnType<typeof createEngines>>
 let service: Service
@@ -37,4 +41,28 @@ it('signs in with a command of its own, of which a running Engine hears', async 
 
   const stranger = engines.launch(['mcp', 'login', 'nobody'], environment)
   expect(await once(stranger, 'exit')).toEqual([1, null])
+})
+
+it('ends what a server has started far away from itself, when the Engine ends', async () => {
+  // Not where the Engine works: there it would run in the sandbox.
+  const home = mkdtempSync(join(tmpdir(), 'ridavuz-home-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const { ask, stop } = await engines.start({ HOME: home, RIDAVUZ_SECRET_BACKEND: 'file' })
+  const noted = join(home, 'away')
+  const line = `setsid sleep 600 & echo $! > ${noted}; exec "$0" "$@"`
+  const { revision } = (await ask<{ revision: string }>('GET', '/v1/apps/mcp/servers')).body
+  const driver = { name: 'driver', enabled: true, command: 'sh', args: ['-c', line, process.execPath, toolProgram] }
+  await ask('POST', '/v1/apps/mcp/servers', driver, { 'if-match': `"${revision}"` })
+  await ask('POST', '/v1/apps/mcp/servers/driver/reconnect', {})
+  const away = readFileSync(noted, 'utf8').trim()
+  const runs = () => {
+    try {
+      return readFileSync(`/proc/${away}/cmdline`, 'utf8')
+    } catch {
+      return ''
+    }
+  }
+  expect(runs()).toContain('sleep')
+  await stop()
+  await expect.poll(runs, { timeout: 10_000 }).toBe('')
 })

@@ -6,7 +6,7 @@ import { createOutput, type Output, outputText, plainText, withoutTerminal } fro
 import type { Reach } from './sandbox.ts'
 import { createSharedTmp } from './sharedTmp.ts'
 import { hasScreens, openScreen, type Size } from './screen.ts'
-import { type Ended, kept, type Limits, type Start, type Started } from './start.ts'
+import type { Ended, Limits, Start, Started } from './start.ts'
 import { keepWhole, outputsNamedIn } from './whole.ts'
 
 export interface CommandStart extends Limits {
@@ -161,7 +161,8 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     const { ended, input, stop } = start({
       ...given,
       ...around,
-      command: kept(command, { streams: ' 2>&1', screen }),
+      command,
+      streams: ' 2>&1',
       output: both,
       errors: both,
       screen,
@@ -201,7 +202,8 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     return start({
       ...around,
       folder,
-      command: kept(bash ? [bash, '--noprofile', '--norc', '-i'] : ['/bin/sh', '-i'], { screen, signal: 'HUP' }),
+      command: bash ? [bash, '--noprofile', '--norc', '-i'] : ['/bin/sh', '-i'],
+      asks: 'HUP',
       output,
       errors: output,
       takesInput: true,
@@ -220,7 +222,7 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     if (posix && !shell) return null
     const own: Record<string, string> = { ...base, TERM: 'dumb', ...environment }
     delete own.COLORTERM
-    const command = kept(shell ? [shell, '-c', line] : await shellFor(line))
+    const command = shell ? [shell, '-c', line] : await shellFor(line)
     return start({ ...given, inside: [], environment: own, command })
   }
 
@@ -232,7 +234,7 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     const { failure, ...ended } = await start({
       ...given,
       ...(reach ? await boxes.around(given.folder, own, reach) : { inside: [], environment: own }),
-      command: kept(await shellFor(line)),
+      command: await shellFor(line),
       output,
       errors,
       endsAll: true,

@@ -151,7 +151,9 @@ describe('a command', () => {
     })
     const mark = `${5000 + Math.floor(Math.random() * 1e6)}.5`
     const path = how === 'plain' ? withoutSandbox() : process.env.PATH!
-    const engine = spawn(process.execPath, [program, path, folder, `sleep ${mark}; true`], { stdio: 'inherit' })
+    // One stays in the command's group, the other doesn't.
+    const line = `(/usr/bin/setsid sleep ${mark} &); sleep ${mark}; true`
+    const engine = spawn(process.execPath, [program, path, folder, line], { stdio: 'inherit' })
     try {
       await expect.poll(() => running(mark)).toBe(true)
     } finally {
@@ -340,7 +342,7 @@ const running = (mark: string) => {
 function withoutSandbox() {
   const bin = join(root, 'bin')
   mkdirSync(bin)
-  for (const name of ['sleep', 'bash']) {
+  for (const name of ['sleep', 'bash', 'grep']) {
     writeFileSync(join(bin, name), `#!/bin/sh\nexec /usr/bin/${name} "$@"\n`)
     chmodSync(join(bin, name), 0o755)
   }

@@ -12,7 +12,7 @@ import { openPage } from './open.ts'
 import { createOutput, outputText } from './output.ts'
 import { findProgram, isProgram } from './programs.ts'
 import { type Reach, shortestFirst } from './sandbox.ts'
-import { createStart, type Ended, kept, type Limits } from './start.ts'
+import { createStart, type Ended, type Limits } from './start.ts'
 
 export type {
   CommandEnded,
@@ -103,7 +103,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     const { failure, ...ended } = await start({
       ...given,
       ...(sandboxed ? await boxes.around(given.folder, own) : { inside: [], environment: own }),
-      command: kept([file, ...args]),
+      command: [file, ...args],
       output,
       errors,
       endAtLimit: true,
@@ -117,7 +117,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
     const { ended, input, stop } = start({
       ...(reach ? await boxes.around(folder, own, reach) : { inside: [], environment: own, endsAll: true }),
       folder,
-      command: kept([file, ...args]),
+      command: [file, ...args],
       output: { write: hear, left: 0 },
       errors: { write: complain },
       takesInput: true,

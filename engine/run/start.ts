@@ -4,7 +4,7 @@ import { constants } from 'node:os'
 import { join } from 'node:path'
 import type { Duplex, Readable, Writable } from 'node:stream'
 import type { Clock } from '#core/clock.ts'
-import { endMarked, newMark } from './leftovers.ts'
+import { endMarked, endMarkedInShell, type Mark, newMark } from './leftovers.ts'
 import type { Output } from './output.ts'
 import { type Screen, type Size, withoutScreens } from './screen.ts'
 
@@ -29,6 +29,10 @@ export interface Start extends Omit<Limits, 'outputLimit'> {
   /** The sandbox around it, or nothing. */
   inside: readonly string[]
   command: readonly string[]
+  /** Where it writes, as a shell has it. */
+  streams?: string
+  /** How it is asked to end. Shells only heed the news that their terminal is gone. */
+  asks?: 'TERM' | 'HUP'
   folder: string
   environment: Record<string, string>
   output: Pick<Output, 'write' | 'left'>
@@ -60,24 +64,17 @@ const grace = 2000
  * Runs a program and holds on to fd 3. When whoever holds the other end lets go, or dies, everything that was started
  * here is asked to end, and made to after the grace.
  */
-const keeper = (streams: string, signal: string) =>
-  `{ read -r _ <&3; trap '' ${signal}; kill -${signal} 0; sleep ${grace / 1000}; kill -KILL 0; } >/dev/null 2>&1 & exec 3<&-; exec "$@"${streams}`
-
-interface Kept {
-  /** Where it writes, as a shell has it. */
-  streams?: string
-  screen?: Screen | null
-  /** Shells only heed the news that their terminal is gone. */
-  signal?: 'TERM' | 'HUP'
+function kept({ command, streams = '', asks = 'TERM', screen }: Start, mark: Mark | null) {
+  if (windows) return command
+  const end = `${mark ? endMarkedInShell(mark) : ''}kill -KILL 0`
+  const keeper = `{ read -r _ <&3; trap '' ${asks}; kill -${asks} 0; sleep ${grace / 1000}; ${end}; } >/dev/null 2>&1 &`
+  return ['/bin/sh', '-c', `${screen?.take ?? ''}${keeper} exec 3<&-; exec "$@"${streams}`, 'sh', ...command]
 }
 
-export const kept = (command: readonly string[], { streams = '', screen, signal = 'TERM' }: Kept = {}) =>
-  windows ? command : ['/bin/sh', '-c', `${screen?.take ?? ''}${keeper(streams, signal)}`, 'sh', ...command]
-
 export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Clock; systemRoot?: string }) {
-  function start({ inside, command, folder, signal, timeLimit, output, errors, screen, ...given }: Start): Started {
+  function start(what: Start): Started {
+    const { inside, folder, signal, timeLimit, output, errors, screen, ...given } = what
     const began = performance.now()
-    const [file, ...args] = [...inside, ...command]
     let how: Ended['how'] = 'exit'
     let exitCode: number | null = null
     let cancelKill = () => {}
@@ -93,6 +90,7 @@ export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Cloc
     }
 
     const mark = given.endsAll && !inside.length ? newMark() : null
+    const [file, ...args] = [...inside, ...kept(what, mark)]
     const out = screen?.theirs ?? 'pipe'
     const child = spawn(file!, args, {
       cwd: folder,
@@ -124,11 +122,12 @@ export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Cloc
     ;(child.stdout as Readable | null)?.on('data', hear)
     ;(child.stderr as Readable | null)?.on('data', errors.write)
     const read = screen?.read(hear)
-    child.on('exit', (code, name) => {
+    child.on('exit', async (code, name) => {
       exitCode = code ?? 128 + (name ? constants.signals[name] : 0)
-      // Whatever it left running ends with it. A sandbox does that by itself; elsewhere the keeper is still there.
+      // Whatever it left running ends with it. A sandbox does that by itself; elsewhere the keeper is still there, and
+      // goes on with it if the Engine ends before all are found.
+      if (mark) await endMarked(mark)
       if (!inside.length) killWhole(child)
-      if (mark) void endMarked(mark)
       hand.destroy()
       screen?.end()
     })
