@@ -1,6 +1,7 @@
 /** Asks a provider which models it has. That is also how a key is tried out: it costs nothing. */
 import type { Clock } from '#core/clock.ts'
 import { isRecord } from '#core/records/open.ts'
+import { bounded } from './bounded.ts'
 import type { Format, Rates } from './route.ts'
 
 /** What a provider tells of a model. Most tell little more than its name. */
@@ -52,7 +53,7 @@ export async function askForModels(
       if (status === 401) return { kind: 'refused' }
     }
     const answer = await get(paths[format])
-    const text = await answer.text()
+    const text = await new Response(bounded(answer)).text()
     if (!answer.ok) return { kind: refusalIn(answer.status, text) }
     const models = readList(format, text)
     return models ? { kind: 'read', models } : { kind: 'none' }

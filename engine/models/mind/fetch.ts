@@ -1,4 +1,5 @@
 import type { Clock } from '#core/clock.ts'
+import { bounded } from '#engine/models/bounded.ts'
 
 export type Fetch = typeof globalThis.fetch
 
@@ -32,7 +33,7 @@ export function createFetch({ clock, silenceMs }: { clock: Clock; silenceMs: num
         await answer.body?.cancel()
         throw new NoAnswer(webPage)
       }
-      const reader = answer.body?.getReader()
+      const reader = bounded(answer)?.getReader()
       if (!reader) {
         cancel()
         return answer

@@ -1,9 +1,10 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, onTestFinished } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { createFakeTurn } from '#engine/agent/fakeTurn.ts'
 import type { Turn } from '#engine/agent/provider.ts'
+import { askForModels } from '#engine/models/lists.ts'
 import type { Format, ModelFacts, ModelRoute } from '#engine/models/route.ts'
 import type { ItemRecord } from '#engine/records.ts'
 import type { Tool } from '#engine/tools/tool.ts'
@@ -252,6 +253,30 @@ it.each([
   Object.assign(route, { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` })
   expect((await say(hello)).error).toMatch(reason)
   server.close()
+})
+
+it.each([
+  [200, 'one line', 'data: ', 'x'.repeat(65_536), /^The answer was stopped: .* far too much/],
+  [200, 'short lines', '', ': wait\n'.repeat(10_000), /^The answer was stopped: .* far too much/],
+  [500, 'one text', 'Out of paper. ', 'x'.repeat(65_536), /^Server error \(500\): Out of paper/],
+])('hangs up on a service that never stops (%s, %s)', async (status, _, head, more, error) => {
+  let written = 0
+  const server = createServer((_, response) => {
+    response.writeHead(status, { 'content-type': events }).write(head)
+    const write = () => {
+      while (!response.destroyed && response.write(more)) written += more.length
+    }
+    response.on('drain', write)
+    write()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close().closeAllConnections())
+  const { say, route } = await createWorld({ own: true })
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  Object.assign(route, { address })
+  expect((await say(hello)).error).toMatch(error)
+  expect(written).toBeLessThan(100_000_000)
+  expect(await askForModels({ format: 'chat', address }, null, { clock: systemClock })).toEqual({ kind: 'away' })
 })
 
 it('does without what a service doesn’t take', async () => {

@@ -1,5 +1,6 @@
 /** What went wrong with a request, and what that means for the turn. */
 import { redactSecrets } from '#core/secrets/redact.ts'
+import { Endless } from '#engine/models/bounded.ts'
 import { NoAnswer } from './fetch.ts'
 
 export type TroubleKind =
@@ -15,6 +16,8 @@ export type TroubleKind =
   | 'long'
   /** The answer was stopped for what it says, or the question was. */
   | 'filter'
+  /** It writes and writes. */
+  | 'endless'
   /** Asking again would change nothing. */
   | 'refused'
 
@@ -57,6 +60,8 @@ export function troubleOf(error: unknown, key: string | null, now: number): Trou
   // The system's own patience ends at about the same time as ours.
   const isAway = causes.some((cause) => cause instanceof NoAnswer || /TIMEOUT/.test(String(cause.code)))
   if (isAway) return new Trouble('away', words)
+  const endless = causes.find((cause) => cause instanceof Endless)
+  if (endless) return new Trouble('endless', endless.message)
   // The question can't even be put into this format.
   if (/^AI_(Unsupported|InvalidPrompt|InvalidArgument)/.test(failure.name ?? '')) return new Trouble('refused', words)
 
@@ -156,6 +161,8 @@ export function wordsFor({ kind, message, status }: Trouble, address: string): s
       return `The conversation is longer than the model can take: ${message}`
     case 'filter':
       return `The answer was stopped (provider stop reason \`content_filter\`). ${message}`.trim()
+    case 'endless':
+      return `The answer was stopped: ${message}`
     case 'refused':
       return `The model’s provider refused the request: ${message}`
   }
