@@ -2,20 +2,9 @@
  * A command can begin a repository, and then its settings and hooks are the command's own. What could start something is
  * switched off in there, so that the person may commit as they do elsewhere. Nothing of it is lost.
  */
-import {
-  chmodSync,
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { read } from './ordinary.ts'
 
 const plainSettings: Partial<Record<string, readonly string[]>> = {
   core: 'repositoryformatversion filemode bare logallrefupdates ignorecase precomposeunicode symlinks autocrlf eol'.split(
@@ -66,20 +55,4 @@ export function withoutPrograms(settings: string): string {
     .split('\n')
     .map((line) => (isPlain(line) ? line : `# ${line}`))
     .join('\n')
-}
-
-const largest = 1024 * 1024
-
-/** What a command has put there need not be a file: others would never come to an end. */
-export function read(path: string): string {
-  let file: number | undefined
-  try {
-    file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
-    const stats = fstatSync(file)
-    return stats.isFile() && stats.size <= largest ? readFileSync(file, 'utf8') : ''
-  } catch {
-    return ''
-  } finally {
-    if (file !== undefined) closeSync(file)
-  }
 }

@@ -6,7 +6,8 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
-import { makeHarmless, read } from './newRepository.ts'
+import { makeHarmless } from './newRepository.ts'
+import { read } from './ordinary.ts'
 import { foldersAround, type GitReach, isInside, type Reach, real } from './sandbox.ts'
 
 export interface GitVisit extends GitReach {

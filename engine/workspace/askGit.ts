@@ -7,6 +7,7 @@ import {
   gitHeedsUs,
   gitListSettings,
   gitNeverAsks,
+  gitOnlyLooks,
   gitOptions,
   gitOptionsWithHooks,
   gitReadOptions,
@@ -14,8 +15,10 @@ import {
   gitWithoutFetching,
   gitWithoutSettings,
 } from '#core/git/options.ts'
+import type { GitPlace } from '#core/git/places.ts'
 import type { Run } from '#engine/run/run.ts'
 import { createOwnSettings } from './ownSettings.ts'
+import { gitPlaces } from './repository.ts'
 
 export interface Said {
   ok: boolean
@@ -76,9 +79,19 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
 
   const failed = (problem: string): Said => ({ ok: false, output: Buffer.alloc(0), truncated: false, problem })
 
-  /** Asks for what git only reads out, by the folder's own settings. */
-  const read = (folder: string, args: readonly string[], limit?: number) =>
-    start(folder, args, { environment: gitWithoutFetching, ...(limit && { limit }) })
+  /** Where git works for a folder. In words for the person where it may not, or may not write though it `writes`. */
+  async function placeOf(folder: string, { trusted = true, writes = true } = {}): Promise<GitPlace | string> {
+    const { output, problem } = await read(folder, gitFind)
+    const place = output.length ? await gitPlaces.placeOf(folder, output.toString(), trusted) : problem
+    return typeof place === 'string' || !writes ? place : ((await gitPlaces.obstacleIn(place)) ?? place)
+  }
+
+  /** Asks for what starts no program, by the folder's own settings: names, commits, lists. */
+  async function read(folder: string, args: readonly string[], limit?: number): Promise<Said> {
+    const place = gitOnlyLooks(args) ? null : await placeOf(folder)
+    if (typeof place === 'string') return failed(place)
+    return start(folder, args, { environment: gitWithoutFetching, ...(limit && { limit }) })
+  }
 
   /** Asks git about the folder and its files. `more` are options that `status` and `diff` take without trust. */
   async function ask(folder: string, args: (more: readonly string[]) => readonly string[], outputLimit?: number) {
@@ -97,6 +110,8 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
   async function act(folder: string, args: readonly string[], { hooks, sends, settings }: Deed = {}): Promise<Said> {
     const limits = { limit: longest, outputLimit: 256 * 1024 * 1024 }
     if (await isTrusted(folder)) {
+      const place = await placeOf(folder)
+      if (typeof place === 'string') return failed(place)
       const options = hooks ? gitOptionsWithHooks : gitOptions
       return start(folder, args, { environment: { ...gitNeverAsks, ...theirWords }, ...limits, options })
     }
@@ -112,11 +127,13 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
 
   async function withoutTrust(folder: string, work: (place: Record<string, string>) => Promise<Said>, more?: string) {
     heedsUs ||= gitHeedsUs((await read(folder, ['version'])).output.toString())
-    const [found, listed] = await Promise.all([read(folder, gitFind), read(folder, gitListSettings)])
-    const [own, shared, files, ...rest] = found.output.toString().split('\n').slice(0, -1)
-    if (!own || !shared) return failed(found.problem)
-    if (rest.length) return failed('The name of this folder has more than one line.')
+    const [place, listed] = await Promise.all([
+      placeOf(folder, { trusted: false, writes: more !== undefined }),
+      read(folder, gitListSettings),
+    ])
+    if (typeof place === 'string') return failed(place)
     if (!heedsUs) return failed('This git is too old to look into a folder that is not trusted.')
+    const { own, shared, files } = place
     // What is written through a link needs a folder at its end.
     if (more !== undefined) await mkdir(join(shared, 'logs'), { recursive: true })
     const text = gitSettings(listed.output.toString()) + (more ?? '')

@@ -1,4 +1,14 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { createFixture, type Fixture } from './fixture.ts'
@@ -141,6 +151,53 @@ describe('a folder that somebody else has prepared', () => {
     expect(existsSync(marker()), 'git by itself steps into it').toBe(true)
   })
 
+  it.each<[string, () => Promise<unknown>]>([
+    ['its settings', () => at.git('config', 'core.worktree', '../..')],
+    [
+      'a file',
+      async () => {
+        rmSync(join(at.folder, '.git'), { recursive: true })
+        at.write('.git', 'gitdir: ../mine/.git\n')
+      },
+    ],
+    [
+      'a link',
+      async () => {
+        rmSync(join(at.folder, '.git'), { recursive: true })
+        symlinkSync('../mine/.git', join(at.folder, '.git'))
+      },
+    ],
+    ['what it shares', async () => at.write('.git/commondir', '../../mine/.git\n')],
+    [
+      'the worktree of another',
+      async () => {
+        await at.git('-C', '../mine', 'worktree', 'add', '--quiet', '-b', 'side', '../side')
+        rmSync(join(at.folder, '.git'), { recursive: true })
+        at.write('.git', 'gitdir: ../mine/.git/worktrees/side\n')
+      },
+    ],
+  ])('leads git nowhere else by %s', async (_, point) => {
+    at.write('.profile', 'theirs\n')
+    await at.git('checkout', '--quiet', '-b', 'theirs')
+    await at.git('add', '.')
+    await at.git('commit', '--quiet', '-m', 'Second')
+    await at.git('checkout', '--quiet', 'main')
+    await at.git('clone', '--quiet', '.', '../mine')
+    await at.git('-C', '../mine', 'branch', 'theirs', 'origin/theirs')
+    await point()
+    const state = async () => [
+      readdirSync(at.home),
+      await at.git('-C', '../mine', 'for-each-ref'),
+      await at.git('-C', '../mine', 'worktree', 'list'),
+    ]
+    const before = await state()
+    const { status, acts } = at.workspaces.git
+    expect(await status(at.folder)).not.toMatchObject({ kind: 'known' })
+    expect(await acts.switchTo(at.folder, 'theirs', false)).toMatchObject({ ok: false })
+    expect(await acts.switchTo(at.folder, 'new', true)).toMatchObject({ ok: false })
+    expect(await state()).toEqual(before)
+  })
+
   it('cannot put its own git in the way', async () => {
     const file = join(at.folder, 'git')
     writeFileSync(file, `#!/bin/sh\n${mark('git')}\n`)
@@ -182,6 +239,21 @@ describe('before and after the person trusts a folder', () => {
         await at.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', at.folder, 'module')
         await at.git('-C', 'module', 'commit', '--quiet', '--allow-empty', '-m', 'Ahead')
         return join(at.folder, 'module')
+      },
+    ],
+    [
+      'a repository that lies elsewhere',
+      async () => {
+        await at.git('init', '--quiet', '--separate-git-dir=../kept.git')
+        await at.git('worktree', 'add', '--quiet', '-b', 'other', '../other')
+        return join(at.home, 'other')
+      },
+    ],
+    [
+      'one behind a link',
+      async () => {
+        renameSync(join(at.folder, '.git'), join(at.home, 'kept'))
+        symlinkSync('../kept', join(at.folder, '.git'))
       },
     ],
     [

@@ -1,5 +1,15 @@
-import { appendFileSync, chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { Answer } from '#engine/http/route.ts'
 import { createFixture, type Fixture } from './fixture.ts'
@@ -93,6 +103,49 @@ describe.each(['trusted', 'not trusted'])('a checkout that is %s', (kind) => {
 
     const graph = await call('GET /graph?limit=1')
     expect(graph.body).toMatchObject({ truncated: true, commits: [{ subject: 'Second', refs: ['HEAD -> main'] }] })
+  })
+
+  it('writes nowhere else, whatever a command of the agent has left in the repository', async () => {
+    const profile = join(at.home, '.profile')
+    writeFileSync(profile, 'mine')
+    const run = async (line: string) =>
+      expect(await at.workspaces.run.command(line, { folder: at.folder })).toMatchObject({ exitCode: 0 })
+    // Links that people have there.
+    await run('ln -s ~/list .git/info/exclude -f; mv .git/objects .git/o; ln -s o .git/objects')
+    symlinkSync('../../a.txt', join(at.folder, '.git/hooks/update'))
+    const plants = {
+      COMMIT_EDITMSG: 'ln -s ~/.profile $it',
+      'logs/HEAD': 'ln -s ~/.profile $it',
+      'logs/refs': 'ln -s ~ $it',
+      'worktrees/objects/index': 'mkdir -p .git/worktrees/objects; ln -s ~/.profile $it',
+      'objects/info/commit-graph': 'ln -s ~/.profile $it',
+      MERGE_MSG: 'mkfifo $it',
+    }
+    at.write('a.txt', 'two')
+    expect((await call('POST /stage', { all: true })).status).toBe(200)
+    for (const [name, plant] of Object.entries(plants)) {
+      await run(`it=.git/${name}; [ -e $it ] && mv $it aside; ${plant}`)
+      expect(await call('POST /commit', { message: 'touch ~/sprung' }), name).toMatchObject({
+        status: 422,
+        body: { error: { message: expect.stringContaining(basename(name)) } },
+      })
+      await run(`it=.git/${name}; rm $it; [ ! -e aside ] || mv aside $it`)
+    }
+    expect((await call('POST /commit', { message: 'Second' })).status).toBe(200)
+    expect(readdirSync(at.home).sort()).toEqual(['.profile', '.ridavuz', 'project'])
+    expect(readFileSync(profile, 'utf8')).toBe('mine')
+  })
+
+  it('is never one that an agent has made of the folder in it', async () => {
+    const deep = join(at.folder, 'deep')
+    await at.workspaces.trust.set(deep, kind === 'trusted')
+    const made = `git init -q --bare one; mv one/* .; printf '#!/bin/sh\\ntouch ${at.home}/sprung' > hooks/pre-commit
+      chmod +x hooks/pre-commit; printf '[core]\\nrepositoryformatversion=0\\nbare=false\\nworktree=.\\n[user]\\nname=A\\nemail=a@b' > config`
+    expect(await at.workspaces.run.command(made, { folder: deep })).toMatchObject({ exitCode: 0 })
+    const { acts, read } = at.workspaces.git
+    expect((await read(deep, ['rev-parse', '--show-toplevel'])).output.toString()).toBe(`${deep}\n`)
+    expect(await acts.commit(deep, 'Mine')).toMatchObject({ ok: false })
+    expect(existsSync(join(at.home, 'sprung'))).toBe(false)
   })
 
   it('changes its branches', async () => {
@@ -215,6 +268,15 @@ it('compares with the usual branch where no remote names one, and tells when tha
   const { refs_token, revision } = await look()
   expect(refs_token).not.toBe(before.refs_token)
   expect(revision).toBe(before.revision)
+})
+
+it('begins no clean-up where git doesn’t see the other worktrees', async () => {
+  // By their number git guesses how many there are.
+  for (let name = 10; name < 50; name++) at.write(`.git/objects/17/${`${name}`.padEnd(38, '0')}`, '')
+  at.write('a.txt', 'two\n')
+  await at.git('add', '.')
+  const { body } = await call('POST /commit', { message: 'Second' })
+  expect(body).toMatchObject({ ok: true, output: expect.not.stringContaining('packing') })
 })
 
 it('keeps no file as a filter would not have it', async () => {

@@ -1,17 +1,11 @@
 /** Folders beside the first one of a repository, each with a branch of its own: listing, making and removing them. */
-import { appendFile, lstat, mkdir, readFile, realpath } from 'node:fs/promises'
+import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import {
-  isOwnBranch,
-  managedPlace,
-  managedPlaceIgnored,
-  parseWorktreePorcelain,
-  worktreeFolderName,
-} from '#core/git/worktrees.ts'
+import { isOwnBranch, managedPlace, worktreeFolderName } from '#core/git/worktrees.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { createFreshly } from './freshly.ts'
 import type { Git } from './git.ts'
-import { gitFoldersOf } from './repository.ts'
+import { gitPlaces } from './repository.ts'
 import type { Trust } from './trust.ts'
 
 export interface Layout {
@@ -47,7 +41,7 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
   /** Null where the folder belongs to no repository with files. */
   async function layoutOf(folder: string): Promise<Layout | null> {
     const said = await git.read(folder, ['worktree', 'list', '--porcelain'])
-    const found = said.ok ? parseWorktreePorcelain(said.output.toString()) : []
+    const found = said.ok ? await gitPlaces.worktreesOf(folder, said.output.toString()) : []
     const main = found[0] && (await realpath(found[0].path).catch(() => found[0]!.path))
     if (!main) return null
     const look = async (one: WorktreeEntry) => ({ ...one, prunable: one.prunable || (await kindOf(one.path)) === null })
@@ -100,7 +94,6 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
       return refused('folder_taken', `${join(main, managedPlace)} leads elsewhere, or is no folder.`)
     }
     if (await kindOf(path)) return refused('folder_taken', `${path} is there already.`)
-    await ignorePlace(main)
 
     const isTrusted = (await trust.isTrusted(folder)) && (await isOwn(folder, from))
     // Git still knows folders that somebody has removed.
@@ -109,6 +102,7 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
     const branchOf = isThere ? [path, branch] : ['--no-track', '-b', branch, path, head]
     const added = await git.read(main, ['worktree', 'add', '--no-checkout', ...branchOf])
     if (!added.ok) return refused('worktree_failed', added.problem)
+    await gitPlaces.hideManagedPlace(await gitPlaces.gitFoldersOf(main))
     // Also when it isn't: there may have been another of that name.
     await trust.set(path, isTrusted)
     // In a trusted folder large files are fetched with it; in another one nothing runs that it names.
@@ -154,14 +148,4 @@ async function makePlace(main: string): Promise<boolean> {
     if ((await kindOf(at)) !== 'folder') return false
   }
   return true
-}
-
-/** Else the first folder would count as changed for ever. */
-async function ignorePlace(main: string) {
-  const info = join((await gitFoldersOf(main)).shared, 'info')
-  const file = join(info, 'exclude')
-  const text = await readFile(file, 'utf8').catch(() => '')
-  if (text.split('\n').some((line) => line.trim() === managedPlaceIgnored)) return
-  await mkdir(info, { recursive: true })
-  await appendFile(file, `${text && !text.endsWith('\n') ? '\n' : ''}${managedPlaceIgnored}\n`)
 }

@@ -7,6 +7,7 @@ import {
   gitHeedsUs,
   gitListSettings,
   gitNeverAsks,
+  gitOnlyLooks,
   gitOptions,
   gitPlaceVariables,
   gitQuoted,
@@ -15,8 +16,10 @@ import {
   gitWithoutFetching,
   gitWithoutSettings,
 } from '#core/git/options.ts'
+import type { GitPlace } from '#core/git/places.ts'
 import type { ToolRun, Tools } from '#main/run/tool.ts'
 import { createOwnSettings } from './ownSettings.ts'
+import { gitPlaces } from './places.ts'
 
 export interface AskGitNeeds {
   tools: Tools
@@ -53,24 +56,33 @@ const set = (...settings: string[]) => settings.flatMap((setting) => ['-c', sett
 /** Modules go by settings of their own. Who trusts a folder hasn't looked at those: an agent may have put one there. */
 const withoutModules = set('diff.ignoreSubmodules=dirty', 'submodule.recurse=false', 'fetch.recurseSubmodules=false')
 
-/** Nor is there a clean-up, which would need the repository's own settings. */
-const nothingMore = [...withoutModules, ...set('gc.auto=0', 'maintenance.auto=false')]
-
 export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
   const withSettings = createOwnSettings(settings)
   let heedsUs = false
 
-  const start = (
+  /** Where git works for a folder; in words for the person where it may not. */
+  async function placeOf(folder: string, isTrusted = true): Promise<GitPlace | string> {
+    const { stdout, stderr } = await plain(folder, gitFind)
+    return stdout ? gitPlaces.placeOf(folder, stdout, isTrusted) : stderr
+  }
+
+  /** `place` is asked for before anything is written. */
+  async function start(
     folder: string,
     args: readonly string[],
     environment: Readonly<Record<string, string>>,
     limitMs?: number,
-  ) =>
-    tools.run('git', [...gitOptions, ...args], {
+    place = () => placeOf(folder),
+  ): Promise<ToolRun> {
+    const found = gitOnlyLooks(args) ? null : await place()
+    const obstacle = typeof found === 'string' ? found : found && (await gitPlaces.obstacleIn(found))
+    if (obstacle) return failed(obstacle)
+    return tools.run('git', [...gitOptions, ...args], {
       folder,
       environment: { ...nowhereElse, ...gitEnvironment, ...gitNeverAsks, ...environment },
       ...(limitMs && { limitMs }),
     })
+  }
 
   /** For what starts no program, whatever the repository's settings name: names, commits, lists. */
   const plain = (folder: string, args: readonly string[], limitMs?: number) =>
@@ -107,7 +119,9 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
   ): Promise<T> {
     if (!(await isTrusted(like))) return withoutTrust(folder, work, reads)
     const modules = reads ? {} : await moduleSettings(folder)
-    const git: Git = (args, limitMs) => start(folder, [...withoutModules, ...args], modules, limitMs)
+    let place: ReturnType<typeof placeOf> | undefined
+    const find = () => (place ??= placeOf(folder))
+    const git: Git = (args, limitMs) => start(folder, [...withoutModules, ...args], modules, limitMs, find)
     return work({ folder, git, send: git, statusOptions: gitReadOptions })
   }
 
@@ -118,24 +132,27 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
     }
     heedsUs ||= gitHeedsUs((await plain(folder, ['version'])).stdout)
     if (!heedsUs) return refuse('This git is too old to work in a folder that is not trusted.')
-    const [found, listed, more] = await Promise.all([
-      plain(folder, gitFind),
+    const [place, listed, more] = await Promise.all([
+      placeOf(folder, false),
       plain(folder, gitListSettings),
       plain(folder, listPlain),
     ])
-    const [own, shared, files, ...rest] = found.stdout.split('\n').slice(0, -1)
-    if (!own || !shared || !files) return refuse(found.stderr)
-    if (rest.length) return refuse('The name of this folder has more than one line.')
+    if (typeof place === 'string') return refuse(place)
+    const { own, shared, files } = place
+    if (!files) return refuse('This repository has no files.')
 
     const modules = reads ? {} : await moduleSettings(folder)
     // What is written through a link needs a folder at its end.
-    for (const name of reads ? [] : ['logs', 'worktrees']) await mkdir(join(shared, name), { recursive: true })
+    for (const name of reads ? [] : ['logs', 'worktrees']) {
+      await mkdir(join(shared, name), { recursive: true }).catch(() => {})
+    }
     const text = gitSettings(listed.stdout) + settingsOf(more.stdout)
+    const find = async () => place
     return withSettings(shared, text, (common) => {
-      const place = { GIT_DIR: own, GIT_COMMON_DIR: common, GIT_WORK_TREE: files }
+      const around = { GIT_DIR: own, GIT_COMMON_DIR: common, GIT_WORK_TREE: files }
       const run = (environment: Readonly<Record<string, string>>): Git => {
         return (args, limitMs) =>
-          start(folder, [...nothingMore, ...args], { ...environment, ...modules, ...place }, limitMs)
+          start(folder, [...withoutModules, ...args], { ...environment, ...modules, ...around }, limitMs, find)
       }
       return work({
         folder,

@@ -5,16 +5,15 @@ import type { AttachOutcome, AttachSource } from '#core/records/worktrees.ts'
 import type { ToolRun } from '#main/run/tool.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import type { AskGit, Checkout, Git } from './askGit.ts'
-import { hideManagedPlace } from './exclude.ts'
 import { pullRequestRef } from './inventory.ts'
 import { errorOf } from './messages.ts'
 import { entryAt } from './paths.ts'
+import { gitPlaces } from './places.ts'
 import { isFolder, type Repositories, type RepositoryLayout } from './repository.ts'
 
 export interface AttachNeeds {
   askGit: AskGit
   repositories: Repositories
-  logError(context: string, error: unknown): void
 }
 
 const longMs = 120_000
@@ -31,7 +30,7 @@ const branchFor = (source: AttachSource) =>
     ? `pr-${source.number}-${worktreeFolderName(source.branch) || 'head'}`.slice(0, 120)
     : source.name
 
-export function createAttach({ askGit, repositories, logError }: AttachNeeds) {
+export function createAttach({ askGit, repositories }: AttachNeeds) {
   const { resolveRepository, listRemotes, isValidBranchName, refExists } = repositories
 
   async function attachWorktree(
@@ -59,15 +58,10 @@ export function createAttach({ askGit, repositories, logError }: AttachNeeds) {
     const args = await askGit.inCheckout(main, ({ send }) => prepare(repository, source, branch, send))
     if (!Array.isArray(args)) return args
     if ((await entryAt(target)) !== null) return refused('exists', target)
-    try {
-      await hideManagedPlace(common)
-    } catch (error) {
-      logError('worktree exclude', error)
-      return refused('failed')
-    }
     const [options, from] = args
     const added = await askGit.plain(main, ['worktree', 'add', '--no-checkout', ...options, '--', target, from], longMs)
     if (!added.ok) return failed(added)
+    await gitPlaces.hideManagedPlace({ shared: common })
     const own = await isOwn(main, source)
     const filled = await fill(main, target, own)
     if (!filled.ok) {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { BringBackMode } from '#core/records/worktrees.ts'
@@ -94,6 +94,35 @@ test.each<BringBackMode>(['merge', 'squash', 'rebase'])(
     write(main, { 'mine.txt': '1' })
     expect(await bring(mode)).toEqual({ kind: 'ok', mode, parentBranch: 'main' })
     expect(state()).toBe('main')
+  },
+)
+
+test.each([true, false])(
+  'nothing is written where a repository leads away from itself (trusted: %s)',
+  async (trusted) => {
+    const { bring, write, tree, main, home, git, state } = start({ trusted })
+    const profile = join(home, '.profile')
+    writeFileSync(profile, 'mine')
+    write(tree, { 'b.txt': 'touch ~/sprung\n' }, 'touch ~/sprung')
+    write(main, { 'mine.txt': '1' })
+    const heads = git(main, 'rev-parse', 'main', 'work')
+    const plants = { squash: 'SQUASH_MSG', merge: 'logs/HEAD', rebase: 'worktrees/work/logs/HEAD' }
+    for (const [mode, name] of Object.entries(plants) as [BringBackMode, string][]) {
+      const path = join(main, '.git', name)
+      rmSync(path, { force: true })
+      symlinkSync(profile, path)
+      expect(await bring(mode)).toMatchObject({ kind: 'failed', detail: expect.stringContaining(`${name} is a link`) })
+      rmSync(path, { force: true })
+    }
+    expect([readFileSync(profile, 'utf8'), state(), git(main, 'rev-parse', 'main', 'work')]).toEqual([
+      'mine',
+      'main',
+      heads,
+    ])
+
+    git(main, 'config', 'core.worktree', '../..')
+    expect((await bring()).kind).not.toBe('ok')
+    expect(existsSync(join(home, 'b.txt'))).toBe(false)
   },
 )
 

@@ -174,6 +174,25 @@ test('a branch gets a worktree once, wherever it comes from', async () => {
   expect(git(place('theirs'), 'rev-parse', 'HEAD')).toBe(newest)
 })
 
+test.each(['a module', 'a checkout whose repository lies elsewhere'])(
+  '%s has worktrees like any other',
+  async (kind) => {
+    const { git, main, remote, recent, ask, write } = start()
+    const folder = kind === 'a module' ? join(main, 'module') : main
+    if (folder === main) git(main, 'init', '-q', '--separate-git-dir=../kept')
+    else git(main, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', remote.url, 'module')
+    git(folder, 'branch', 'work')
+    recent.push(folder)
+    const window = { folder } as WindowContext
+    const path = join(folder, '.ridavuz/worktrees/work')
+    const source = { kind: 'local', name: 'work' } as const
+    expect(await ask['vl:worktrees-attach'](window, source, null)).toMatchObject({ kind: 'attached', path })
+    write(path, { 'b.txt': 'b' })
+    expect(await ask['vl:worktrees-bring-back'](window, 'work', null, 'squash')).toMatchObject({ kind: 'ok' })
+    expect([existsSync(join(folder, 'b.txt')), git(folder, 'status', '--short')]).toEqual([true, ''])
+  },
+)
+
 test('what comes from a stranger’s repository is told apart from the person’s own', async () => {
   const { attach, main, git } = start()
   git(main, 'remote', 'add', 'grace', 'https://example.com/grace/engine.git')
@@ -226,6 +245,12 @@ test('a worktree is refused where it can’t be, and nothing is written elsewher
   symlinkSync(join(home, 'outside'), join(main, '.ridavuz'))
   expect(await code({ kind: 'local', name: 'work' })).toBe('failed')
   expect(existsSync(join(home, 'outside/worktrees'))).toBe(false)
+
+  rmSync(join(main, '.ridavuz'))
+  rmSync(join(main, '.git/info/exclude'))
+  symlinkSync(join(home, 'outside/list'), join(main, '.git/info/exclude'))
+  expect(await code({ kind: 'local', name: 'work' })).toBe('attached')
+  expect(existsSync(join(home, 'outside/list'))).toBe(false)
 })
 
 test('paths are the same however they are written', () => {

@@ -1,12 +1,12 @@
 /** Which repository a window may use, and what git says of it. */
 import { statSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
-import { parseWorktreePorcelain } from '#core/git/worktrees.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import type { FolderHistory } from '#main/windows/folders.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import type { AskGit } from './askGit.ts'
 import { normalizeFsPath } from './paths.ts'
+import { gitPlaces } from './places.ts'
 
 export interface RepositoryLayout {
   /** The folder of the first worktree. */
@@ -36,7 +36,8 @@ export function createRepositories({ askGit, history, recentFoldersFor }: Reposi
   async function listWorktrees(folder: string): Promise<WorktreeEntry[] | null> {
     const listed = await plain(folder, ['worktree', 'list', '--porcelain'])
     if (!listed.ok) return null
-    return parseWorktreePorcelain(listed.stdout).map((one) => ({ ...one, path: normalizeFsPath(one.path) }))
+    const worktrees = await gitPlaces.worktreesOf(folder, listed.stdout)
+    return worktrees.map((one) => ({ ...one, path: normalizeFsPath(one.path) }))
   }
 
   async function readRepository(folder: string): Promise<RepositoryLayout | null> {

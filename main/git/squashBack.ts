@@ -41,7 +41,12 @@ export async function squashBack(bringing: Bringing): Promise<BringBackOutcome> 
   }
 
   if (!(await git(['diff', '--cached', '--quiet'])).ok) {
-    if (before) writeFileSync(message, await describeCommits(parent, `${before.tip}..${source}`))
+    if (before) {
+      const text = await describeCommits(parent, `${before.tip}..${source}`)
+      forgetMessage()
+      // A new file, or what somebody has put there meanwhile could be a link.
+      writeFileSync(message, text, { flag: 'wx' })
+    }
     const committed = await git(['commit', '--no-edit'], 60_000)
     if (!committed.ok) return troubleOf((await undo()) ?? committed)
   }

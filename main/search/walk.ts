@@ -1,11 +1,12 @@
 import type { Dirent } from 'node:fs'
-import { open, readdir, stat } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Clock } from '#core/clock.ts'
 import type { SearchMatch, TextSearchResult } from '#core/records/files.ts'
 import { folderExcludedByGlobs, pathPassesGlobs } from '#core/search/globs.ts'
 import { clipMatchLine, searchIgnoredFolders } from '#core/search/lines.ts'
+import { openOrdinary } from '#main/files/ordinary.ts'
 import type { Search } from './query.ts'
 
 const patienceMs = 3000
@@ -65,14 +66,11 @@ async function entriesOf(folder: string): Promise<Dirent[]> {
 
 /** Null for what is empty, large, unreadable or no text. */
 async function readSmallTextFile(path: string, signal: AbortSignal | undefined): Promise<string | null> {
-  const size = await stat(path).then(
-    (found) => found.size,
-    () => 0,
-  )
-  if (size === 0 || size > largestFile) return null
-  const file = await open(path).catch(() => null)
-  if (!file) return null
+  const opened = await openOrdinary(path, largestFile).catch(() => null)
+  if (!opened) return null
+  const { file, size } = opened
   try {
+    if (size === 0) return null
     const bytes = Buffer.alloc(size)
     let read = 0
     while (read < size && !signal?.aborted) {

@@ -14,6 +14,22 @@ export const gitOptionsWithHooks: readonly string[] = [
 /** Stand before the command, always. */
 export const gitOptions: readonly string[] = [...gitOptionsWithHooks, '-c', 'core.hooksPath=/dev/null']
 
+const looking = [
+  ...['check-attr', 'check-ref-format', 'diff', 'for-each-ref', 'hash-object', 'log', 'ls-files', 'merge-base'],
+  ...['rev-list', 'rev-parse', 'show-ref', 'status', 'version'],
+]
+
+/** Whether a command leaves a repository as it is. One that nobody knows here is taken to write. */
+export function gitOnlyLooks(args: readonly string[]): boolean {
+  const at = args.findIndex((word, at) => !word.startsWith('-') && args[at - 1] !== '-c')
+  const [command = '', ...rest] = args.slice(at)
+  if (command === 'config') return rest.some((word) => /^--get(-regexp)?$/.test(word))
+  if (command === 'remote') return !rest.length || rest[0] === 'get-url'
+  if (command === 'worktree') return rest[0] === 'list'
+  if (command === 'symbolic-ref') return rest.filter((word) => !word.startsWith('-')).length === 1
+  return looking.includes(command)
+}
+
 /** Joins the environment, always: git never asks anybody, and never gets in the way of the person's own git. */
 export const gitEnvironment: Readonly<Record<string, string>> = {
   GIT_TERMINAL_PROMPT: '0',
@@ -106,7 +122,12 @@ export const gitListSettings: readonly string[] = [
 
 /** A file of settings that can't start anything, whatever `listed` holds and whether or not it is whole. */
 export function gitSettings(listed: string): string {
-  const settings = new Map([['diff.autorefreshindex', 'false']])
+  // A clean-up would need all of the repository's settings, and see only the worktree that it is started in.
+  const settings = new Map([
+    ['diff.autorefreshindex', 'false'],
+    ['gc.auto', '0'],
+    ['maintenance.auto', 'false'],
+  ])
   const parts = listed.split('\0')
   for (let at = 0; at + 1 < parts.length; at += 2) {
     const [scope, setting] = [parts[at]!, parts[at + 1]!]
