@@ -1,11 +1,13 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { ThreadSummary } from '#engine/records.ts'
 import { openSql } from '#engine/store/sql.ts'
 import { saveItem } from '#engine/threads/items.ts'
 import { listThreads, saveThread } from '#engine/threads/threads.ts'
 import { keyboard } from '../helpers/hands.ts'
 import type { Place } from '../helpers/place.ts'
-import { sitDown } from './steps.ts'
+import { windowOf } from '../helpers/window.ts'
+import { openProject, sitDown } from './steps.ts'
 
 /** As if somebody had worked here for a year: an hour lies between two of them, and every third is in the archive. */
 function remember(place: Place, titles: readonly string[]) {
@@ -23,8 +25,8 @@ function remember(place: Place, titles: readonly string[]) {
   sql.close()
 }
 
-test('among 5,000 conversations the oldest is found by its name and by what was said there, in the archive or not', async () => {
-  const { window, place } = await sitDown(keyboard)
+test('among 5,000 conversations the oldest is found by its name and by what was said there, in the archive or not, and stays while a window shows it', async () => {
+  const { application, window, place } = await sitDown(keyboard)
   await window.talk('list')
   const others = Array.from({ length: 4_998 }, (_, n) => `Upload plan ${n}`)
   remember(place, ['The first lighthouse', 'The second lighthouse', ...others])
@@ -58,7 +60,24 @@ test('among 5,000 conversations the oldest is found by its name and by what was 
   const rows = sidebar.locator('[data-session-id]')
   await expect.poll(() => rows.count()).toBeGreaterThan(300)
   const title = await rows.nth(49).locator('[data-row-id]').textContent()
+  const read = await rows.nth(49).getAttribute('data-session-id')
   await rows.nth(49).click()
   await expect.poll(() => window.title.textContent()).toMatch(/^Upload plan \d+$/)
   expect(title).toContain(await window.title.textContent())
+
+  // Another window of the folder puts away what is old, but for what both of them show.
+  const there = windowOf(await application.openWindow(page))
+  await openProject(keyboard, application, there)
+  const [next, shown] = await Promise.all([50, 2].map((at) => rows.nth(at).getAttribute('data-session-id')))
+  await there.sidebar.locator(`[data-row-id="${shown}"]`).click()
+  await there.transcript.waitFor()
+  await page.evaluate(() => localStorage.setItem('ridavuz.archive-idle', '1'))
+  const engine = await application.engine()
+  const ids = [next, shown, read]
+  const kept = async () => {
+    const listed = await engine.request<ThreadSummary[]>('GET', `/v1/threads/summary?thread_ids=${ids.join()}`)
+    return ids.map((id) => listed.find((one) => one.id === id)?.archived)
+  }
+  await expect.poll(kept).toEqual([true, false, false])
+  expect(await window.transcript.isVisible()).toBe(true)
 })

@@ -5,7 +5,8 @@ import { z } from '#core/schema.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { CommandOutcome, DroppedSteer, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import type { Codec } from './binding.ts'
-import { draftScope, sendingDrafts } from './drafts.ts'
+import { isEmptyDraft } from './draft.ts'
+import { composerStore, draftScope, sendingDrafts, written } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
 import { flushRecord, keep } from './records.ts'
 
@@ -90,6 +91,12 @@ export function queueStore(key: string): QueueStore {
 
 export const hasQueuedMessages = (person: string | null): boolean =>
   [...stores].some(([key, store]) => JSON.parse(key)[0] === person && store.getState().items.length > 0)
+
+/** The person has written something there that isn't sent. */
+export function hasUnsentWords(person: string | null, conversation: string): boolean {
+  const scope = draftScope(person, conversation)
+  return !isEmptyDraft(written(composerStore(scope).getState())) || queueStore(scope).getState().items.length > 0
+}
 
 /** Those that will send something by themselves. */
 export function sendingConversations(person: string | null): string[] {

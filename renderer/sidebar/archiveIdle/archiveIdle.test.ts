@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { createTestClock } from '#core/clock.ts'
 import type { ThreadListing } from '#core/engine/threads.ts'
@@ -6,6 +6,7 @@ import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { writeRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { showsThread } from './keptThreads.ts'
 import { runIdleArchive } from './runIdleArchive.ts'
 import { setArchiveIdleDays } from './choice.ts'
 import { selectIdleThreads } from './idleThreads.ts'
@@ -66,9 +67,11 @@ test('git says whether a folder holds unsaved work, once for each; what is open 
   folders['changed'] = { git_repo: true, staged: 0, unstaged: 1, untracked: 0 }
   folders['unsure'] = { git_repo: true, staged: 0, unstaged: 0, untracked: 0, status_unavailable: true }
   for (const id of ['twin', 'committed', 'changed', 'unsure', 'gone']) add(id, id === 'twin' ? '/committed' : `/${id}`)
-  for (const id of ['plain', 'home', 'shown', 'draft', 'queue', 'sent']) add(id)
+  for (const id of ['plain', 'home', 'left', 'shown', 'closed', 'draft', 'queue', 'sent']) add(id)
   writePref('vuzez-home-2', 'home')
-  writePref('workspace-view.["/other",null].active', 'shown')
+  writePref('workspace-view.["/other",null].active', 'left')
+  onTestFinished(showsThread('shown'))
+  showsThread('closed')()
   await writeRecord('draft:["ann","draft"]', { text: 'a' })
   await writeRecord('queue:[null,"queue"]', { items: [{}] })
   await writeRecord('queue:[null,"sent"]', { items: [], returned: [{}] })
@@ -77,7 +80,7 @@ test('git says whether a folder holds unsaved work, once for each; what is open 
   expect(archived, 'never is the usual choice').toEqual([])
   setArchiveIdleDays(7)
   await run()
-  expect(archived.toSorted()).toEqual(['committed', 'gone', 'plain', 'sent', 'twin'])
+  expect(archived.toSorted()).toEqual(['closed', 'committed', 'gone', 'plain', 'sent', 'twin'])
   expect(asked.toSorted()).toEqual(['changed', 'committed', 'gone', 'unsure'])
 })
 

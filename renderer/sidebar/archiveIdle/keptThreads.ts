@@ -1,19 +1,34 @@
 /** Conversations that stay in the list however old they are. */
+import type { Off } from '#core/signal.ts'
 import { PREF_PREFIX, readPref } from '#renderer/foundation/kept/prefs.ts'
 import { readRecordsWithPrefix } from '#renderer/foundation/kept/records.ts'
 import { returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 
 export async function keptThreads(): Promise<ReadonlySet<string>> {
   const own = [readPref('vuzez-home-2'), readPref('active')].filter((id) => id !== null)
-  return new Set([...own, ...openThreads(), ...returnedSessions.read(), ...(await unsent())])
+  return new Set([...own, ...(await openThreads()), ...returnedSessions.read(), ...(await unsent())])
 }
 
-/** What each folder's window shows, or comes back to. */
-export function openThreads(): string[] {
+const shown = 'ridavuz.shows '
+
+/** All windows know that one shows the conversation, until what this answers is called or the window is gone. */
+export function showsThread(id: string): Off {
+  let end = () => {}
+  const over = new Promise<void>((done) => {
+    end = done
+  })
+  navigator.locks.request(shown + id, { mode: 'shared' }, () => over).catch(() => {})
+  return end
+}
+
+/** What any window shows, and what a folder's next one comes back to. */
+export async function openThreads(): Promise<string[]> {
+  const { held = [] } = await navigator.locks.query()
+  const locks = held.flatMap(({ name }) => (name?.startsWith(shown) ? name.slice(shown.length) : []))
   const views = Object.keys(localStorage).filter(
     (key) => key.startsWith(`${PREF_PREFIX}workspace-view.`) && key.endsWith('.active'),
   )
-  return views.flatMap((key) => localStorage.getItem(key) ?? [])
+  return [...locks, ...views.flatMap((key) => localStorage.getItem(key) ?? [])]
 }
 
 /** Where somebody has written what isn't sent yet. */

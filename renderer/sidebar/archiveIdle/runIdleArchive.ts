@@ -42,7 +42,7 @@ async function run({ api, refresh, clock = systemClock }: ArchiveIdleNeeds): Pro
     if (archived === mostAtOnce) break
     if (kept?.has(id) || !(await isClean(id, workspace))) continue
     // Somebody may have gone there while git was looking.
-    if (openThreads().includes(id)) continue
+    if ((await openThreads()).includes(id)) continue
     if (await patchThread(api, id, { archived: true })) archived++
   }
   if (archived > 0) await Promise.all([refresh(), threadSummaries(api).reload()])

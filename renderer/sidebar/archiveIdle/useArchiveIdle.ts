@@ -3,6 +3,7 @@ import { onTheBeat, systemClock } from '#core/clock.ts'
 import { followPref } from '#renderer/foundation/kept/prefs.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { showsThread } from './keptThreads.ts'
 import { runIdleArchive } from './runIdleArchive.ts'
 
 const lookAgainMs = 1_800_000
@@ -11,7 +12,9 @@ const lookAgainMs = 1_800_000
 export function useArchiveIdle(): void {
   const api = useHost(({ api }) => api)
   const refresh = useApp(({ refresh }) => refresh)
+  const activeId = useApp(({ activeId }) => activeId)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  useEffect(() => (activeId === null ? undefined : showsThread(activeId)), [activeId])
   useEffect(() => {
     if (!isReady || !HOST_CAN.thisComputer) return
     let cancel = () => {}

@@ -86,8 +86,8 @@ const allThreadListings = (threads: Threads): Listings =>
     }),
   ) ?? null
 
-const withoutArchived = (listings: Listings, visited?: string | null): Listings =>
-  listings?.filter(({ id, archived }) => !archived || id === visited) ?? null
+const withoutArchived = (listings: Listings, stays?: (id: string) => boolean): Listings =>
+  listings?.filter(({ id, archived }) => !archived || stays?.(id)) ?? null
 
 export const threadListings = (threads: Threads): Listings => withoutArchived(allThreadListings(threads))
 
@@ -96,8 +96,8 @@ export interface LoadThreads {
   ids?: readonly (string | null)[]
   /** And these. Many may be long gone, so all are asked for at once. */
   pinned?: readonly string[]
-  /** One of `ids` that the person has opened from the archive: it is listed although it is archived. */
-  visited?: string | null
+  /** One of `ids` that the person is in: it is listed although it is archived. */
+  stays?(id: string): boolean
   /** Gets a list that may come sooner and knows less; never after the real one. */
   onBasic?(listings: ConversationListing[]): void
   /** Something was changed: an answer that is under way doesn't know it. */
@@ -139,7 +139,7 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
     return load
   }
 
-  return async ({ ids = [], pinned = [], visited, onBasic, force = false } = {}) => {
+  return async ({ ids = [], pinned = [], stays, onBasic, force = false } = {}) => {
     const load = force || !underWay ? begin() : underWay
     let isOver = false
     if (onBasic) {
@@ -162,7 +162,7 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
       }),
     )
     return {
-      listings: [...listings, ...theirs.flatMap((some) => withoutArchived(some, visited) ?? [])],
+      listings: [...listings, ...theirs.flatMap((some) => withoutArchived(some, stays) ?? [])],
       unsure: sought.filter((_, at) => !theirs[at]).flat(),
       missing: sought.flatMap((ids, at) => ids.filter((id) => theirs[at]?.every((one) => one.id !== id))),
     }

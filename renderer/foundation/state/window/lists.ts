@@ -43,6 +43,8 @@ export interface ListsNeeds {
   place(): ListsPlace
   /** The lists have changed. */
   changed(): void
+  /** Something stands in the conversation that isn't sent. */
+  hasUnsentWords(id: string): boolean
   /** The open conversation has left the list, put away or deleted elsewhere, or is back in it. */
   activeListed(isListed: boolean): void
 }
@@ -56,7 +58,7 @@ const isIn = (listings: Listings | null, id: string) => listings?.some((one) => 
 const setUnread = (listings: Listings, id: string, unread: boolean): Listings =>
   listings.map((one) => (one.id === id && one.unread !== unread ? { ...one, unread } : one))
 
-export function createLists({ host, clock, roster, place, changed, activeListed }: ListsNeeds) {
+export function createLists({ host, clock, roster, place, changed, hasUnsentWords, activeListed }: ListsNeeds) {
   const begin = latest()
   let load: ThreadListingLoader | null = null
   let newest: Promise<void> | undefined
@@ -77,7 +79,7 @@ export function createLists({ host, clock, roster, place, changed, activeListed 
   const markedAt = new Map<string, string | null>()
   /** Waits for the lists. */
   let deferred: string | null = null
-  /** Was opened without being listed, or was open when the window came: it may be one from the archive. */
+  /** Was opened without being listed, or was open when the window came or it was put away: it may be in the archive. */
   let visited: string | null = null
   /** The same one, until the Engine has said whether it exists. */
   let sought: string | null = null
@@ -108,8 +110,10 @@ export function createLists({ host, clock, roster, place, changed, activeListed 
     threads = withMarks([...listings, ...kept])
     early = null
     sought = null
+    const open = threads.find(({ id }) => id === active)
+    if (open?.archived) visited = active
     // From now on it goes like any other when somebody puts it away.
-    if (threads.some(({ id, archived }) => id === visited && !archived)) visited = null
+    else if (open && visited === active) visited = null
     isAnswered = true
     if (active !== null && wasListed !== null && wasListed !== isIn(threads, active)) activeListed(!wasListed)
     sync()
@@ -148,7 +152,9 @@ export function createLists({ host, clock, roster, place, changed, activeListed 
       }
       const ids = [isShared ? null : active, home]
       load ??= createThreadListingLoader(host, folder)
-      const loaded = await load({ ids, pinned, visited, force, ...(!threads && { onBasic }) })
+      // What is being written isn't taken from under the person's hands.
+      const stays = (id: string) => id === visited || (id === place().active && hasUnsentWords(id))
+      const loaded = await load({ ids, pinned, stays, force, ...(!threads && { onBasic }) })
       if (!isCurrent()) return
       if (loaded) {
         takeThreads(loaded)

@@ -238,6 +238,18 @@ test('a reload shows what the window showed, also from the archive', async () =>
   expect(shown).toEqual([null, null, 'a', 'a'])
 })
 
+test('a conversation that is put away elsewhere stays open while words stand in it that aren’t sent', async () => {
+  const world = threads('a', 'b')
+  const { app } = await open(world)
+  app().open('a')
+  const draft = composerStore(draftScope(null, 'a'))
+  onTestFinished(() => draft.setState({ text: '' }))
+  draft.setState({ text: 'But' })
+  world.thread('a', { archived: true })
+  await app().refresh()
+  expect([app().activeId, app().conversations.some(({ id }) => id === 'a')]).toEqual(['a', true])
+})
+
 test('a conversation that was shown and doesn’t exist is told to whoever keeps its words', async () => {
   localStorage.setItem(key('/work', 'ann'), 'gone')
   const world = threads('a')

@@ -11,7 +11,7 @@ import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { adoptRecords, clearRecords } from '#renderer/foundation/kept/adoptRecords.ts'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { sendingConversations } from '#renderer/foundation/kept/queues.ts'
+import { hasUnsentWords, sendingConversations } from '#renderer/foundation/kept/queues.ts'
 import { recordsLost } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
@@ -102,7 +102,10 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
 
   // What is open ---------------------------------------------------------------------------------------------------------
 
-  const lists = createLists({ host: api, clock, roster, place: listsPlace, changed: settle, activeListed })
+  const lists = createLists({
+    ...{ host: api, clock, roster, place: listsPlace, changed: settle, activeListed },
+    hasUnsentWords: (id) => hasUnsentWords(personOf(host.getState().state), id),
+  })
   lists.reopened(active)
 
   /** What was put away elsewhere, and so is no longer shown, isn't shown after a reload either. */
