@@ -57,6 +57,7 @@ export function worldOfChanges(changes: FakeChange[]) {
       const change = state.changes.find(({ path }) => path === url.searchParams.get('path'))
       return ok({ diff: change ? patchOf(change) : '', untracked: change?.status === 'untracked', truncated: false })
     }
+    if (url.pathname === '/v1/runtime/info') return ok({ capabilities: { thread_scoped_git_writes: true } })
     if (url.pathname !== '/v1/git') return undefined
     const files = state.changes.map(({ path, status, oldPath }) => ({
       path,

@@ -108,12 +108,13 @@ function Bar({ scope, comments, place, onJump }: BarProps): ReactNode {
 function useMovedLines(scope: string, comments: readonly PendingReviewComment[], place: FilePlace | null) {
   const api = useHost(({ api }) => api)
   const changesRead = useApp(({ changesRead }) => changesRead)
-  const paths = JSON.stringify([...new Set(comments.map(({ path }) => path))])
+  // Another one may have been begun before the file was changed.
+  const paths = JSON.stringify(comments.map(({ path }) => path))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading of the changes is a reason to look
   useEffect(() => {
     if (!place) return
     let isOver = false
-    for (const path of JSON.parse(paths) as string[]) {
+    for (const path of new Set(JSON.parse(paths) as string[])) {
       void readReviewFileText(api, path, place).then((text) => {
         if (!isOver && text !== null) movePendingComments(scope, path, text)
       })

@@ -4,7 +4,7 @@
  */
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { z } from '#core/schema.ts'
+import { lenient } from '#core/records/open.ts'
 import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import type { Codec } from '#renderer/foundation/kept/binding.ts'
 import { joinLines } from '#renderer/foundation/kept/draftRecord.ts'
@@ -13,16 +13,9 @@ import { keep } from '#renderer/foundation/kept/records.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
-import type { LineComment } from './types.ts'
+import { LineComment } from './types.ts'
 
-const Comment = z.object({
-  path: z.string().min(1),
-  startLine: z.int().min(1),
-  endLine: z.int().min(1),
-  snippet: z.string(),
-  text: z.string(),
-})
-const Saved = z.array(Comment)
+const Saved = lenient(LineComment)
 
 interface Begun {
   comments: readonly LineComment[]

@@ -9,6 +9,7 @@ import {
 } from '#renderer/foundation/kept/records.ts'
 import type { FeedbackResult } from '#renderer/review/feedback/sendFeedback.ts'
 import { keepBegunComment } from './begun.ts'
+import { linesAround } from './follow.ts'
 import { batchedReviewMessage } from './message.ts'
 import {
   dropPendingComments,
@@ -78,6 +79,32 @@ it('goes with its lines when the agent has written above them', () => {
     ['still there', 3, 3],
     ['gone', 4, 4],
   ])
+})
+
+const three = ['f() {', '  one()', '}', 'g() {', '  two()', '}', 'h() {', '  three()', '}']
+const long = Array.from({ length: 300 }, (_, at) => `line ${at}`)
+
+it.each<[string, string[], string[], [number, number], number]>([
+  ['the second of three equal lines', three, ['new', 'new', 'new', ...three], [6, 6], 9],
+  ['one of equal lines, when the others are gone', three, three.slice(3), [6, 6], 3],
+  ['no other line, when its own is gone', three, [...three.slice(0, 3), ...three.slice(6)], [6, 6], 6],
+  ['a line beside which everything was written anew', three, [...three.slice(0, 4), '  2', '}', '', ''], [6, 6], 6],
+  ['more lines than are kept', long, ['new', ...long], [2, 280], 3],
+  ['a line that is longer than what is kept', ['a', 'b'.repeat(5000)], ['a', 'a', 'b'.repeat(5000)], [2, 2], 3],
+])('follows %s', (_, before, after, [startLine, endLine], expected) => {
+  const snippet = before.slice(startLine - 1, endLine).join('\n')
+  const around = linesAround(before, startLine, endLine)
+  queuePendingComment(scope, { path: 'src/a.ts', startLine, endLine, snippet, around, text: 'Why?' })
+  movePendingComments(scope, 'src/a.ts', after.join('\n'))
+  const [comment] = pendingComments(scope).getState().comments
+  expect([comment!.startLine, comment!.endLine]).toEqual([expected, expected + endLine - startLine])
+})
+
+it('shows the others where one was damaged', async () => {
+  const whole = { ...about(1), id: 'whole', text: 'Why?' }
+  await writeRecord(record(), { comments: [{ ...whole, startLine: -1 }, whole], tried: null })
+  const store = pendingComments(scope)
+  await expect.poll(() => store.getState().comments).toEqual([whole])
 })
 
 it('comes back when all were removed by mistake', async () => {

@@ -3,6 +3,7 @@
  * database: it outlives the page, all windows have the same, and it goes wherever the draft goes.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { lenient, orNull } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import { firstLineOf } from '#renderer/composer/sending/takeBack.ts'
 import type { Codec } from '#renderer/foundation/kept/binding.ts'
@@ -12,21 +13,15 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
-import type { LineComment } from './types.ts'
+import { cutSnippet, followLines, linesOf } from './follow.ts'
+import { LineComment } from './types.ts'
 
-const Comment = z.object({
-  id: z.string(),
-  path: z.string().min(1),
-  startLine: z.int().min(1),
-  endLine: z.int().min(1),
-  snippet: z.string(),
-  text: z.string().min(1),
-})
+const Comment = LineComment.extend({ id: z.string(), text: z.string().min(1) })
 
 const Saved = z.object({
-  comments: z.array(Comment),
+  comments: lenient(Comment),
   /** Which of them have left under which key. Nobody knows yet whether they arrived. */
-  tried: z.object({ key: z.string(), ids: z.array(z.string()) }).nullable(),
+  tried: orNull(z.object({ key: z.string(), ids: z.array(z.string()) })),
 })
 type Saved = z.infer<typeof Saved>
 
@@ -38,7 +33,6 @@ export interface PendingComments {
 }
 
 const longestText = 4000
-const longestSnippet = 2000
 
 const codec: Codec<PendingComments, Saved> = {
   parse: (value) => Saved.safeParse(value).data ?? null,
@@ -70,14 +64,14 @@ export function pendingComments(scope: string): StoreApi<PendingComments> {
 
 export const savePendingComments = (scope: string): Promise<boolean> => flushRecord(recordOf(scope))
 
-export function queuePendingComment(scope: string, { text, snippet, startLine, endLine, path }: LineComment): void {
+export function queuePendingComment(scope: string, { text, snippet, startLine, endLine, ...about }: LineComment): void {
   const said = text.trim().slice(0, longestText)
   if (!said) return
   const comment = {
-    ...{ id: newOperationKey(), path, text: said },
+    ...{ ...about, id: newOperationKey(), text: said },
     startLine: Math.min(startLine, endLine),
     endLine: Math.max(startLine, endLine),
-    snippet: snippet.trimEnd().slice(0, longestSnippet),
+    snippet: cutSnippet(snippet),
   }
   pendingComments(scope).setState(({ comments }) => ({ comments: [...comments, comment] }))
 }
@@ -101,19 +95,6 @@ export function dropPendingComments(scope: string, dropped: readonly PendingRevi
   showUndoToast(pageToasts, translate('queue.removed', { text }), () =>
     store.setState(({ comments, tried }) => ({ comments: [...dropped, ...comments], tried: tried ?? before })),
   )
-}
-
-const linesOf = (text: string) => text.split('\n').map((line) => line.trimEnd())
-
-/** As near as possible to where it stood. It stays where its lines are, or are no more. */
-function followLines(comment: PendingReviewComment, lines: readonly string[]): PendingReviewComment {
-  const { startLine, endLine, snippet } = comment
-  const own = linesOf(snippet)
-  const isAt = (line: number) => own.every((text, at) => lines[line - 1 + at] === text)
-  if (!snippet.trim() || isAt(startLine)) return comment
-  const found = lines.flatMap((_, at) => (isAt(at + 1) ? at + 1 - startLine : []))
-  const by = found.sort((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0
-  return by === 0 ? comment : { ...comment, startLine: startLine + by, endLine: endLine + by }
 }
 
 /** Takes the comments on a file along with their lines. `text`: the file as it is now. */

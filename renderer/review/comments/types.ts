@@ -1,12 +1,19 @@
+import { orAbsent } from '#core/records/open.ts'
+import { z } from '#core/schema.ts'
+
 /** What a person has written about lines of the new version. */
-export interface LineComment {
-  path: string
-  startLine: number
-  endLine: number
+export const LineComment = z.object({
+  path: z.string().min(1),
+  startLine: z.int().min(1),
+  endLine: z.int().min(1),
   /** Of these lines, as much as helps to find them. */
-  snippet: string
-  text: string
-}
+  snippet: z.string(),
+  text: z.string(),
+  /** What stands before and after them, the nearest first: many lines read the same. */
+  around: orAbsent(z.object({ before: z.array(z.string()), after: z.array(z.string()) })),
+})
+export type LineComment = z.infer<typeof LineComment>
+export type Around = NonNullable<LineComment['around']>
 
 export interface FileComments {
   /** Where they stand in the document. */

@@ -78,7 +78,7 @@ export function ReviewDiffEditor(props: ReviewDiffEditorProps): ReactNode {
   const [isNew, setNew] = useState(false)
   function write({ last, ...about }: NonNullable<typeof range>) {
     setNew(true)
-    begin({ ...about, text: '' })
+    begin({ ...about, text: '', around: view?.around(about) })
   }
   // What is being written stays when the file is another meanwhile.
   const endLine = begun?.endLine ?? null
@@ -92,8 +92,11 @@ export function ReviewDiffEditor(props: ReviewDiffEditorProps): ReactNode {
   function endWriting(end: () => void) {
     // Who wants it back goes on writing.
     setNew(true)
+    const row = endLine === null ? null : view?.rowOfNumber(endLine)
     end()
-    view?.main.focus()
+    // One goes on reading where one has written, whatever line the cursor was on.
+    if (row) view?.reveal(row, true, 'nearest')
+    else view?.main.focus()
   }
 
   const target = (): ActionTarget<'code'> => {

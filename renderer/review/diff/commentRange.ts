@@ -12,7 +12,7 @@ export function commentRange(
   view: Pick<DiffView, 'selectedRows' | 'cursorRow' | 'numberOf'>,
   path: string,
   row: DiffRow | null = null,
-): (Omit<LineComment, 'text'> & { last: DiffRow }) | null {
+): (Omit<LineComment, 'text' | 'around'> & { last: DiffRow }) | null {
   const selected = view.selectedRows()
   const own = row ?? view.cursorRow()
   const rows = selected.length > 0 && (row === null || selected.includes(row)) ? selected : own ? [own] : []

@@ -6,6 +6,8 @@ import { changeCode, codeSetup } from '#renderer/content/editor/codeView.ts'
 import { grammarFor } from '#renderer/content/editor/grammars.ts'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
 import { changedEnd } from '#renderer/foundation/workspace/hunks.ts'
+import { linesAround } from '#renderer/review/comments/follow.ts'
+import type { Around, LineComment } from '#renderer/review/comments/types.ts'
 import { changedWords } from './changedWords.ts'
 import { type CommentMark, type DiffLines, diffLines, rowAt, setColours, setMarks } from './diffLines.ts'
 import { diffTheme } from './diffTheme.ts'
@@ -133,6 +135,15 @@ export function createDiffView(needs: DiffViewNeeds) {
     /** The line with that number in the new file, or the last one before it. */
     rowOfNumber: (number: number) =>
       lines.rows.findLast((row) => (numberIn('modified')(row) ?? Number.POSITIVE_INFINITY) <= number) ?? null,
+    /** What stands next to lines of the new file, as far as it is shown. */
+    around({ startLine, endLine }: Pick<LineComment, 'startLine' | 'endLine'>): Around {
+      const texts: string[] = []
+      for (const row of lines.rows) {
+        const number = numberIn('modified')(row)
+        if (number !== null) texts[number - 1] = row.text
+      }
+      return linesAround(texts, startLine, endLine)
+    },
     rowOfLine: (modified: number) => lines.rows.find((row) => row.modified === modified) ?? null,
     /** Of a line in the new file, or in the old one. */
     numberOf: numberIn('modified'),
@@ -149,10 +160,10 @@ export function createDiffView(needs: DiffViewNeeds) {
       if (row && row !== lines.rows[0])
         main.dispatch({ effects: EditorView.scrollIntoView(startOf(row), { y: 'start' }) })
     },
-    /** Brings it to the middle and puts the cursor there. */
-    reveal(row: DiffRow, takesFocus: boolean) {
+    /** Puts the cursor there and brings it to the middle, or only as far as one can see it. */
+    reveal(row: DiffRow, takesFocus: boolean, y: 'center' | 'nearest' = 'center') {
       const at = startOf(row)
-      main.dispatch({ selection: { anchor: at }, effects: EditorView.scrollIntoView(at, { y: 'center' }) })
+      main.dispatch({ selection: { anchor: at }, effects: EditorView.scrollIntoView(at, { y }) })
       if (takesFocus) main.focus()
     },
     mark: (marks: ReadonlyMap<DiffRow, CommentMark>) => main.dispatch({ effects: setMarks.of(marks) }),

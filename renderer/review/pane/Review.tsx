@@ -76,8 +76,8 @@ export function Review(): ReactNode {
         onJump={(path, line) => {
           select(path, { ...plainly, line })
           // It was said of changes that are shown elsewhere.
-          const other = scope === 'session' ? 'working' : 'session'
-          if (!files.some((file) => file.path === path) && review.scopes.includes(other)) review.setScope(other)
+          const other = files.some((file) => file.path === path) ? null : review.scopeWith(path)
+          if (other) review.setScope(other)
         }}
       />
       {files.length > 0 && (

@@ -98,6 +98,17 @@ test('Tab leaves the lines for the button that comments on the one with the curs
   await until(() => element.querySelector('[data-comment="pending"]')).toBeTruthy()
 })
 
+test('one goes on at the line on which one has commented, wherever the cursor was', async () => {
+  rememberReviewScope('hovered', 'working')
+  const { until, lines } = await show(changes, 'hovered')
+  await until(lines).toContain('TWO')
+  await page.getByText('TWO', { exact: true }).hover()
+  await page.getByRole('button', { name: 'Comment on line 41' }).click()
+  await until(() => document.activeElement?.tagName).toBe('TEXTAREA')
+  await userEvent.keyboard('Why?{Control>}{Enter}{/Control}')
+  await until(() => getSelection()?.anchorNode?.parentElement?.closest('.cm-line')?.textContent).toBe('TWO')
+})
+
 test('undoing in the lines takes back nothing that was written elsewhere', async () => {
   const { until, lines } = await show()
   await until(lines).toContain('ONE')
@@ -172,6 +183,23 @@ test('a comment leads to its line, in a file that is only read then', async () =
   await page.getByRole('button', { name: '1 comment to send' }).click()
   await page.getByRole('button', { name: /^Go to .*b\.ts/ }).click()
   await until(() => getSelection()?.anchorNode?.parentElement?.closest('.cm-line')?.textContent).toBe('FOUR')
+})
+
+test('a comment on what was committed since leads to the changes of the branch', async () => {
+  rememberReviewScope('committed', 'working')
+  const { path } = changes[1]!
+  queuePendingComment(draftScope(null, 'committed'), { path, startLine: 8, endLine: 8, snippet: 'THREE', text: 'Why?' })
+  const { until, title, world, state } = await show([changes[0]!], 'committed')
+  const { answer } = world
+  world.answer = (line, request) => {
+    // Only there does git still tell of it.
+    state.changes = line.includes('base=main') ? changes : [changes[0]!]
+    return answer?.(line, request)
+  }
+  await until(title).toBe('a.ts')
+  await page.getByRole('button', { name: '1 comment to send' }).click()
+  await page.getByRole('button', { name: /^Go to .*b\.ts/ }).click()
+  await until(() => getSelection()?.anchorNode?.parentElement?.closest('.cm-line')?.textContent).toBe('THREE')
 })
 
 test('lines with carriage returns are lines like all others', async () => {

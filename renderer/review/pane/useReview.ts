@@ -18,6 +18,8 @@ export interface ShownReview {
   /** Which others there are; one, where there is no choice. */
   scopes: readonly ReviewScope[]
   setScope(scope: ReviewScope): void
+  /** Where a file is shown that isn't among these changes. */
+  scopeWith(path: string): ReviewScope | null
   changes: ChangeSource
   git: ReviewGit
   base: ReviewBase | null
@@ -83,7 +85,14 @@ export function useReview(): ShownReview {
     [source, isWaiting, git.status, scope],
   )
   const setScope = (next: ReviewScope) => rememberReviewScope(threadId, next)
-  return { threadId, scope, scopes, setScope, changes, git, base, isOnBase }
+  function scopeWith(path: string): ReviewScope | null {
+    const known = { session: session.files, working: withStatus(working.files, git.status, true) }
+    const has = (one: 'session' | 'working') => known[one].some((file) => file.path === path)
+    const found = (['session', 'working'] as const).find((one) => scopes.includes(one) && has(one))
+    // What was committed since is in none of them.
+    return found ?? (base?.base && scopes.includes('branch') ? 'branch' : null)
+  }
+  return { threadId, scope, scopes, setScope, scopeWith, changes, git, base, isOnBase }
 }
 
 function scopesOf(hasConversation: boolean, hasFolder: boolean): readonly ReviewScope[] {
