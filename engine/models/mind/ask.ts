@@ -57,7 +57,10 @@ export function createAsk({ turn, route, tools, memory, rows, clock, ...needs }:
     const options = optionsFor(route, { effort: turn.effort, thread: turn.threadId, room }, left)
     const prompt = promptFor(instructionsFor(turn), entries, route, left)
     const asked = { prompt, tools, ...options, abortSignal: turn.signal }
-    const step = await request(model, asked, { rows: shown, clock, answers }).catch((error: unknown) => {
+    const step = await request(model, asked, {
+      ...{ rows: shown, clock, answers },
+      isCalled: () => shown !== noRows && turn.hasSteers(),
+    }).catch((error: unknown) => {
       turn.signal.throwIfAborted()
       shown.throwIfUnwritten()
       const trouble = (why: unknown) => troubleOf(why, key, clock.now())

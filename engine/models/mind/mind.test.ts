@@ -313,6 +313,21 @@ it('tells the model what the person says meanwhile, before it changes anything m
   ).toEqual(['Done', expect.stringMatching(/^Not begun/), 'I see it', 'Stop that!'])
 })
 
+it.each(formats)('breaks off at the end of a paragraph to hear the person (%s)', async (format) => {
+  const { service, say } = await createWorld({ format })
+  const words = ['Shorter!']
+  const long = `One,\\nor two.\\n\\nThree. ${'And on. '.repeat(2000)}`
+  const { error, replies } = await say(`play\npace 1\nsay ${long}\nthen\nsay I hear.`, {
+    hasSteers: () => words.length > 0,
+    takeSteers: () => words.splice(0),
+  })
+  expect([error, replies]).toEqual([null, ['One,\nor two.\n\n', 'I hear.']])
+  const [first, second] = service.asked()
+  expect(first!.left).toBe(true)
+  const heard = second!.heard!.said.map(({ text }) => text).join('\n')
+  expect(heard).toMatch(/or two\.\s+\[Your answer ends here because [^\]]+\]\s+Shorter!$/)
+})
+
 it('hears what the person says while it waits for the service', async () => {
   const { service, say } = await createWorld()
   const words = ['And back.']

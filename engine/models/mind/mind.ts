@@ -86,7 +86,7 @@ export function createMind(needs: MindNeeds): Thinker {
     let hasSpoken = false
     let wasReminded = false
     for (let full = 0; ; ) {
-      const { message, calls, full: end, contextTokens: tokens } = await conversation.next()
+      const { message, calls, full: end, isCut, contextTokens: tokens } = await conversation.next()
       const isSilent = !calls.length && !textsIn({ message }).length
       const goesOn = end !== null && !calls.length && !end.unmade
       if (!isSilent) await memory.add({ message, by: speakerOf(route), tokens, ...(goesOn && { cut: true }) })
@@ -97,9 +97,10 @@ export function createMind(needs: MindNeeds): Thinker {
       await answerCalls(calls, { turn, tools, memory })
       if (end && ++full > mostFull) throw new Error(tooLong)
       if (end) await memory.add(told(end.unmade ? goOn.unmade(end.unmade) : goOn.full))
+      if (isCut) await memory.add(told(goOn.called))
 
       const isSteered = await hearSteers()
-      if (calls.length || isSteered || end) continue
+      if (calls.length || isSteered || end || isCut) continue
       // Some end without a word once the tools have answered.
       if (!isSilent || wasReminded) break
       wasReminded = true

@@ -17,6 +17,8 @@ export interface Step {
   calls: Call[]
   /** It reached the length that an answer can have. `unmade` is the tool that it was about to call. */
   full: { unmade?: string } | null
+  /** It was broken off at the end of a paragraph, because the person has said something. */
+  isCut?: true
   usage: LanguageModelV3Usage
   firstTokenMs: number | null
   requestMs: number
@@ -43,12 +45,14 @@ interface RequestNeeds {
   clock: Clock
   /** Called once, before the first word is shown. */
   answers(): Promise<void>
+  /** Whether the person has said something: they needn't wait for the end of a long answer. */
+  isCalled?(): boolean
 }
 
 export async function request(
   model: LanguageModelV3,
   options: LanguageModelV3CallOptions,
-  { rows, clock, answers }: RequestNeeds,
+  { rows, clock, answers, isCalled = () => false }: RequestNeeds,
 ): Promise<Step> {
   const began = clock.elapsed()
   let firstTokenMs: number | null = null
@@ -57,6 +61,8 @@ export async function request(
   const open = new Map<string, Written>()
   /** The open texts that hold a word. Looking for one in the text itself would take longer with each piece. */
   const worded = new Set<string>()
+  /** What stands at the end of an open text, if a line ends there. */
+  const lineEnds = new Map<string, string>()
   const begunCalls = new Map<string, string>()
   let end: Step | null = null
 
@@ -93,9 +99,15 @@ export async function request(
           break
         case 'text-delta': {
           const isNew = !worded.has(part.id)
-          if (part.delta.trim()) worded.add(part.id)
-          write('text', part.id, part.delta, part.providerMetadata)
-          await rows.say(part.delta, isNew)
+          const before = lineEnds.get(part.id) ?? ''
+          const end = isNew ? -1 : paragraphEnd(before, part.delta)
+          lineEnds.set(part.id, /\n\s*$/.exec(before + part.delta)?.[0] ?? '')
+          const isCut = end >= 0 && !calls.length && !begunCalls.size && isCalled()
+          const delta = isCut ? part.delta.slice(0, end) : part.delta
+          if (delta.trim()) worded.add(part.id)
+          write('text', part.id, delta, part.providerMetadata)
+          await rows.say(delta, isNew)
+          if (isCut) return cut()
           break
         }
         case 'reasoning-end':
@@ -104,7 +116,7 @@ export async function request(
           write(type, part.id, '', part.providerMetadata)
           // Some services use the same name for the next one.
           open.delete(type + part.id)
-          if (type === 'text') worded.delete(part.id)
+          if (type === 'text') for (const known of [worded, lineEnds]) known.delete(part.id)
           break
         }
         case 'tool-input-start':
@@ -131,6 +143,13 @@ export async function request(
           break
       }
     }
+  }
+
+  /** What it has used is told only at its end. */
+  function cut() {
+    const usage = { inputTokens: {}, outputTokens: {} } as LanguageModelV3Usage
+    const message = messageOf([{ type: 'text', text: textOf(content) }])
+    end = { usage, firstTokenMs, requestMs: clock.now() - began, message, calls, full: null, isCut: true }
   }
 
   function ended(
@@ -163,6 +182,12 @@ export async function request(
     const text = textOf(content)
     throw text.trim() && !(error instanceof Trouble && error.kind === 'filter') ? new BrokenOff(text, error) : error
   }
+}
+
+/** Where in `more` a paragraph ends, after what stands at the end of the text before; -1 if none does. */
+function paragraphEnd(before: string, more: string): number {
+  const blank = /\n[^\S\n]*\n/.exec(before + more)
+  return blank ? Math.max(0, blank.index + blank[0].length - before.length) : -1
 }
 
 const mixed = (one: Part['providerOptions'], other: NonNullable<Part['providerOptions']>) => {

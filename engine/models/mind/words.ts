@@ -11,6 +11,8 @@ export const goOn = {
   broken:
     '[The connection broke off in the middle of your answer. The person has read all that you wrote so far. Go on with the very next letter, without repeating anything.]',
   full: '[Your answer reached the length that it can have. The person has read all of it. Go on with the very next letter, without repeating anything.]',
+  called:
+    '[Your answer ends here because the person has said something. They have read it up to this point. See to their words first, then say what is still worth saying.]',
   unmade: (tool: string) =>
     `[Your answer reached the length that it can have before the call of ${tool} was complete, so nothing was done. Do it in several smaller steps.]`,
 }
