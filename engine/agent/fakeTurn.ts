@@ -1,11 +1,11 @@
 /** For tests: a turn in memory, with a person who answers as told. */
 import type { Answer, Question } from '#engine/records.ts'
-import type { ToolStart, Turn } from './provider.ts'
+import type { Refusal, ToolStart, Turn } from './provider.ts'
 
 export interface FakeTurnNeeds {
   workspace: string | null
   prompt: string
-  allow?: boolean | 'plan'
+  allow?: boolean | Refusal
   answers?: Answer[] | null
 }
 

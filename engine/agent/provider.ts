@@ -135,11 +135,14 @@ export interface Written {
   removed: number
 }
 
+export type Refusal = 'denied' | 'unanswered' | 'plan'
+
 export interface ToolItem {
   readonly id: string
   /**
-   * Whether it may run: 'yes' when the person, or what they allowed before, lets it. Else why not, 'denied' by the person
-   * or because the conversation only makes a 'plan'; the item has then ended as refused.
+   * Whether it may run: 'yes' when the person, or what they allowed before, lets it. Else why not: 'denied' by the person,
+   * because they have said something instead ('unanswered'), or because the conversation only makes a 'plan'. The item has
+   * then ended.
    */
   allowed(request: {
     kind: 'read' | 'edit' | 'command' | 'network'
@@ -156,7 +159,7 @@ export interface ToolItem {
     isAllowed?: boolean
     /** What is always allowed isn't settled in the folder, but where the tool comes from. */
     makesNoRule?: true
-  }): Promise<'yes' | 'denied' | 'plan'>
+  }): Promise<'yes' | Refusal>
   /** Shows what it has brought so far, in place of what was shown before. */
   show(detail: string): Promise<void>
   /** Where the person has hooks: lets them object before anything is done. Then it throws, with their words. */

@@ -30,7 +30,7 @@ export function createAskForHook(known: KnownHooks) {
       trusted: true,
       makesNoRule: true,
     })
-    if (answer === 'plan') return false
+    if (answer === 'plan' || answer === 'unanswered') return false
     await known.keep(turn.workspace!, hook, answer === 'yes' ? 'allowed' : 'refused')
     if (answer === 'yes') await row.end({ status: 'completed', detail: 'From now on this hook runs by itself.' })
     return answer === 'yes'

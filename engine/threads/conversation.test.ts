@@ -14,6 +14,21 @@ const picture = (megabytes: number) => ({
   dataBase64: Buffer.alloc(megabytes * 1_000_000).toString('base64'),
 })
 
+/** A turn that waits for the answer to a question, and the way to give it. */
+async function askedIn(thread: string) {
+  const events = await engine.run(thread, 'ask', 'user_input.required')
+  const answers = [{ id: 'colour', kind: 'choice', label: 'Red', value: 'Red' }]
+  const input = events.at(-1)?.payload.input_id
+  return {
+    turn: `/v1/threads/${thread}/turns/${events[0]?.turn_id}`,
+    answer: () => engine.ask('POST', `/v1/user-input/${thread}/${input}`, { answers }),
+  }
+}
+
+/** The messages, in their order. */
+const said = async (thread: string) =>
+  (await engine.snapshot(thread)).items.flatMap(({ kind, detail }) => (kind.endsWith('_message') ? [detail] : []))
+
 describe('a turn', () => {
   it('is told in order, without a gap, and read back as it was told', async () => {
     const thread = await engine.createThread({ title: 'First' })
@@ -97,46 +112,53 @@ describe('a turn', () => {
     ['stopped first', 'turn.steer_dropped'],
   ])('says one thing of words that were said into it: %s', async (fate, told) => {
     const thread = await engine.createThread()
-    const asked = await engine.run(thread, 'approve ls', 'approval.required')
-    const turn = `/v1/threads/${thread}/turns/${asked[0]?.turn_id}`
+    const { turn, answer } = await askedIn(thread)
     await engine.ask('POST', `${turn}/steer`, { prompt: 'say more' })
-    if (fate !== 'heard') await engine.ask('POST', `${turn}/interrupt`, {})
-    else await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
+    if (fate === 'heard') await answer()
+    else await engine.ask('POST', `${turn}/interrupt`, {})
     const events = names(await engine.eventsUntil(thread, isEnd))
     expect(events.filter((name) => name.startsWith('turn.steer'))).toEqual([told])
     await engine.run(thread, 'recall')
-    const said = fate === 'heard' ? 'approve ls, say more' : 'approve ls'
+    const said = fate === 'heard' ? 'ask, say more' : 'ask'
     expect((await engine.snapshot(thread)).items.at(-1)?.detail).toBe(said)
   })
 
   it('hears words that came too late only once, however well it listens afterwards', async () => {
     const thread = await engine.createThread()
-    const asked = await engine.run(thread, 'approve ls', 'approval.required')
-    await engine.ask('POST', `/v1/threads/${thread}/turns/${asked[0]?.turn_id}/steer`, { prompt: 'steers 50' })
-    await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
+    const { turn, answer } = await askedIn(thread)
+    await engine.ask('POST', `${turn}/steer`, { prompt: 'steers 50' })
+    await answer()
     await engine.eventsUntil(thread, isEnd)
-    const { items } = await engine.snapshot(thread)
-    expect(items.map((item) => item.detail)).toEqual(['approve ls', 'ran ls', 'steers 50'])
+    expect(await said(thread)).toEqual(['ask', 'steers 50', 'You chose Red.'])
   })
 
   it('goes on with words that came too late to be heard in it', async () => {
     const thread = await engine.createThread()
-    const asked = await engine.run(thread, 'approve ls', 'approval.required')
-    const turn = asked[0]?.turn_id
-    const steer = await engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/steer`, { prompt: 'say more' })
-    await engine.ask('POST', `/v1/approvals/${asked.at(-1)?.payload.approval_id}`, { decision: 'allow' })
+    const { turn, answer } = await askedIn(thread)
+    const steer = await engine.ask('POST', `${turn}/steer`, { prompt: 'say more' })
+    await answer()
     await engine.eventsUntil(thread, isEnd)
+    expect(await said(thread)).toEqual(['ask', 'say more', 'You chose Red.', 'more'])
     const { items, turns } = await engine.snapshot(thread)
-    expect(items.map((item) => [item.kind, item.status, item.detail])).toEqual([
-      ['user_message', 'completed', 'approve ls'],
-      ['command_execution', 'completed', 'ran ls'],
-      ['user_message', 'completed', 'say more'],
-      ['agent_message', 'completed', 'more'],
-    ])
     expect(turns).toHaveLength(1)
-    expect((steer.body.item_ids as string[]).at(-1)).toBe(items[2]?.id)
-    const late = await engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/steer`, { prompt: 'too late' })
-    expect(late.status).toBe(409)
+    expect((steer.body.item_ids as string[]).at(-1)).toBe(items.find(({ detail }) => detail === 'say more')?.id)
+    expect((await engine.ask('POST', `${turn}/steer`, { prompt: 'too late' })).status).toBe(409)
+  })
+
+  it('takes back what it wants to be allowed once the person says something instead', async () => {
+    const thread = await engine.createThread()
+    const asked = (await engine.run(thread, 'approve ls', 'approval.required')).at(-1)
+    await engine.ask('POST', `/v1/threads/${thread}/turns/${asked?.turn_id}/steer`, { prompt: 'say yes' })
+    const decision = await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, { decision: 'allow' })
+    expect(decision.status).toBe(409)
+    const events = await engine.eventsUntil(thread, isEnd)
+    expect(find(events, 'approval.decided')?.payload).toMatchObject({ decision: 'deny', cancelled: true })
+    const { items, pending_approvals } = await engine.snapshot(thread)
+    expect(items.map(({ status, detail, summary }) => `${status}: ${detail ?? summary}`)).toEqual([
+      ...['completed: approve ls', 'canceled: Run ls', 'completed: say yes'],
+      ...['completed: Not allowed.', 'completed: yes'],
+    ])
+    expect(pending_approvals).toEqual([])
   })
 })
 

@@ -48,14 +48,17 @@ describe('a conversation made of another', () => {
   })
 
   it('holds nothing that is under way when its source still works', async () => {
+    const waiting = await engine.createThread()
+    await engine.run(waiting, 'approve ls', 'approval.required')
+    expect((await engine.snapshot((await post(waiting, 'fork')).body.thread.id)).pending_approvals).toEqual([])
+
     const thread = await engine.createThread()
-    const [begun] = await engine.run(thread, 'approve ls', 'approval.required')
+    const [begun] = await engine.run(thread, 'work one', 'item.started')
     const turn = `turns/${begun?.turn_id}`
     await post(thread, `${turn}/steer`, { prompt: 'say more' })
     const copy = await engine.snapshot((await post(thread, 'fork')).body.thread.id)
     expect(copy.turns.map((turn) => turn.status)).toEqual(['interrupted'])
     expect(copy.items.map((item) => item.status)).toEqual(['completed', 'interrupted'])
-    expect(copy.pending_approvals).toEqual([])
     expect((await post(thread, 'compact')).status).toBe(409)
 
     await post(thread, `${turn}/interrupt`)

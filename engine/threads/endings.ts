@@ -1,7 +1,7 @@
 import type { ItemRecord, TurnRecord, TurnStatus } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import { openAsks, saveAsk, waitedFor } from './asks.ts'
+import { type Ask, openAsks, saveAsk, waitedFor } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { newId } from './ids.ts'
 import { itemIdsOf, openItems, saveItem } from './items.ts'
@@ -30,7 +30,7 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, ending: 
   // Its name was damaged on the disk: nobody works on it all the same.
   if (!thread || !turn) return void setRunning(sql, threadId, null)
   const events: NewEvent[] = [
-    ...cancelAsks(sql, threadId, at),
+    ...cancelAsks(sql, openAsks(sql, threadId), at),
     ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, ending)),
   ]
   if (error) events.push(addError(sql, threadId, turnId, error, at))
@@ -62,8 +62,9 @@ export function endTurns(sql: Writing, engine: string | null, ending: Ending) {
   for (const { id, runner, turn } of running) if ((engine ?? runner) === runner) endTurn(sql, id, turn, ending)
 }
 
-function cancelAsks(sql: Sql, threadId: string, at: string): NewEvent[] {
-  return openAsks(sql, threadId).map((ask) => {
+/** Takes back what the person was asked. */
+export const cancelAsks = (sql: Sql, asks: readonly Ask[], at: string): NewEvent[] =>
+  asks.map((ask) => {
     if (ask.kind === 'approval') {
       saveAsk(sql, { ...ask, answered_at: at, answer: { decision: 'deny', scope: 'once', cancelled: true } })
       return {
@@ -75,7 +76,6 @@ function cancelAsks(sql: Sql, threadId: string, at: string): NewEvent[] {
     saveAsk(sql, { ...ask, answered_at: at, answer: { cancelled: true } })
     return { event: 'user_input.canceled', turn_id: ask.turn, payload: { input_id: ask.record.input_id } }
   })
-}
 
 function endItem(sql: Sql, threadId: string, item: ItemRecord, { status: turn, left, at }: Ending): NewEvent {
   const said = item.kind === 'user_message'

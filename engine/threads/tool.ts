@@ -77,6 +77,12 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
       return 'yes'
     }
+    /** They have said something instead: it can be asked again once that is heard. */
+    const leave = async () => {
+      await save('item.canceled', { status: 'canceled' }, { executed: false })
+      return 'unanswered' as const
+    }
+    if (work.hasSteers()) return leave()
     const record: ApprovalRecord = {
       id: newId('ask'),
       turn_id: work.turnId,
@@ -98,7 +104,8 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       const { id: approval_id, turn_id, ...payload } = record
       return [{ event: 'approval.required', turn_id, item_id: id, payload: { approval_id, ...payload } }]
     })
-    const { decision, scope } = (await work.answered(record.id)) as Decision
+    const { decision, scope, cancelled } = (await work.answered(record.id)) as Decision
+    if (cancelled) return leave()
     const asked = { scope, ...(description ? { intent_summary: description } : {}) }
     if (decision === 'allow') {
       await begin({ approval: { decision: 'approved_by_user', ...asked } })

@@ -16,8 +16,6 @@ export interface CallNeeds {
 export async function answerCalls(calls: readonly Call[], { turn, tools, memory }: CallNeeds) {
   const find = (name: string) => tools.find((tool) => tool.name === name)
   const looks = (call: Call | undefined) => call !== undefined && find(call.name)?.looksOnly === true
-  let hasChanged = false
-
   async function answer(call: Call): Promise<ToolResult> {
     const tool = find(call.name)
     if (!tool)
@@ -28,9 +26,8 @@ export async function answerCalls(calls: readonly Call[], { turn, tools, memory 
         ),
       )
     if (call.input === undefined) return failed(noJson)
-    // A command that still runs may have been left for the person's words; the next one would run beside it.
-    if (!tool.looksOnly && hasChanged && turn.hasSteers()) return { text: notBegun }
-    if (!tool.looksOnly) hasChanged = true
+    // They may not want this any more, or would be asked about it before they are heard.
+    if (!tool.looksOnly && turn.hasSteers()) return { text: notBegun }
     return tool.run({ id: call.id, input: call.input, turn })
   }
 

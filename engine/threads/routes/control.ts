@@ -3,7 +3,9 @@ import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ItemRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { openAsks } from '#engine/threads/asks.ts'
 import { messageItem } from '#engine/threads/begin.ts'
+import { cancelAsks } from '#engine/threads/endings.ts'
 import { addEvents } from '#engine/threads/events.ts'
 import { writeSurely } from '#engine/threads/fullDisk.ts'
 import { saveItem } from '#engine/threads/items.ts'
@@ -41,8 +43,14 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
           // Queued until whoever thinks has taken it.
           const item: ItemRecord = { ...said, status: 'queued' }
           saveItem(sql, id, item)
-          saveThread(sql, { ...thread, last_prompt_at: at, updated_at: at, archived: false })
-          addEvents(sql, id, [{ event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }], at)
+          // Whoever says something instead of allowing a call wants to be heard first. An agent program hears nothing yet.
+          const left = thread.executor ? [] : openAsks(sql, id).filter(({ kind }) => kind === 'approval')
+          saveThread(sql, {
+            ...{ ...thread, last_prompt_at: at, updated_at: at, archived: false },
+            pending_attention_count: Math.max(0, thread.pending_attention_count - left.length),
+          })
+          const started = { event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }
+          addEvents(sql, id, [started, ...cancelAsks(sql, left, at)], at)
           const steered = loadTurn(sql, id, turn)
           return steered ? ok(turnBody(steered)) : noTurn()
         }),

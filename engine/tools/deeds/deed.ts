@@ -1,5 +1,5 @@
 /** What an agent does, each with a row that shows it. What is said about it is for whoever thinks. */
-import type { ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
+import type { Refusal, ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
 import type { Fence } from '#engine/tools/fence/fence.ts'
 import { OffLimits } from '#engine/tools/fence/fence.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -13,11 +13,7 @@ export interface Place {
   callId?: string
 }
 
-export type Outcome<Result> =
-  | { how: 'done'; result: Result }
-  /** The person doesn't want it, or wants only a plan for now. */
-  | { how: 'denied' | 'plan' }
-  | { how: 'failed'; error: Error }
+export type Outcome<Result> = { how: 'done'; result: Result } | { how: Refusal } | { how: 'failed'; error: Error }
 
 export const done = <Result>(result: Result): Outcome<Result> => ({ how: 'done', result })
 

@@ -59,6 +59,8 @@ export function tell<Result>(outcome: Outcome<Result>, ifDone: (result: Result) 
 const refusals = {
   denied:
     'The person doesn’t allow this, so it wasn’t done. Don’t try to get the same by another way: go on without it, or ask them what they would rather have.',
+  unanswered:
+    'Not done, because the person has said something instead of allowing it. Read that first. If this is still right, call it again.',
   plan: 'Nobody has refused this, but the person only wants a plan for now: until they let the work begin, no file is changed and no command runs. Look around with the other tools, and end with the plan.',
 }
 

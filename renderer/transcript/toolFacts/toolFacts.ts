@@ -73,7 +73,9 @@ export function toolStateWord(item: EngineItem): StateWord | null {
   const { state, exitCode: code } = execState(item)
   if (state === 'failed' && code) return { state: 'blocked', word: translate('tool.exit_code', { code }) }
   if (state === 'failed' && !isToolRefused(item)) return { state: 'blocked', word: translate('tool.error') }
-  if (state === 'failed' || state === 'blocked') return { state: 'resting', word: translate('state.didnt_run') }
+  const isUnbegun = item.metadata?.executed === false
+  if (state === 'failed' || state === 'blocked' || (state === 'stopped' && isUnbegun))
+    return { state: 'resting', word: translate('state.didnt_run') }
   if (state === 'stopped') return { state: 'resting', word: translate('state.stopped') }
   return state === 'queued' ? { state: 'resting', word: translate('fleet.run.queued') } : null
 }
