@@ -15,7 +15,7 @@ const signs = { same: ' ', remove: '−', add: '+' } as const
 /** Where the person's text and the one on disk differ. */
 export function Comparison({ file, version }: ComparisonProps): ReactNode {
   const own = useStore(file.draft, ({ value }) => value?.text ?? version.text)
-  const rows = compareLines(version.text, own)
+  const { rows, isCut } = compareLines(version.text, own)
   return (
     <section aria-label={translate('editor.compare_label')} className={styles.against}>
       <p>
@@ -32,6 +32,7 @@ export function Comparison({ file, version }: ComparisonProps): ReactNode {
           </li>
         ))}
       </ol>
+      {isCut && <p>{translate('review.truncated')}</p>}
     </section>
   )
 }

@@ -15,7 +15,8 @@ export interface ComparedLine {
 const around = 2
 const mostRows = 400
 
-export function compareLines(before: string, after: string): ComparedLine[] {
+/** `isCut`: there are more rows than anybody would want to see. */
+export function compareLines(before: string, after: string): { rows: ComparedLine[]; isCut: boolean } {
   // Each line ends in the same way, the last one too.
   const [a, b] = [before, after].map((text) => Text.of([...plainText(text).split('\n'), ''])) as [Text, Text]
   const chunks = Chunk.build(a, b)
@@ -43,7 +44,7 @@ export function compareLines(before: string, after: string): ComparedLine[] {
     const following = chunks[index + 1]
     same(next, Math.min(next + around - 1, following ? firstLine(following) - 1 : b.lines - 1))
   }
-  return rows.slice(0, mostRows)
+  return { rows: rows.slice(0, mostRows), isCut: rows.length > mostRows }
 }
 
 /** A chunk ends after the last line's end, which the last line of a text doesn't have. */

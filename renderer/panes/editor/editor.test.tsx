@@ -62,6 +62,17 @@ it('indents with Tab, which leads on after Escape', async () => {
   expect(isInText()).toBe(false)
 })
 
+it('leaves the indentation of a line that moves down, when one has written in front of it', async () => {
+  await showEditor({ 'rr.yaml': 'a:\n    b: 1' }, ['rr.yaml', 2])
+  await expect.poll(isInText).toBe(true)
+  await keyboard('x:{Enter}y:{Enter}')
+  expect(text()).toBe('a:\nx:\ny:\n    b: 1')
+  await keyboard('{ArrowRight}{ArrowRight}z:{Enter}')
+  expect(text()).toBe('a:\nx:\ny:\n  z:\n    b: 1')
+  await keyboard('{End}  # one{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{Enter}')
+  expect(text()).toBe('a:\nx:\ny:\n  z:\n    b: 1\n    # one')
+})
+
 it('shows at once what others write, and asks whoever is writing; reloading can be undone', async () => {
   const { files } = await showEditor({ 'bb.ts': 'one\ntwo\nthree' }, ['bb.ts', 2])
   await expect.poll(isInText).toBe(true)

@@ -75,8 +75,13 @@ test.each([
   ['a\nb\nc', 'a', '=a -b -c'],
 ])('%j beside %j', (before, after, expected) => {
   const signs = { same: '=', remove: '-', add: '+' }
-  const rows = compareLines(before, after).map(
-    ({ kind, text, isApart }) => `${isApart ? '/' : ''}${signs[kind]}${text}`,
-  )
-  expect(rows.join(' ')).toBe(expected)
+  const { rows, isCut } = compareLines(before, after)
+  const shown = rows.map(({ kind, text, isApart }) => `${isApart ? '/' : ''}${signs[kind]}${text}`)
+  expect([shown.join(' '), isCut]).toEqual([expected, false])
+})
+
+it('says that a comparison goes on', () => {
+  const before = Array.from({ length: 900 }, (_, at) => `${at}`)
+  const after = before.map((text, at) => (at % 3 === 0 ? `${text}!` : text))
+  expect(compareLines(before.join('\n'), after.join('\n'))).toMatchObject({ rows: { length: 400 }, isCut: true })
 })

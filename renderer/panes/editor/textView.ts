@@ -23,6 +23,7 @@ import { withoutWindowKeys } from '#renderer/content/editor/keys.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { indentOf } from './indent.ts'
+import { keepsIndentBehind } from './inFront.ts'
 import { fileText, keepsLineEnds, lineEndsOf, plainText, setLineEnds } from './lineEnds.ts'
 import type { OpenFile, Spot } from './openFile.ts'
 import { textTheme } from './textTheme.ts'
@@ -126,6 +127,7 @@ const textSetup = (path: string, text: string, indent: Spot['indent'], options: 
   highlightSpecialChars(),
   bracketMatching(),
   indentOnInput(),
+  keepsIndentBehind,
   EditorState.allowMultipleSelections.of(true),
   EditorView.clickAddsSelectionRange.of(({ altKey }) => altKey),
   keymap.of(withoutWindowKeys([...historyKeymap, ...foldKeymap, { key: 'Tab', run: indentHere, shift: indentLess }])),
