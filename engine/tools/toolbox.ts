@@ -112,5 +112,6 @@ async function whatCommandsCan({ run, allowsCommands }: Workspaces, { isFree, ru
       ? 'Commands can change no files but those in /tmp'
       : 'Commands can change files in there and in /tmp, and nowhere else'
   const network = rules.restrict_network ? ' They have no network.' : ''
-  return `${reach}. This /tmp is the conversation’s own, and empty again once Ridavuz was closed.${network}`
+  const signIns = 'They don’t reach the person’s sign-ins at code hosts and clouds.'
+  return `${reach}. This /tmp is the conversation’s own, and empty again once Ridavuz was closed.${network} ${signIns}`
 }

@@ -17,6 +17,7 @@ import {
 } from '#core/git/options.ts'
 import type { GitPlace } from '#core/git/places.ts'
 import type { Run } from '#engine/run/run.ts'
+import { isInside } from '#engine/run/sandbox.ts'
 import { createOwnSettings } from './ownSettings.ts'
 import { gitPlaces } from './repository.ts'
 
@@ -93,10 +94,16 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
     return start(folder, args, { environment: gitWithoutFetching, ...(limit && { limit }) })
   }
 
+  /**
+   * Whether `ask` goes by the folder's own settings. A trusted folder's filters run, but like any command of the folder:
+   * where they can do no harm. If keys lie in there git couldn't see them either, and would take those files for deleted.
+   */
+  const heedsSettings = async (folder: string) =>
+    (await isTrusted(folder)) && !run.hiddenFrom(folder).some((place) => place !== folder && isInside(place, folder))
+
   /** Asks git about the folder and its files. `more` are options that `status` and `diff` take without trust. */
   async function ask(folder: string, args: (more: readonly string[]) => readonly string[], outputLimit?: number) {
-    // A trusted folder's filters run, but like any command of the folder: where they can do no harm.
-    if (await isTrusted(folder)) return start(folder, args([]), { sandboxed: true, outputLimit })
+    if (await heedsSettings(folder)) return start(folder, args([]), { sandboxed: true, outputLimit })
     return withoutTrust(folder, (place) => {
       const environment = { ...gitWithoutFetching, ...gitWithoutSettings, ...place }
       return start(folder, args(gitReadOptions), { environment, outputLimit })
@@ -142,5 +149,5 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
     ).catch((error: Error) => failed(error.message))
   }
 
-  return { read, ask, act }
+  return { read, ask, act, heedsSettings }
 }

@@ -250,6 +250,15 @@ describe('before and after the person trusts a folder', () => {
       },
     ],
     [
+      'one with the settings of programs that have keys there',
+      async () => {
+        at.write('home/.ssh/config', 'Host *\n')
+        symlinkSync(join(at.folder, 'home/.ssh'), join(at.home, '.ssh'))
+        await at.git('add', '.')
+        await at.git('commit', '--quiet', '-m', 'Settings')
+      },
+    ],
+    [
       'one behind a link',
       async () => {
         renameSync(join(at.folder, '.git'), join(at.home, 'kept'))

@@ -49,8 +49,8 @@ export function createGit(needs: GitNeeds) {
         if (!said.ok) return said.problem
         const status = readStatus(said.output.toString(), prefixOf(folder, top))
         const { branch } = status
-        if (branch === null || (await needs.isTrusted(folder))) return status
-        // Without trust git isn't told what a branch follows.
+        if (branch === null || (await git.heedsSettings(folder))) return status
+        // Git wasn't told what a branch follows.
         return { ...status, upstream: await refs.distance(folder, branch) }
       }),
     )

@@ -67,6 +67,22 @@ it('keeps credentials from tools and commands alike, under whatever name', async
   expect((await run('cat python/.env/bin/activate')).text).toBe(secret)
 })
 
+it('keeps from commands the keys that no build needs, and nothing that one may need', async () => {
+  const elsewhere = home('my/passwords')
+  writeFileSync(join(at.home, '.gitconfig'), '[credential]\n\thelper = store --file ~/my/passwords\n')
+  const keys = [
+    ...['.git-credentials', '.config/git/credentials', '.config/gh/hosts.yml', '.config/gcloud/credentials.db'],
+    ...['.gnupg/private-keys-v1.d/a.key', '.password-store/a.gpg', '.local/share/keyrings/login.keyring'],
+    ...['.mozilla/firefox/a/cookies.sqlite', '.config/google-chrome/Default/Cookies'],
+  ].map(home)
+  const needed = ['.npmrc', '.netrc', '.docker/config.json', '.kube/config'].map(home)
+  const answers = await tryAll([...keys, elsewhere, ...needed])
+  expect(answers).toEqual({
+    ...Object.fromEntries([...keys, elsewhere].map((path) => [path, closed])),
+    ...Object.fromEntries(needed.map((path) => [path, '+command / '])),
+  })
+})
+
 it('obeys the folder’s file, and tightens everything while there is a mistake in it', async () => {
   const paths = ['a.txt', 'private/deep/key', 'x/y.pem', 'fixed/a']
   for (const path of paths) at.write(path, secret)
@@ -193,6 +209,15 @@ it('lets commands commit everything, and never commits that a hidden file is gon
   at.write('.ridavuz/sandbox.toml', 'deny = ["private"]')
   expect((await run(`${commit}; git add -A`)).exitCode).not.toBe(0)
   expect(await at.git('status', '--short')).toBe('?? .ridavuz/\n')
+
+  // Some keep their home folder in git, with the settings of programs that also have keys there.
+  home('.config/gh/config.yml')
+  await at.git('init', at.home)
+  await at.git('-C', at.home, 'add', '.config')
+  await at.git('-C', at.home, 'commit', '-m', 'Settings')
+  const reach = await (await enterFenced(at.workspaces, at.home, 'ask')).reach(new AbortController().signal)
+  await at.workspaces.run.command(commit, { folder: at.home, reach })
+  expect(await at.git('-C', at.home, 'ls-tree', '-r', '--name-only', 'HEAD')).toBe('.config/gh/config.yml\n')
 })
 
 it('shows of the files named like secrets only what everybody has who has the repository', async () => {
