@@ -36,6 +36,8 @@ export type Terminal = ReturnType<typeof createTerminal>
 
 const prompt = '$ '
 const interrupt = '\x03'
+/** Escape, moves in the line, and that the window has the focus: by none of these is anything begun. */
+const beginsNothing = /^(\x1b(\[[CDFHIO]|O[CDFH])?)+$/
 /** No agent's output is cut shorter than that, however narrow the panel of a person who watches. */
 const leastColumns = 120
 /** What a program may have left behind: colours, a hidden cursor, another page, reports of the mouse. */
@@ -166,6 +168,10 @@ export function createTerminal({ id, name, run, shared }: TerminalNeeds) {
       if (front?.isFree && !allowed.isFree && text !== interrupt) {
         if (!front.isAgents) front.program?.stop()
         return 'changed'
+      }
+      if (beginsNothing.test(text)) {
+        if (front?.early === null) front.program?.input(text)
+        return 'typed'
       }
       const opening = front ? null : openShell(allowed)
       isAtPrompt = false

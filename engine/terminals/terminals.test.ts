@@ -132,6 +132,15 @@ it('keeps a /tmp for the conversation, of which no other one sees anything', asy
   await expect.poll(folders).toEqual([])
 })
 
+it('takes nothing for a task that begins none', async () => {
+  await run('true')
+  for (const keys of ['\x1b', 'echo me\r', '\x1b[I\x1b', 'half']) {
+    await type(keys)
+    const isHalf = keys === 'half'
+    await expect.poll(async () => (await ask('/terminals/running')).terminals.length).toBe(Number(isHalf))
+  }
+})
+
 it('leaves a server running that the person has put into the background', async () => {
   await run('true')
   await type('sleep 600 &\r')
