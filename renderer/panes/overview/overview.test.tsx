@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { GitStatus } from '#core/engine/git.ts'
 import { lost } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { permissionDefaults } from '#renderer/foundation/permissions/defaults.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import type { ContextWindowUsage, UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
 import { createStory } from '#renderer/foundation/thread/testing/story.ts'
@@ -139,6 +140,11 @@ it('a plan is built from its detail, and its notes are sent', async () => {
   const sent = () => world.fake.asked(`/v1/threads/${id}/turns`).map(({ body }) => (body as { prompt: string }).prompt)
   await expect.poll(sent).toEqual(['Notes on the plan "Uploads":\n1. Probe\n   Note: First'])
   await expect.element(page.getByRole('button', { name: 'Accept edits' })).toBeVisible()
+  // Only what the permissions have too.
+  const auto = page.getByRole('button', { name: 'Auto', exact: true })
+  await expect.element(auto).not.toBeInTheDocument()
+  permissionDefaults.setState({ offered: ['ask', 'auto-review'] })
+  await expect.element(auto).toBeVisible()
   await expect.element(page.getByRole('textbox', { name: 'Add a note: Probe' })).toHaveValue('')
 })
 

@@ -1,5 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import type { BuildPosture } from '#renderer/composer/view/slots.ts'
+import { usePermissionDefaults } from '#renderer/foundation/permissions/defaults.ts'
+import { parsePosture } from '#renderer/foundation/permissions/words.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -22,13 +24,16 @@ export function PlanBuildChoices({
 }: PlanBuildChoicesProps): ReactNode {
   useLocale()
   const label = useId()
+  const offered = usePermissionDefaults().offered?.map(parsePosture)
+  // Not every Engine can review by itself.
+  const postures = buildPostures.filter((posture) => posture !== 'auto_review' || offered?.includes(posture))
   return (
     // biome-ignore lint/a11y/useSemanticElements: these are no fields of a form
     <div role="group" aria-labelledby={label} className={styles.choices} data-plan-build-choices="">
       <span id={label} className={styles.caption}>
         {translate('plan.build')}
       </span>
-      {buildPostures.map((posture) => (
+      {postures.map((posture) => (
         <Button
           key={posture}
           variant={posture === 'accept_edits' ? 'primary' : 'glass'}
