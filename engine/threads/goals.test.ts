@@ -27,10 +27,14 @@ it('counts for a goal what is used while it stands, and tells of each change', a
   expect(events.filter(({ event }) => event === 'thread_goal_updated')).toHaveLength(3)
 })
 
-it('answers the list of tasks that the agent wrote last', async () => {
+it('answers the list of tasks that the agent wrote last, until a later turn has done without', async () => {
   const thread = await engine.createThread()
   const tasks = async () => (await engine.ask('GET', `/v1/threads/${thread}/todo`)).body.items
   expect(await tasks()).toEqual([])
   await engine.run(thread, 'todo read write\ntodo test\nread notes')
   expect(await tasks()).toEqual([{ content: 'test', status: 'pending' }])
+  await engine.run(thread, 'fail')
+  expect(await tasks()).toHaveLength(1)
+  await engine.run(thread, 'say else')
+  expect(await tasks()).toEqual([])
 })

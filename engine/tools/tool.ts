@@ -51,6 +51,8 @@ export interface Toolbox extends Pick<MoreTools, 'condenses'> {
   toolsFor(turn: Turn): Promise<readonly Tool[]>
   /** For the first message of a conversation, and after a summary. */
   surroundings(turn: Turn): Promise<Surroundings>
+  /** What this turn has left undone on the list of tasks that the person sees. */
+  openTasks?(turn: Turn): readonly string[]
   /** What stands before words of the person, such as what they call by a slash. */
   before?(turn: Turn, words: readonly string[]): Promise<string[]>
 }

@@ -313,6 +313,20 @@ it('tells the model what the person says meanwhile, before it changes anything m
   ).toEqual(['Done', expect.stringMatching(/^Not begun/), 'I see it', 'Stop that!'])
 })
 
+it('is reminded once of tasks that it has left open, and needn’t answer again', async () => {
+  const toolbox = {
+    toolsFor: async () => [look],
+    surroundings: async () => ({ text: '' }),
+    openTasks: () => ['Test it'],
+  }
+  const { service, say } = await createWorld({
+    mind: { toolbox },
+    plays: { 'still open: Test it.': 'call look {"at":"it"}\nthen' },
+  })
+  const { error, replies } = await say('play\nsay Done.')
+  expect([error, replies, service.asked().length]).toEqual([null, ['Done.'], 3])
+})
+
 it.each(formats)('breaks off at the end of a paragraph to hear the person (%s)', async (format) => {
   const { service, say } = await createWorld({ format })
   const words = ['Shorter!']

@@ -19,7 +19,7 @@ import { speakerOf } from './prompt.ts'
 import { createRows } from './rows.ts'
 import { Trouble, wordsFor } from './trouble.ts'
 import { createUnwanted } from './unwanted.ts'
-import { emptyAnswer, goOn, unsaid } from './words.ts'
+import { emptyAnswer, goOn, openTasks, unsaid } from './words.ts'
 
 export interface MindNeeds {
   catalog: Pick<Catalog, 'routeTo' | 'smallOf' | 'noteCheck'>
@@ -84,7 +84,19 @@ export function createMind(needs: MindNeeds): Thinker {
     if (turn.makeRoom !== null) return conversation.condense(turn.makeRoom)
     await conversation.hear([turn.prompt], turn.images)
     let hasSpoken = false
-    let wasReminded = false
+    let hasAnswered = false
+    const reminded = new Set<string>()
+
+    /** What it has forgotten when it ends. It hears each once. */
+    function forgotten(): string {
+      // Some end without a word once the tools have answered.
+      const what = hasAnswered ? 'tasks' : 'words'
+      const tasks = toolbox.openTasks?.(turn) ?? []
+      if (reminded.has(what) || (hasAnswered && !tasks.length)) return ''
+      reminded.add(what)
+      return hasAnswered ? openTasks(tasks) : unsaid
+    }
+
     for (let full = 0; ; ) {
       const { message, calls, full: end, isCut, contextTokens: tokens } = await conversation.next()
       const isSilent = !calls.length && !textsIn({ message }).length
@@ -100,11 +112,12 @@ export function createMind(needs: MindNeeds): Thinker {
       if (isCut) await memory.add(told(goOn.called))
 
       const isSteered = await hearSteers()
+      if (isSteered) hasAnswered = false
       if (calls.length || isSteered || end || isCut) continue
-      // Some end without a word once the tools have answered.
-      if (!isSilent || wasReminded) break
-      wasReminded = true
-      await memory.add(told(unsaid))
+      hasAnswered ||= !isSilent
+      const reminder = forgotten()
+      if (!reminder) break
+      await memory.add(told(reminder))
     }
     if (!hasSpoken) throw new Error(emptyAnswer)
   }

@@ -55,4 +55,7 @@ export const nameIt = (besides: string | null) =>
 
 export const unsaid = '[You ended without a word. Go on, or say what came of it.]'
 
+export const openTasks = (tasks: readonly string[]) =>
+  `[On the list of tasks that the person sees, this is still open: ${tasks.join('; ')}. If it is done, or nobody wants it any more, write the list anew. They have your answer already, so say nothing more.]`
+
 export const emptyAnswer = 'The model has answered nothing. Say it again, or choose another model.'

@@ -1,13 +1,18 @@
 /** The model's tools for the person: what it asks them, and the list of tasks that they see. */
 import { z } from '#core/schema.ts'
+import type { Turn } from '#engine/agent/provider.ts'
 import type { Tool } from '#engine/tools/tool.ts'
 import { deed, done } from '#engine/tools/deeds/deed.ts'
 import { defineTool, tell } from './define.ts'
+import { createPerThread } from './perThread.ts'
 
 const text = (most: number) => z.string().trim().min(1).max(most)
 
-export function personTools(): Tool[] {
-  return [
+export function personTools() {
+  /** What a turn has left open on its list. */
+  const open = createPerThread(() => ({ turn: '', tasks: [] as string[] }))
+
+  const tools: Tool[] = [
     defineTool({
       name: 'request_user_input',
       description:
@@ -61,6 +66,8 @@ export function personTools(): Tool[] {
       }),
       async run({ todos }, { turn, id }) {
         const count = todos.filter(({ status }) => status === 'completed').length
+        const left = todos.filter(({ status }) => status === 'pending' || status === 'in_progress')
+        Object.assign(open(turn.threadId), { turn: turn.turnId, tasks: left.map(({ content }) => content) })
         const call = {
           kind: 'tool_call',
           name: 'todo_write',
@@ -79,4 +86,12 @@ export function personTools(): Tool[] {
       },
     }),
   ]
+
+  return {
+    tools,
+    openTasks({ threadId, turnId }: Turn): readonly string[] {
+      const { turn, tasks } = open(threadId)
+      return turn === turnId ? tasks : []
+    },
+  }
 }

@@ -61,6 +61,8 @@ const untimed: TurnTiming = {
 
 export const turnStarted = (state: ThreadState, { turn, author }: Payload<'turn.started'>): ThreadState => ({
   ...state,
+  // Nobody works on the tasks of an earlier turn until it says so.
+  todoRevision: state.todoRevision + 1,
   turns: withValue(state.turns, turn.id, {
     ...untimed,
     id: turn.id,

@@ -2,7 +2,7 @@
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
-import { bringsApp } from '#renderer/foundation/thread/tools.ts'
+import { bringsApp, isTodoTool } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
 import { isLeftRunning } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import type { TranscriptCell } from './kinds.ts'
@@ -87,7 +87,9 @@ function announcementsIn(cells: readonly TranscriptCell[], turnOf: (cell: Transc
     const [earlier, before, next] = [cells[at - 2], cells[at - 1], cells[at + 1]]
     const isAnswer = before?.kind === 'person' && earlier && turnOf(earlier) === turn
     const isRemark = cell.row.text.length <= longestRemark && !cell.row.text.trim().includes('\n')
-    if (answered.has(turn) && next?.kind === 'tools' && isRemark && !isAnswer) found.add(cell)
+    // The list of tasks may be brought up to date behind the answer.
+    const hasStep = next?.kind === 'tools' && !next.rows.every(({ item }) => isTodoTool(item.metadata?.tool_name))
+    if (answered.has(turn) && hasStep && isRemark && !isAnswer) found.add(cell)
     answered.add(turn)
   }
   return found
