@@ -323,8 +323,6 @@ export interface FileKind {
 export interface Dialogs {
   /** On a window (which then waits), or on none. Answers the button's index. */
   message(on: ShellWindow | null, box: MessageBox): Promise<number>
-  /** The same with a field, which begins with `text`. Answers what was written, or null unless its default button was pressed. */
-  askText(on: ShellWindow | null, box: MessageBox & { text: string }): Promise<string | null>
   chooseFolder(
     on: ShellWindow | null,
     options?: { title?: string; start?: string; create?: boolean },

@@ -207,7 +207,7 @@ test('a page reaches neither the application’s pages, nor files, nor the Engin
   expect((await fetch(threads)).status).toBe(401)
 })
 
-test('what a page asks is asked by the application, and who signed in stays so after a restart', async () => {
+test('what a page asks waits for its answer, and who signed in stays so after a restart', async () => {
   const { site, place, start } = await startWorld()
   const { application, page } = await start()
   await command(page, { op: 'navigate', input: site.url })
@@ -221,10 +221,9 @@ test('what a page asks is asked by the application, and who signed in stays so a
     await until(`${colorScheme} pages`, async () => (await command(page, { op: 'state' })).title === title)
   }
   await hands.press(20, 180)
-  const box = await application.dialog('message')
-  expect(await box.locator('body').innerText()).toContain('Careful')
-  // It is gone before the key is up again.
-  await box.keyboard.press('Enter').catch(() => {})
+  const question = await until('its question', async () => (await command(page, { op: 'state' })).question)
+  expect(question.message).toBe('Careful')
+  await command(page, { op: 'answer', question: question.id, accept: true })
 
   await hands.press(10, 220)
   const state = await until('the bill', async () => {

@@ -65,6 +65,7 @@ const site: Record<string, string> = {
     tone.connect(context.destination)
     tone.start()
     context.onstatechange = () => (document.title = context.state)">`,
+  '/again': '<title>Again</title><script>setTimeout(() => { for (;;) alert("Again") }, 100)</script>',
   '/second': '<title>Second</title><script>document.title += document.cookie || "none"</script>',
 }
 
@@ -299,6 +300,12 @@ test('A page that never answers is stopped, and one that asks waits for its answ
   expect(await inView('1 + 1')).toBe(2)
   view.onDialog(({ kind, message, text, answer }) => answer(true, `${kind} ${message} ${text}`))
   expect(await view.call('() => prompt("Name?", "Ada")', [], 15_000)).toBe('prompt Name? Ada')
+  // No answer ends this one.
+  view.load(`${address}/again`)
+  await until(() => view.title === 'Again')
+  expect(await view.call('() => 1 + 1', [], 60_000)).toBe(2)
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
 })
 
 test('The browser’s own tools inspect it from a window of theirs, and let it go on when they close', async () => {

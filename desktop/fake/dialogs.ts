@@ -1,12 +1,12 @@
 import type { Dialogs, MessageBox, ShellWindow } from '#desktop/shell.ts'
 import { soon } from './clock.ts'
 
-/** What a person does with a dialog: a button by its text, what they write, a path, or null to close it. */
+/** What a person does with a dialog: a button by its text, a path, or null to close it. */
 export type DialogAnswer = string | null
 
 /** A dialog as the person sees it. */
 export interface AskedDialog {
-  readonly kind: 'message' | 'text' | 'folder' | 'file' | 'save'
+  readonly kind: 'message' | 'folder' | 'file' | 'save'
   readonly on: ShellWindow | null
   /** Title, message, detail and buttons of a message; title, start and kinds of the others. */
   readonly options: Readonly<Partial<MessageBox> & Record<string, unknown>>
@@ -79,7 +79,6 @@ export function createFakeDialogs(ready: () => boolean) {
         },
         box.signal,
       ),
-    askText: (on, box) => ask('text', on, box, (answer) => answer, box.signal),
     chooseFolder: (on, options = {}) => ask('folder', on, options, (answer) => answer),
     chooseFile: (on, options = {}) => ask('file', on, options, (answer) => answer),
     /** One path a line. */

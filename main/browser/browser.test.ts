@@ -1,6 +1,7 @@
 import { readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
+import type { ViewInput } from '#core/bridge/viewApi.ts'
 import type { BrowserCommand, BrowserState } from '#core/records/browser.ts'
 import { createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createTestWindows } from '#main/windows/testing/windows.ts'
@@ -153,8 +154,7 @@ describe('the agent’s rules', () => {
       expect(side.takeAgentRefusal()).toBeNull()
       expect(view().gives('a.txt').cancelled).toBe(true)
       // They click a link meanwhile.
-      const held = { ctrlKey: false, shiftKey: false, altKey: false, metaKey: false }
-      view().hears({ kind: 'pointer', type: 'up', x: 0, y: 0, button: 0, buttons: 0, clicks: 1, ...held })
+      view().hears(press)
       expect(await view().goTo('https://secret.com/')).toBe(true)
     })
   })
@@ -193,23 +193,92 @@ test('a download lands beside its namesake, and its progress is told', async () 
   expect(readdirSync(folder('downloads'))).toEqual(['a.txt'])
 })
 
-test('what a page asks, the person answers in a box of the application; the agent’s pages get none', async () => {
-  const { command, view, shell, browser, window, project, clock } = await createWorld()
-  await command({ op: 'navigate', input: 'example.com' })
-  shell.person.willAnswer('OK')
-  const answer = view().asks('confirm', 'Really?')
-  await clock.advance(10)
-  expect(await answer).toBe(true)
-  shell.person.willAnswer('Ada')
-  const name = view().asks('prompt', 'Your name?')
-  await clock.advance(10)
-  expect(await name).toBe('Ada')
-  await browser.sideBrowserFor(window, project).runAsAgent(async () => {
-    expect(await view().asks('confirm', 'Really?')).toBe(false)
+const press: ViewInput = {
+  ...{ kind: 'pointer', type: 'up', x: 0, y: 0, button: 0, buttons: 0, clicks: 1 },
+  ...{ ctrlKey: false, shiftKey: false, altKey: false, metaKey: false },
+}
+
+describe('what a page asks', () => {
+  async function askedWorld() {
+    const world = await createWorld()
+    const { command, view } = world
+    await command({ op: 'navigate', input: 'example.com' })
+    return {
+      ...world,
+      /** What the page hears in the end, and what the person sees of its question. */
+      async asks(kind: 'alert' | 'confirm' | 'prompt', message: string) {
+        const answer = view().asks(kind, message)
+        return { answer, shown: (await command({ op: 'state' })).question }
+      },
+      answer: (question: string, accept: boolean, more = {}) => command({ op: 'answer', question, accept, ...more }),
+    }
+  }
+
+  test('waits for the person in its tab; the agent’s pages get no answer', async () => {
+    const { asks, answer, view, browser, window, project } = await askedWorld()
+    const name = await asks('prompt', 'Your\nname?')
+    expect(name.shown).toMatchObject({ kind: 'prompt', from: 'example.com', message: 'Your\nname?', again: false })
+    expect((await answer(name.shown!.id, true, { text: 'Ada' })).question).toBeNull()
+    expect(await name.answer).toBe('Ada')
+    await browser.sideBrowserFor(window, project).runAsAgent(async () => {
+      expect(await view().asks('confirm', 'Really?')).toBe(false)
+    })
+    const { entries } = browser.handlers['vl:browser-console-get'](window, null)
+    expect(entries.map(({ message }) => message)).toEqual(['The page said: Really?'])
   })
-  expect(shell.seen.dialogs).toHaveLength(2)
-  const { entries } = browser.handlers['vl:browser-console-get'](window, null)
-  expect(entries.map(({ message }) => message)).toEqual(['The page said: Really?'])
+
+  test('can be ended from the second in a row on, until the person goes elsewhere', async () => {
+    const { asks, answer, view, command } = await askedWorld()
+    await answer((await asks('alert', 'One')).shown!.id, true)
+    const second = await asks('confirm', 'Two')
+    expect(second.shown).toMatchObject({ again: true })
+    await answer(second.shown!.id, false, { silence: true })
+    expect(await second.answer).toBe(false)
+    // Also when it begins itself anew.
+    await view().goTo('https://example.com/')
+    expect(await view().asks('confirm', 'Three')).toBe(false)
+
+    await command({ op: 'reload' })
+    expect((await asks('alert', 'Four')).shown).toMatchObject({ again: false })
+  })
+
+  test('holds up neither whoever leaves the page, nor its end', async () => {
+    const { asks, command, view } = await askedWorld()
+    const first = await asks('confirm', 'Stay?')
+    await command({ op: 'navigate', input: 'example.org' })
+    expect([await first.answer, (await command({ op: 'state' })).question]).toEqual([false, null])
+    const second = await asks('confirm', 'Stay here?')
+    const { tabId } = await command({ op: 'state' })
+    const own = view()
+    await command({ op: 'closeTab', tabId: tabId! })
+    expect([await second.answer, own.view.closed]).toEqual([false, true])
+  })
+})
+
+test('a page gives one file by itself; whether more may come, the person says', async () => {
+  const { command, view, folder } = await createWorld()
+  await command({ op: 'navigate', input: 'example.com' })
+  const gives = () => ['a', 'b', 'c'].map((name) => view().gives(`${name}.txt`))
+  const paths = (all: ReturnType<typeof gives>) => all.map(({ path, cancelled }) => cancelled || path)
+  const at = (name: string) => join(folder('downloads'), name)
+  const answer = async (accept: boolean) => {
+    const { question } = await command({ op: 'state' })
+    expect(question).toMatchObject({ kind: 'downloads', from: 'example.com' })
+    await command({ op: 'answer', question: question!.id, accept })
+  }
+
+  const first = gives()
+  await expect.poll(() => paths(first)).toEqual([at('a.txt'), null, null])
+  await answer(false)
+  expect(paths(first)).toEqual([at('a.txt'), true, true])
+  expect(paths(gives())).toEqual([true, true, true])
+
+  // A press is a wish again, for one file.
+  view().hears(press)
+  const next = gives()
+  await expect.poll(() => paths(next)).toEqual([at('a (1).txt'), null, null])
+  await answer(true)
+  await expect.poll(() => paths(next)).toEqual([at('a (1).txt'), at('b.txt'), at('c.txt')])
 })
 
 test('what a page wanted of the computer is known until another one comes', async () => {

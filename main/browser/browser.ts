@@ -9,6 +9,8 @@ import type { BrowserCapture, BrowserCommand, BrowserState } from '#core/records
 import type { WebView } from '#desktop/shell.ts'
 import type { BrowserPrefsService } from '#main/browserPrefs/browserPrefs.ts'
 import type { WindowContext } from '#main/windows/context.ts'
+import { answerQuestion } from './dialogs.ts'
+import { lead } from './hands.ts'
 import { runElementPicker } from './pick.ts'
 import { createSideBrowser, type SideBrowser } from './sideBrowser.ts'
 import { createTab } from './tab.ts'
@@ -61,14 +63,15 @@ export function createBrowser(needs: BrowserNeeds) {
     else if (op === 'visible') browser.want(command.visible)
     else if (op === 'state') {
       if (command.tabId) browser.restore(command.tabId)
-    } else if (generation === null || generation === browser.state.generation)
+    } else if (op === 'answer') answerQuestion(browser.tab(), command)
+    else if (generation === null || generation === browser.state.generation)
       navigateBy(browser, command, by === 'person')
     return browser.publish()
   }
 
   function navigateBy(
     browser: SideBrowser,
-    command: Exclude<BrowserCommand, { op: 'bounds' | 'visible' }>,
+    command: Exclude<BrowserCommand, { op: 'bounds' | 'visible' | 'answer' }>,
     personal: boolean,
   ) {
     browser.abortPicker()
@@ -81,16 +84,13 @@ export function createBrowser(needs: BrowserNeeds) {
     } else if (command.op === 'closeTab') browser.closeTab(tab ?? createTab(id))
     else if (command.op === 'reload') {
       const url = tab?.lastUrl ?? browser.state.lastUrl
-      if (tab?.problem === 'unreachable' && url) {
-        tab.personal = personal
-        browser.load(browser.ensureTab(id), url)
-      } else if (tab) {
-        tab.personal = personal
-        tab.view?.reload()
-      }
+      if (!tab) return
+      lead(tab, personal)
+      if (tab.problem === 'unreachable' && url) browser.load(browser.ensureTab(id), url)
+      else tab.view?.reload()
     } else if (tab) {
       tab.pendingUrl = null
-      tab.personal = personal
+      lead(tab, personal)
       if (command.op === 'stop') tab.view?.stop()
       else if (command.op === 'back') tab.view?.go(-1)
       else if (command.op === 'forward') tab.view?.go(1)

@@ -10,7 +10,7 @@ const mostEntries = 200
 const sendEvery = 50
 
 /** Its line breaks stay. */
-const cleanMessage = (text: string) =>
+export const cleanMessage = (text: string) =>
   text
     .replace(/[\0-\x09\x0b-\x1f\x7f-\x9f\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, ' ')
     .trim()

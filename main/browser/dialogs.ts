@@ -1,34 +1,59 @@
-/** What a page asks of the person is asked by the application, whose window waits for the answer. */
+/**
+ * What a page asks of the person waits in its tab. The pane asks it in the page's place, so that nothing else of the window
+ * stands still.
+ */
+import type { BrowserCommand, BrowserQuestion } from '#core/records/browser.ts'
 import type { Shell, ShellWindow, WebDialog, WebView } from '#desktop/shell.ts'
-import type { HostTexts } from '#main/texts/texts.ts'
 import { cleanText, readWebUrl } from './addresses.ts'
+import { cleanMessage } from './console.ts'
+import type { Question, Tab } from './tab.ts'
 
-interface DialogNeeds {
-  shell: Pick<Shell, 'dialogs'>
-  texts: Pick<HostTexts, 'hostTranslate'>
+type About = Pick<BrowserQuestion, 'id' | 'kind'> & Partial<BrowserQuestion>
+
+export const hostOf = (view: WebView) => cleanText(readWebUrl(view.url)?.host ?? '', 255)
+
+export function ask(tab: Tab, view: WebView, about: About, answer: Question['answer']) {
+  tab.questions.push({ shown: { from: hostOf(view), message: '', text: '', again: false, ...about }, answer })
 }
 
-export async function answerDialog({ shell, texts }: DialogNeeds, on: ShellWindow, view: WebView, dialog: WebDialog) {
-  const closed = new AbortController()
-  const off = view.onClosed(() => closed.abort())
-  const from = readWebUrl(view.url)?.host ?? ''
-  const box = { kind: 'info' as const, title: from, message: from, detail: cleanText(dialog.message, 2_000) }
-  const [ok, cancel] = [texts.hostTranslate('action.ok'), texts.hostTranslate('action.cancel')]
-  const buttons = dialog.kind === 'alert' ? [ok] : [ok, cancel]
-  const asked = { ...box, buttons, default: 0, cancel: buttons.length - 1, signal: closed.signal }
-  if (dialog.kind === 'prompt') {
-    const text = await shell.dialogs.askText(on, { ...asked, text: dialog.text }).catch(() => null)
-    dialog.answer(text !== null, text ?? undefined)
-  } else dialog.answer((await shell.dialogs.message(on, asked).catch(() => asked.cancel)) === 0)
-  off()
+export function askDialog(tab: Tab, view: WebView, id: string, { kind, message, text, answer }: WebDialog) {
+  tab.dialogs++
+  const words = { message: cleanMessage(message), text: text.slice(0, 20_000) }
+  ask(tab, view, { id, kind, ...words, again: tab.dialogs > 1 }, answer)
+}
+
+const isDialog = ({ shown }: Question) => shown.kind !== 'downloads'
+
+export function answerQuestion(
+  tab: Tab | null,
+  { question, accept, text, silence }: Extract<BrowserCommand, { op: 'answer' }>,
+) {
+  const found = tab?.questions.find(({ shown }) => shown.id === question)
+  if (!tab || !found) return
+  tab.questions = tab.questions.filter((one) => one !== found)
+  if (silence) tab.silent = true
+  found.answer(accept, text)
+}
+
+/** Another document is there, or none any more: what the old one wanted to know has no answer. */
+export function forgetDialogs(tab: Tab) {
+  tab.questions = tab.questions.filter((one) => !isDialog(one))
+}
+
+/** A page that waits for an answer can't be left. It gets none, and doesn't ask again on its way out. */
+export function dismissDialogs(tab: Tab) {
+  const open = tab.questions.filter(isDialog)
+  if (open.length === 0) return
+  tab.silent = true
+  forgetDialogs(tab)
+  for (const { answer } of open) answer(false)
 }
 
 export async function chooseFiles(
-  { shell }: DialogNeeds,
+  { dialogs }: Pick<Shell, 'dialogs'>,
   on: ShellWindow,
   { multiple, choose }: { multiple: boolean; choose(files: string[]): void },
 ): Promise<void> {
-  const { dialogs } = shell
   const one = async () => [await dialogs.chooseFile(on)].filter((file) => file !== null)
   const files = await (multiple ? dialogs.chooseFiles(on) : one()).catch(() => [])
   if (files.length > 0) choose(files)

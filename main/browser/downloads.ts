@@ -44,6 +44,43 @@ async function uniqueDownloadPath(folder: string, name: string, uuid: () => stri
   return join(folder, `${stem}-${uuid().slice(0, 8)}${extension}`)
 }
 
+/** What a page gives while nobody does anything in it. */
+export interface Giving {
+  untouched: number
+  /** The site that may go on with it. */
+  allowed: string | null
+  /** No more, until they do something there again. */
+  refused: boolean
+  waiting: WebDownload[]
+}
+
+const mostWaiting = 100
+
+/** One file comes by itself. From the second on, the person says whether more may come. */
+export function admitDownload(
+  giving: Giving,
+  download: WebDownload,
+  {
+    site,
+    keep,
+    ask,
+  }: { site: string; keep(download: WebDownload): void; ask(answer: (accept: boolean) => void): void },
+) {
+  const isFirst = giving.untouched++ === 0
+  if (isFirst || giving.allowed === site) return keep(download)
+  if (giving.refused || giving.waiting.length >= mostWaiting) return download.cancel()
+  giving.waiting.push(download)
+  if (giving.waiting.length > 1) return
+  ask((accept) => {
+    giving.refused = !accept
+    if (accept) giving.allowed = site
+    for (const one of giving.waiting.splice(0)) {
+      if (accept) keep(one)
+      else one.cancel()
+    }
+  })
+}
+
 export interface DownloadNeeds {
   folder(): Promise<string>
   uuid(): string

@@ -1,6 +1,7 @@
 /** Whose turn it is in a page: while the person types or clicks there, it is theirs. */
 import type { ViewInput } from '#core/bridge/viewApi.ts'
 import { type Clock, pause } from '#core/clock.ts'
+import { dismissDialogs } from './dialogs.ts'
 import type { Tab } from './tab.ts'
 
 const theirsFor = 3_000
@@ -8,12 +9,25 @@ const patience = 20_000
 
 export const isTheirs = (tab: Tab, clock: Clock) => clock.elapsed() - tab.touched < theirsFor
 
+/** Where this leads is where the person goes. What the page does then is no surprise. */
+function follow(tab: Tab) {
+  tab.personal = true
+  tab.dialogs = tab.giving.untouched = 0
+  tab.giving.refused = false
+}
+
+/** Somebody takes the tab elsewhere, or has its page come anew. */
+export function lead(tab: Tab, personal: boolean) {
+  dismissDialogs(tab)
+  if (personal) follow(tab)
+  else tab.personal = false
+}
+
 export function noteTouch(tab: Tab, input: ViewInput, clock: Clock) {
   const acts = input.kind === 'pointer' ? input.type !== 'move' : input.kind !== 'focus' && input.kind !== 'wheel'
   if (!acts) return
   tab.touched = clock.elapsed()
-  // Where this leads is where the person goes.
-  tab.personal = true
+  follow(tab)
   const plain = input.kind === 'key' && !input.ctrlKey && !input.metaKey && [...input.key].length === 1
   const pasted = input.kind === 'key' && (input.ctrlKey || input.metaKey) && input.key.toLowerCase() === 'v'
   if (plain || pasted || input.kind === 'text' || input.kind === 'composing') tab.typed = true

@@ -5,7 +5,7 @@ import type { WindowContext } from '#main/windows/context.ts'
 import { normalizeAddress, partitionName } from './addresses.ts'
 import { createConsole } from './console.ts'
 import { createRules } from './rules.ts'
-import { isTheirs } from './hands.ts'
+import { isTheirs, lead } from './hands.ts'
 import {
   activeTab,
   createState,
@@ -91,6 +91,8 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
 
   function drop(tab: Tab) {
     tabs.delete(tab.id)
+    for (const { answer } of tab.questions) answer(false)
+    tab.questions = []
     tab.view?.close()
     tab.view = null
   }
@@ -159,7 +161,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
   function go(id: string, url: string, personal: boolean) {
     state.lastUrl = url
     const tab = ensureTab(id)
-    tab.personal = personal
+    lead(tab, personal)
     load(tab, url)
   }
 
@@ -194,7 +196,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     closeTab,
     add(view, from) {
       const tab = addTab(from.id)
-      tab.personal = from.personal
+      Object.assign(tab, { personal: from.personal, giving: from.giving })
       const isFromFront = from.id === state.activeId
       // What the agent opens by a press is where it goes on.
       if (isDriven(state, from)) state.agentId = tab.id

@@ -111,6 +111,7 @@ export function describe(state: SideState): BrowserState {
     devtoolsOpen: view?.developerTools.open ?? false,
     permissionDenied: tab?.permissionDenied ?? null,
     zoomFactor: state.zoom,
+    question: tab?.questions[0]?.shown ?? null,
     download: state.download,
   }
 }

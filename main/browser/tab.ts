@@ -1,8 +1,14 @@
 /** One tab of a side browser: the page, if it has one now, and what is known of it beside that. */
-import type { BrowserState, ConsoleEntry } from '#core/records/browser.ts'
+import type { BrowserQuestion, BrowserState, ConsoleEntry } from '#core/records/browser.ts'
 import type { WebView } from '#desktop/shell.ts'
+import type { Giving } from './downloads.ts'
 
 export type TabProblem = 'invalid' | 'blocked' | 'unreachable'
+
+export interface Question {
+  readonly shown: BrowserQuestion
+  answer(accept: boolean, text?: string): void
+}
 
 export interface Tab {
   readonly id: string
@@ -26,6 +32,14 @@ export interface Tab {
   typed: boolean
   /** It goes where the person sent it, and the agent's rules say nothing about that. */
   personal: boolean
+  /** What it asks of the person, the oldest first. */
+  questions: Question[]
+  /** How many dialogs it has opened since they have done something in it. */
+  dialogs: number
+  /** They want to hear no more of its questions. Holds until somebody takes the tab elsewhere. */
+  silent: boolean
+  /** Shared with the pages that it opens. */
+  giving: Giving
 }
 
 export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
@@ -43,6 +57,10 @@ export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
   touched: Number.NEGATIVE_INFINITY,
   typed: false,
   personal: false,
+  questions: [],
+  dialogs: 0,
+  silent: false,
+  giving: { untouched: 0, allowed: null, refused: false, waiting: [] },
 })
 
 export function forgetProblem(tab: Tab) {

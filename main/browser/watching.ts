@@ -1,12 +1,11 @@
 /** What happens in a page of a side browser, noted in its tab. */
-import type { Shell, ShellWindow, WebView } from '#desktop/shell.ts'
+import type { Shell, ShellWindow, WebDownload, WebView } from '#desktop/shell.ts'
 import type { Clock } from '#core/clock.ts'
 import type { BrowserPrefsService } from '#main/browserPrefs/browserPrefs.ts'
-import type { HostTexts } from '#main/texts/texts.ts'
 import { cleanText, readWebUrl } from './addresses.ts'
 import type { TabConsole } from './console.ts'
-import { answerDialog, chooseFiles } from './dialogs.ts'
-import { type DownloadStatus, handleDownload } from './downloads.ts'
+import { ask, askDialog, chooseFiles, forgetDialogs, hostOf } from './dialogs.ts'
+import { admitDownload, type DownloadStatus, handleDownload } from './downloads.ts'
 import { noteTouch } from './hands.ts'
 import { isDriven, isHere, pageSize, type SideState } from './state.ts'
 import { forgetProblem, type Tab, type TabProblem } from './tab.ts'
@@ -15,7 +14,6 @@ export interface WatchNeeds {
   shell: Pick<Shell, 'views' | 'dialogs'>
   clock: Clock
   uuid(): string
-  texts: Pick<HostTexts, 'hostTranslate'>
   prefs: Pick<BrowserPrefsService, 'checkAgentUrl' | 'downloadFolder' | 'rememberDownload'>
   logError(context: string, error: unknown): void
 }
@@ -46,6 +44,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     if (readWebUrl(url)) tab.lastUrl = state.lastUrl = url
   }
   const lose = () => {
+    forgetDialogs(tab)
     Object.assign(tab, { errorCode: null, errorDescription: 'RENDER_PROCESS_GONE', typed: false })
     fail('unreachable')
   }
@@ -69,9 +68,14 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   })
   view.onNavigated((url, sameDocument) => {
     tab.pendingUrl = null
+    if (!sameDocument) {
+      // A page that only begins itself anew is still the one that shall be silent.
+      if (tab.personal || isDriven(state, tab)) tab.silent = false
+      forgetDialogs(tab)
+      // Many pages change their address while one fills them in.
+      tab.typed = false
+    }
     tab.personal = false
-    // Many pages change their address while one fills them in.
-    if (!sameDocument) tab.typed = false
     visit(url)
     publishIfInFront()
   })
@@ -106,13 +110,17 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
 
   const canAsk = () => !isDriven(state, tab) && isInFront() && watcher.isShown()
   view.onDialog((dialog) => {
-    if (canAsk()) return void answerDialog(needs, window, view, dialog)
+    if (!tab.silent && canAsk()) {
+      askDialog(tab, view, needs.uuid(), dialog)
+      return publish()
+    }
     dialog.answer(false)
+    if (tab.silent) return
     const message = `The page said: ${dialog.message}`
     log.addConsoleEntry(tab, { kind: 'console', level: 'info', message, source: view.url, line: 0 })
   })
   view.onFileChooser((chooser) => {
-    if (canAsk()) void chooseFiles(needs, window, chooser)
+    if (canAsk()) void chooseFiles(needs.shell, window, chooser)
   })
   view.onRefused(({ permission, url }) => {
     const from = [url, view.url].find(readWebUrl) ?? tab.lastUrl ?? ''
@@ -127,9 +135,19 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
       state.download = status
       publish()
     }
-    handleDownload(download, { folder, remember, uuid: needs.uuid }, isDriven(state, tab), tell).catch((error) =>
-      needs.logError('browser download', error),
-    )
+    const handle = (one: WebDownload, refused: boolean) =>
+      void handleDownload(one, { folder, remember, uuid: needs.uuid }, refused, tell).catch((error) =>
+        needs.logError('browser download', error),
+      )
+    if (isDriven(state, tab)) return handle(download, true)
+    admitDownload(tab.giving, download, {
+      site: hostOf(view),
+      keep: (one) => handle(one, false),
+      ask(answer) {
+        ask(tab, view, { id: needs.uuid(), kind: 'downloads' }, answer)
+        publishIfInFront()
+      },
+    })
   })
   publishIfInFront()
 }

@@ -109,7 +109,6 @@ export function createHost(ground: Ground) {
     shell,
     clock,
     uuid: randomUUID,
-    texts,
     prefs: browserPrefs,
     logError,
   })

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
-import { until } from '../helpers/processes.ts'
+import { commandOf, until } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
@@ -18,7 +18,8 @@ const form = `<title>Order</title><style>* { position: absolute; margin: 0 }</st
   <button style="top: 90px; width: 200px">Order</button></form>
   <button style="top: 130px; width: 200px" onclick="alert('Careful')">Tell</button>
   <a style="top: 170px; width: 200px" href="/bill" download>Bill</a>
-  <a style="top: 210px; width: 200px" href="/help" target="_blank">Help</a>`
+  <a style="top: 210px; width: 200px" href="/help" target="_blank">Help</a>
+  <button style="top: 250px; width: 200px" onclick="for (;;) alert('Again')">Ask</button>`
 
 async function startSite() {
   const asked: string[] = []
@@ -40,6 +41,10 @@ function paneOf(page: Page) {
     async open() {
       await page.locator('[data-show-panel]').click()
       await page.locator('[data-pane-tab="browser"]').click()
+    },
+    async answer(question: string, button: string) {
+      const asked = page.getByRole('alertdialog').filter({ hasText: question })
+      await asked.getByRole('button', { name: button }).click()
     },
     press: (y: number) => field.click({ position: { x: 50, y: y + 8 } }),
     shows: (title: string) => page.locator('[data-browser-tab][aria-pressed="true"]', { hasText: title }).waitFor(),
@@ -102,10 +107,7 @@ test('a person fills in a form, answers a page, downloads, and follows it into a
   await page.keyboard.press('Enter')
 
   await pane.press(130)
-  const box = await application.dialog('message')
-  expect(await box.locator('body').innerText()).toContain('Careful')
-  // It is gone before the key is up again.
-  await box.keyboard.press('Enter').catch(() => {})
+  await pane.answer('Careful', 'OK')
   await pane.press(170)
   await page.getByText('Downloaded bill').first().waitFor()
   await pane.press(210)
@@ -115,4 +117,36 @@ test('a person fills in a form, answers a page, downloads, and follows it into a
   await pane.shows('Order')
   await pane.press(90)
   await until('the order', () => site.asked.includes('/done?name=Ada+c%3F&size=large'))
+})
+
+test('a page that asks for ever holds up nothing but itself', async () => {
+  const site = await startSite()
+  const application = await startForTest(placeForTest())
+  const { page } = application
+  await placeOf(page, { left: 0, top: 0, width: 1400, height: 900 })
+  const window = windowOf(page)
+  await window.trust()
+  const pane = paneOf(page)
+  await pane.open()
+  await pane.address.fill(site.url)
+  await pane.address.press('Enter')
+  await pane.shows('Order')
+  await pane.press(250)
+  await pane.answer('Again', 'OK')
+  await window.talk('list')
+  await pane.answer('Again', 'No more questions')
+  // It is itself again.
+  await pane.press(90)
+  await until('the order', () => site.asked.some((path) => path.startsWith('/done')))
+  await pane.shows('done')
+
+  await page.getByRole('button', { name: 'Back', exact: true }).last().click()
+  await pane.shows('Order')
+  await pane.press(250)
+  await page.getByRole('alertdialog').waitFor()
+  await page.getByRole('button', { name: 'Close tab · Order' }).click()
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  // With its only page the browser ends.
+  const browsers = () => application.place.processes().filter((pid) => commandOf(pid).includes('Partitions'))
+  await until('its page has ended', () => browsers().length === 0)
 })

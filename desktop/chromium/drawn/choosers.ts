@@ -34,7 +34,7 @@ const size = { width: 720, height: 500 }
 
 type Needs = Pick<DrawnNeeds, 'system' | 'home' | 'user'>
 
-export function createChoosers(ask: OwnDialogs, needs: Needs): Omit<Dialogs, 'message' | 'askText'> {
+export function createChoosers(ask: OwnDialogs, needs: Needs): Omit<Dialogs, 'message'> {
   const choose = (on: ShellWindow | null, wish: Wish) =>
     ask<string[]>(on, {
       document: 'chooser.html',

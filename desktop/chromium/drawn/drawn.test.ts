@@ -109,23 +109,6 @@ describe('a message box', () => {
     await gone
   })
 
-  it('takes a line of text, which begins with a suggestion', async () => {
-    const buttons = { buttons: ['OK', 'Cancel'], default: 0, cancel: 1 }
-    const asked = { ...question, ...buttons, message: 'example.com', detail: 'Your name?', text: 'Ada' }
-    for (const [keys, given] of [
-      ['End B ArrowLeft C Enter', 'AdaCB'],
-      ['G Tab Tab Enter', 'G'],
-      ['Escape', null],
-    ] as const) {
-      const opened = browser.nextOwn()
-      const answer = drawn.dialogs.askText(window, asked)
-      const box = await opened
-      await box.getByRole('textbox', { name: 'Your name?' }).and(box.locator(':focus')).waitFor()
-      for (const key of keys.split(' ')) await closing(box.keyboard.press(key))
-      expect(await answer).toBe(given)
-    }
-  })
-
   it('keeps its page still until it is answered', async () => {
     const opened = browser.nextOwn()
     const answer = drawn.dialogs.message(window, question)

@@ -20,7 +20,7 @@ import { createOwnDialogs } from './ownDialog.ts'
 export function createDrawn(inside: Inside, needs: DrawnNeeds) {
   const layers = createLayers(inside, needs.documents)
   const own = createOwnDialogs(inside, needs, layers)
-  const dialogs: Dialogs = { ...createMessages(own), ...createChoosers(own, needs) }
+  const dialogs: Dialogs = { message: createMessages(own), ...createChoosers(own, needs) }
   const { menus, runShellKey } = createMenus(inside, needs, layers, (on, text, detail) =>
     dialogs.message(on, { kind: 'info', message: text, detail, buttons: [] }),
   )

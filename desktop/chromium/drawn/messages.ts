@@ -1,10 +1,8 @@
 import type { MessageSays, ShownMessage } from '#core/drawn/messages.ts'
-import type { Dialogs, MessageBox, ShellWindow } from '#desktop/shell.ts'
+import type { MessageBox, ShellWindow } from '#desktop/shell.ts'
 import type { OwnDialogs } from './ownDialog.ts'
 
 const width = 460
-/** With the room above it. */
-const fieldHeight = 52
 
 /** Near enough that the window seldom changes when its text has been laid out. */
 function guessHeight({ message, detail = '' }: MessageBox): number {
@@ -13,19 +11,17 @@ function guessHeight({ message, detail = '' }: MessageBox): number {
   return 88 + lines(message, 44) * 26 + (detail ? 4 + lines(detail, 60) * 20 : 0)
 }
 
-export function createMessages(ask: OwnDialogs): Pick<Dialogs, 'message' | 'askText'> {
-  async function show(on: ShellWindow | null, box: MessageBox, text: string | null) {
+export function createMessages(ask: OwnDialogs) {
+  return (on: ShellWindow | null, box: MessageBox): Promise<number> => {
     const last = Math.max(0, box.buttons.length - 1)
     const known = (button: number | undefined, otherwise: number) =>
       button !== undefined && Number.isInteger(button) && button >= 0 && button <= last ? button : otherwise
     const cancel = known(box.cancel, last)
-    const standard = known(box.default, 0)
-    const height = guessHeight(box) + (text === null ? 0 : fieldHeight)
-    const answer = await ask(on, {
+    return ask(on, {
       document: 'message.html',
       title: () => box.title,
-      size: { width, height },
-      closed: { button: cancel, text: '' },
+      size: { width, height: guessHeight(box) },
+      closed: cancel,
       signal: box.signal,
       talk: ({ look, words, send, setHeight, answer }) => {
         const shown: ShownMessage = {
@@ -34,27 +30,17 @@ export function createMessages(ask: OwnDialogs): Pick<Dialogs, 'message' | 'askT
           kindName: words[box.kind],
           message: box.message,
           detail: box.detail ?? '',
-          text,
           buttons: box.buttons.length ? box.buttons : [words.ok],
-          default: standard,
+          default: known(box.default, 0),
           cancel,
         }
         return (message) => {
           const said = message as MessageSays
           if (said.kind === 'ready') send(shown)
           else if (said.kind === 'height') setHeight(said.height)
-          else answer({ button: known(said.button, cancel), text: said.text })
+          else answer(known(said.button, cancel))
         }
       },
     })
-    return { ...answer, isStandard: answer.button === standard }
-  }
-
-  return {
-    message: async (on, box) => (await show(on, box, null)).button,
-    async askText(on, box) {
-      const { isStandard, text } = await show(on, box, box.text)
-      return isStandard ? text : null
-    },
   }
 }

@@ -39,6 +39,8 @@ export const inOwnWorld = (event: string) => `(() => {
     }
   }
   hear(globalThis.Notification, 'requestPermission', () => refuse('notifications'))
+  // A script can be ended only where it calls another, and a loop may do nothing but ask.
+  for (const name of ['alert', 'confirm', 'prompt']) hear(window, name, () => {})
 
   const { suspend, resume } = AudioContext.prototype
   const sounding = new Set()

@@ -6,20 +6,30 @@ import type { WebDialog } from '#desktop/shell.ts'
 
 export const worldName = 'shell'
 
+/** A script that asks again so soon after an answer, and so often, asks for ever. */
+const soonMs = 500
+const mostInARow = 20
+
 export function createQuestions(session: Session, clock: Clock, isInspected: () => boolean) {
   const frameId = session.target!.targetId
   const dialogs = createSignal<[WebDialog]>()
   const choosers = createSignal<[{ multiple: boolean; choose(files: string[]): void }]>()
   /** A dialog is open, and the page stands still. */
   let asking = false
+  let inARow = 0
+  let answered = Number.NEGATIVE_INFINITY
 
   session.on('Page.javascriptDialogClosed', () => {
     asking = false
   })
   session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '' }) => {
     asking = true
-    const answer = (accept: boolean, promptText?: string) =>
+    inARow = clock.elapsed() - answered < soonMs ? inARow + 1 : 0
+    if (inARow > 0 && inARow % mostInARow === 0) session.tell('Runtime.terminateExecution')
+    const answer = (accept: boolean, promptText?: string) => {
+      answered = clock.elapsed()
       session.tell('Page.handleJavaScriptDialog', { accept, promptText })
+    }
     // A page can't keep the person from leaving it.
     if (type === 'beforeunload') answer(true)
     else if (dialogs.listeners === 0) answer(false)

@@ -15,6 +15,7 @@ import bar from '#renderer/kit/slider/progress.module.css'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import styles from './browser.module.css'
 import { PageView } from './page/PageView.tsx'
+import { PageQuestion } from './PageQuestion.tsx'
 import { type Placement, placeBrowserView, type Viewport } from './place.ts'
 import type { BrowserHost, SideBrowser, SideBrowserState } from './sideBrowser.ts'
 import { activeBrowserTab, browserTabLabel } from './tabs.ts'
@@ -35,7 +36,8 @@ export function Stage({ host, browser, state, viewport }: StageProps): ReactNode
   const isSeen = usePageVisible() && tab.url !== null
   const placement = size && placeBrowserView(size, viewport)
   useShownPage(host, placement, isSeen)
-  useKeptFocus(stage, page?.problem === 'unreachable')
+  const question = page?.question ?? null
+  useKeptFocus(stage, `${question?.id} ${page?.problem}`)
 
   const isLoading = page?.loading ?? false
   const isUnreachable = page?.problem === 'unreachable'
@@ -59,7 +61,14 @@ export function Stage({ host, browser, state, viewport }: StageProps): ReactNode
       )}
       {tab.url !== null && !isUnreachable && placement && (
         <>
-          <PageView name={name} isSeen={isSeen} style={boxOf(placement)} onTouch={browser.touch} />
+          <PageView
+            name={name}
+            isSeen={isSeen}
+            isWaiting={question !== null}
+            style={boxOf(placement)}
+            onTouch={browser.touch}
+          />
+          {question && <PageQuestion key={question.id} question={question} browser={browser} />}
           {viewport.preset !== 'full' && <Readout placement={placement} />}
         </>
       )}
@@ -82,8 +91,8 @@ function useSize(element: RefObject<HTMLElement | null>) {
   return size
 }
 
-/** Page and failure take turns, and whose hands were in one goes on in the other. */
-function useKeptFocus(stage: RefObject<HTMLElement | null>, isUnreachable: boolean) {
+/** Page, question and failure take turns, and whose hands were in one goes on in the other. */
+function useKeptFocus(stage: RefObject<HTMLElement | null>, turn: string) {
   const isInside = useRef(false)
   useEffect(() => {
     const look = () => {
@@ -94,8 +103,10 @@ function useKeptFocus(stage: RefObject<HTMLElement | null>, isUnreachable: boole
   }, [stage])
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is about the moment in which they change places.
   useLayoutEffect(() => {
-    if (isInside.current && !focusedElement()) giveFocus(stage.current!.querySelector<HTMLElement>('button, textarea'))
-  }, [stage, isUnreachable])
+    const focused = focusedElement()
+    if (!isInside.current || (focused && !focused.closest('[inert]'))) return
+    giveFocus(stage.current!.querySelector<HTMLElement>(':is(input, button, textarea):not([inert] *)'))
+  }, [stage, turn])
 }
 
 function hearVisibility(listener: () => void) {

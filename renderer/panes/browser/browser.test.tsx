@@ -146,6 +146,33 @@ it('out of sight it hears and shows nothing, and comes back as it was', async ()
   expect(tabNames()).toEqual(['Page /mine'])
 })
 
+it('a page’s question stands in its place: keys that were meant for the page don’t answer it, and come back there', async () => {
+  const { browser } = await showBrowser()
+  follow('http://a.org/mine')
+  await expect.poll(field).not.toBeNull()
+  field()!.focus()
+  const asks = { id: 'q1', kind: 'prompt' as const, from: 'a.org', message: 'Your name?', text: 'Ada', again: false }
+  browser.more = { question: asks }
+  browser.tell()
+  const answer = page.getByRole('alertdialog', { name: 'a.org' }).getByRole('textbox', { name: 'Your name?' })
+  await expect.element(answer).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(browser.last('answer')).toBeUndefined()
+  await expect.element(page.getByRole('button', { name: 'OK' })).toBeEnabled()
+  expect(page.getByRole('button', { name: 'No more questions' }).query()).toBeNull()
+  await userEvent.keyboard('Grace{Enter}')
+  expect(browser.last('answer')).toMatchObject({ question: 'q1', accept: true, text: 'Grace' })
+
+  browser.more = { question: { ...asks, id: 'q2', kind: 'alert', again: true } }
+  browser.tell()
+  await expect.element(page.getByRole('button', { name: 'OK' })).toHaveFocus()
+  await page.getByRole('button', { name: 'No more questions' }).click()
+  expect(browser.last('answer')).toMatchObject({ question: 'q2', accept: false, silence: true })
+  browser.more = {}
+  browser.tell()
+  await expect.poll(() => document.activeElement === field()).toBe(true)
+})
+
 it('a server that wasn’t there yet is asked again', async () => {
   const { browser } = await showBrowser()
   browser.more = { problem: 'unreachable', errorCode: -102, errorDescription: 'ERR_CONNECTION_REFUSED' }

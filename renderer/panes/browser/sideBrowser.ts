@@ -210,6 +210,9 @@ export function createSideBrowser(host: BrowserHost, clock: Clock) {
       set(({ tabs }) => ({ tabs: updateActiveBrowserTab(tabs, { url: answer.url ?? input, title: answer.title }) }))
       return true
     },
+    answer(question: string, accept: boolean, more: { text?: string; silence?: boolean } = {}) {
+      void host.command({ op: 'answer', question, accept, ...more }).then(hear, () => {})
+    },
     clearConsole: () => void host.clearConsole(activeId()).then(hearConsole, () => {}),
     /** The person writes in the page, or goes somewhere: then another tab may be what they wanted. */
     touch: (how: 'writing' | 'going') => void (wrote = how === 'writing' ? clock.elapsed() : Number.NEGATIVE_INFINITY),

@@ -1,7 +1,7 @@
 /** Deciding one approval, from a card or from the band. Both are made anew for each approval, and this state with them. */
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ApprovalView, CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { afterFrame, afterTask } from '#renderer/kit/core/page/timing.ts'
+import { useArmed } from '#renderer/kit/button/useArmed.ts'
 import { type DecisionChoice, offeredChoices } from './choices.ts'
 
 export type ApprovalCommands = Pick<ThreadCommands, 'decideApproval'>
@@ -20,21 +20,6 @@ export interface ApprovalDecision {
   retry(): void
   /** Whether a control for these choices can't be used now. */
   isLocked(...choices: DecisionChoice[]): boolean
-}
-
-function useArmed(delayMs: number): boolean {
-  const [armed, setArmed] = useState(false)
-  useEffect(() => {
-    const arm = () => setArmed(true)
-    let cancel = afterFrame(() => {
-      cancel = afterFrame(() => {
-        if (delayMs > 0) cancel = afterTask(arm, delayMs)
-        else arm()
-      })
-    })
-    return () => cancel()
-  }, [delayMs])
-  return armed
 }
 
 function optionsOf(choice: DecisionChoice, searchProvider?: string) {

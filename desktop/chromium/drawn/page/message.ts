@@ -7,7 +7,7 @@ const say = connect<ShownMessage, MessageSays>(show)
 
 function show(box: ShownMessage) {
   wear(box.look)
-  const answer = (button: number) => say({ kind: 'answer', button, text: field.value })
+  const answer = (button: number) => say({ kind: 'answer', button })
   const buttons = box.buttons.map((label, at) =>
     make(
       'button',
@@ -31,13 +31,6 @@ function show(box: ShownMessage) {
     box.detail && make('p', { id: 'detail', dir: 'auto' }, box.detail),
   )
   const mark = make('span', { class: 'mark', role: 'img', 'aria-label': box.kindName }, icon(box.kind, 20))
-  const field = make('input', {
-    type: 'text',
-    'aria-labelledby': box.detail ? 'detail' : 'message',
-    autocomplete: 'off',
-    dir: 'auto',
-  })
-  field.value = box.text ?? ''
   const row = make('footer', {})
   const main = make(
     'main',
@@ -50,7 +43,6 @@ function show(box: ShownMessage) {
     },
     mark,
     words,
-    box.text !== null && make('span', { class: 'input' }, field),
     row,
   )
   document.body.replaceChildren(main)
@@ -65,9 +57,8 @@ function show(box: ShownMessage) {
       row.dataset.stacked = ''
       row.replaceChildren(...new Set([standard, ...others, cancel]))
     }
-    const button = buttons.find((one) => one === focused)
-    if (button || box.text === null) (button ?? standard).focus()
-    else if (focused !== field) field.select()
+    const button = buttons.find((one) => one === focused) ?? standard
+    button.focus()
 
     // The height that the whole text needs, with what the window itself adds.
     main.dataset.whole = ''
@@ -84,10 +75,8 @@ function show(box: ShownMessage) {
   document.onkeydown = (event) => {
     if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement)
-    const isWriting = document.activeElement === field
     if (event.key === 'Escape') answer(box.cancel)
     else if (event.key === 'Enter' && at < 0) answer(box.default)
-    else if (isWriting) return goRound(event)
     else if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') {
       const all = [...row.children] as HTMLElement[]
       const next = all.indexOf(document.activeElement as HTMLElement) + (event.key === 'ArrowLeft' ? -1 : 1)

@@ -19,14 +19,12 @@ export interface ShownMessage {
   kindName: string
   message: string
   detail: string
-  /** What the field for the answer begins with; null for a box without one. */
-  text: string | null
   buttons: string[]
   default: number
   cancel: number
 }
 
-export type MessageSays = Ready | { kind: 'height'; height: number } | { kind: 'answer'; button: number; text: string }
+export type MessageSays = Ready | { kind: 'height'; height: number } | { kind: 'answer'; button: number }
 
 // Choosing files and folders ------------------------------------------------------------------------------------------
 

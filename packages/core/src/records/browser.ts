@@ -24,11 +24,34 @@ export const BrowserCommand = z.discriminatedUnion('op', [
   z.strictObject({ op: z.literal('visible'), visible: z.boolean() }),
   z.strictObject({ op: z.literal('selectTab'), tabId: TabId, url: WebAddress.nullable().optional() }),
   z.strictObject({ op: z.literal('closeTab'), tabId: TabId }),
+  /** To what a page asks. `silence`: it shall ask no more. */
+  z.strictObject({
+    op: z.literal('answer'),
+    question: text(1, 64),
+    accept: z.boolean(),
+    text: text(0, 20_000).optional(),
+    silence: z.boolean().optional(),
+  }),
 ])
 export type BrowserCommand = z.infer<typeof BrowserCommand>
 
 const BrowserTabLabel = z.strictObject({ id: TabId, url: text(0, 2048).nullable(), title: text(0, 200) })
 export type BrowserTabLabel = z.infer<typeof BrowserTabLabel>
+
+/** The pane asks it in the page's place. A page that has asked by a dialog stands still until it is answered. */
+const BrowserQuestion = z.strictObject({
+  id: text(1, 64),
+  /** `downloads`: it gives one file after another, and nobody has pressed anything. */
+  kind: z.enum(['alert', 'confirm', 'prompt', 'downloads']),
+  /** The site that asks. */
+  from: text(0, 255),
+  message: text(0, 2000),
+  /** What the page suggests as the answer. */
+  text: text(0, 20_000),
+  /** It isn't the first in a row. */
+  again: z.boolean(),
+})
+export type BrowserQuestion = z.infer<typeof BrowserQuestion>
 
 export const BrowserState = z.strictObject({
   url: z.string().nullable(),
@@ -52,6 +75,7 @@ export const BrowserState = z.strictObject({
     .nullable()
     .optional(),
   zoomFactor: Zoom.optional(),
+  question: BrowserQuestion.nullable().optional(),
   download: z
     .strictObject({
       id: text(0, 64),

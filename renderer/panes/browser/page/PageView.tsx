@@ -13,12 +13,14 @@ interface PageViewProps {
   name: string
   /** While nobody looks, no picture comes. */
   isSeen: boolean
+  /** It has asked something, and hears nothing else before it has its answer. */
+  isWaiting: boolean
   style: CSSProperties
   onTouch: HandsNeeds['onTouch']
 }
 
 /** The picture of the page in front, and the person's hands in it. */
-export function PageView({ name, isSeen, style, onTouch }: PageViewProps): ReactNode {
+export function PageView({ name, isSeen, isWaiting, style, onTouch }: PageViewProps): ReactNode {
   const canvas = useRef<HTMLCanvasElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const touch = useEffectEvent(onTouch)
@@ -39,7 +41,7 @@ export function PageView({ name, isSeen, style, onTouch }: PageViewProps): React
   }, [isSeen])
 
   return (
-    <div className={styles.page} style={style}>
+    <div className={styles.page} style={style} inert={isWaiting}>
       <canvas ref={canvas} />
       <textarea
         ref={field}

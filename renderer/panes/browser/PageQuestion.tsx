@@ -1,0 +1,98 @@
+/** What a page asks, in its place: the page waits for the answer, and nothing else does. */
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import type { BrowserQuestion } from '#core/records/browser.ts'
+import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { useArmed } from '#renderer/kit/button/useArmed.ts'
+import { announce } from '#renderer/kit/core/page/announce.ts'
+import fields from '#renderer/kit/field/fields.module.css'
+import { focusedElement } from '#renderer/shell/stores/elements.ts'
+import styles from './question.module.css'
+import type { SideBrowser } from './sideBrowser.ts'
+
+/** It comes while the person types or clicks in the page. */
+const armingMs = 400
+
+export function PageQuestion({ question, browser }: { question: BrowserQuestion; browser: SideBrowser }): ReactNode {
+  const { kind, message, again } = question
+  const [title, words] = [useId(), useId()]
+  const place = useRef<HTMLFormElement>(null)
+  const isArmed = useArmed(armingMs)
+  const [text, write] = useState(question.text)
+  const isAboutFiles = kind === 'downloads'
+  const heading = isAboutFiles ? translate('browser.question.downloads', { site: question.from }) : question.from
+  useEffect(() => {
+    // Whoever is elsewhere stays there, and hears of it.
+    if (!place.current!.contains(focusedElement())) announce([heading, message].filter(Boolean).join(': '))
+  }, [heading, message])
+
+  function answer(accept: boolean, silence = false) {
+    if (isArmed) browser.answer(question.id, accept, { silence, ...(kind === 'prompt' && accept ? { text } : {}) })
+  }
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    answer(true)
+  }
+  function hearKey(event: KeyboardEvent) {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    answer(false)
+  }
+  const pressed = { 'data-size': 'compact', disabled: !isArmed, focusableWhenDisabled: true }
+  return (
+    <div className={styles.cover}>
+      <form
+        ref={place}
+        role="alertdialog"
+        aria-labelledby={title}
+        aria-describedby={message ? words : undefined}
+        data-page-question={kind}
+        className={joinClasses('raised', styles.question)}
+        onSubmit={submit}
+        onKeyDown={hearKey}
+      >
+        <h3 id={title}>{heading}</h3>
+        {message && (
+          <p id={words} className="scroll" dir="auto">
+            {message}
+          </p>
+        )}
+        {kind === 'prompt' && (
+          <span className={fields.box}>
+            <input
+              aria-labelledby={message ? words : title}
+              autoComplete="off"
+              dir="auto"
+              value={text}
+              onFocus={({ currentTarget }) => currentTarget.select()}
+              onChange={({ currentTarget }) => write(currentTarget.value)}
+            />
+          </span>
+        )}
+        <footer>
+          {/* What stands first gets the keyboard. */}
+          {isAboutFiles && (
+            <Button {...pressed} onClick={() => answer(false)}>
+              {translate('browser.question.refuse')}
+            </Button>
+          )}
+          <Button {...pressed} type="submit" variant={isAboutFiles ? 'glass' : 'primary'}>
+            {translate(isAboutFiles ? 'browser.question.save' : 'action.ok')}
+          </Button>
+          {(kind === 'confirm' || kind === 'prompt') && (
+            <Button {...pressed} onClick={() => answer(false)}>
+              {translate('action.cancel')}
+            </Button>
+          )}
+          {again && (
+            <Button {...pressed} variant="ghost" onClick={() => answer(false, true)}>
+              {translate('browser.question.silence')}
+            </Button>
+          )}
+        </footer>
+      </form>
+    </div>
+  )
+}
