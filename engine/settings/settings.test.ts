@@ -69,6 +69,27 @@ it.each([
   expect(await valuesOf(engine)).toEqual(before)
 })
 
+it('always allows a plain command by its beginning, and says so', async () => {
+  const place = { workspace: '/usr/lib' }
+  const thread = await engine.createThread(place)
+  const asked = (await engine.run(thread, 'approve run node --test a.js', 'approval.required')).at(-1)
+  expect(asked?.payload.standing_rule_candidates).toEqual([{ tool: 'exec_shell', command: 'node --test' }])
+  const decision = { decision: 'allow', remember: true, remember_scope: 'workspace' }
+  await engine.ask('POST', `/v1/approvals/${asked?.payload.approval_id}`, decision)
+  await engine.eventsUntil(thread, isEnd, asked?.seq)
+  expect((await engine.snapshot(thread)).approval_grants).toMatchObject([{ summary: 'Run node --test *' }])
+  const { body } = await engine.ask('GET', `/v1/permissions/rules?thread_id=${thread}`)
+  expect(body.rules).toMatchObject([{ command: 'node --test *' }])
+  // In another conversation too.
+  const next = await engine.createThread(place)
+  await engine.run(next, 'approve run node --test b.js')
+  expect((await engine.snapshot(next)).items.at(-1)?.detail).toBe('ran run node --test b.js')
+  for (const line of ['node --test *', 'node --test b.js; rm b.js', 'node --eval b']) {
+    const other = await engine.createThread(place)
+    await engine.run(other, `approve run ${line}`, 'approval.required')
+  }
+})
+
 it('begins only the types of conversation that it lists', async () => {
   expect((await engine.ask('GET', '/v1/modes')).body).toMatchObject({ modes: [{ id: 'standard' }] })
   expect((await engine.ask('POST', '/v1/threads', { agent_preset: 'standard' })).status).toBe(200)

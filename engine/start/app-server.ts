@@ -29,7 +29,7 @@ import { openSettingsFile, type SettingsFile } from '#engine/settings/file.ts'
 import { configRoutes } from '#engine/settings/routes.ts'
 import { createSettings } from '#engine/settings/settings.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
-import { folderGrants, ruleOf } from '#engine/threads/grants.ts'
+import { folderGrants, ruleInWords } from '#engine/threads/grants.ts'
 import { threadRoutes } from '#engine/threads/routes.ts'
 import type { ThreadNeeds } from '#engine/threads/routes/needs.ts'
 import { createRunner, type FolderState } from '#engine/threads/runner.ts'
@@ -145,7 +145,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     // After the write that is under way.
     await null
     const grants = store.read((sql) => folderGrants(sql, folder))
-    const rules = grants.map(({ key, record }) => ruleOf(record.tool_name, key))
+    const rules = grants.map(({ key, record }) => ruleInWords(record.tool_name, key))
     await needs.showRules(folder, rules)
   }
   const address = () => ({ host, port: (server.address() as AddressInfo).port })

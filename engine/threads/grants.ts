@@ -2,6 +2,7 @@ import type { GrantRecord, StandingRule } from '#engine/records.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
+import { beginningOf } from './beginnings.ts'
 import { addEvents } from './events.ts'
 import { loadThread } from './threads.ts'
 
@@ -74,8 +75,23 @@ export const grantsFor = (sql: Sql, thread: string): Grant[] =>
     )
     .flatMap(read)
 
-export const isGranted = (sql: Sql, thread: string, key: string) =>
-  grantsFor(sql, thread).some((one) => one.key === key)
+export function isGranted(sql: Sql, thread: string, key: string): boolean {
+  const keys = [key, wider(key)?.key]
+  return grantsFor(sql, thread).some((one) => keys.includes(one.key))
+}
+
+/** "run* node --test" for "run node --test a.js". No command line has such a key. */
+function wider(key: string) {
+  const [, reach = '', line = ''] = /^run(@:\S+)? (.+)$/s.exec(key) ?? []
+  const beginning = beginningOf(line)
+  return beginning === null ? null : { key: `run*${reach} ${beginning}`, isLonger: line !== beginning }
+}
+
+/** What "always" allows. Of a command that has no more than its beginning, nobody asks for more. */
+export function lastingKey(key: string): string {
+  const found = wider(key)
+  return found?.isLonger ? found.key : key
+}
 
 /** Those that hold for all conversations of a folder. */
 export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
@@ -85,10 +101,18 @@ export const folderGrants = (sql: Sql, workspace: string): Grant[] =>
 
 /**
  * What a grant allows, as people are shown it. Its key is a verb, and behind that what it is limited to. An agent program
- * runs commands without our fence, so what it may run is a grant of its own: "run@ID".
+ * runs commands without our fence, so what it may run is a grant of its own: "run@ID". A star stands behind "run" where only
+ * the beginning of the command counts.
  */
 export function ruleOf(tool: string, key: string): StandingRule {
   const [, verb, subject] = /^(\S+) (.+)$/s.exec(key) ?? []
   if (!subject) return { tool }
+  if (verb!.startsWith('run*')) return { tool, command: subject }
   return /^run(@|$)/.test(verb!) ? { tool, command: subject, command_exact: true } : { tool, path: subject }
+}
+
+/** The same, with all of it in the command's text. */
+export function ruleInWords(tool: string, key: string): Omit<StandingRule, 'command_exact'> {
+  const { command, command_exact: isExact, ...rule } = ruleOf(tool, key)
+  return { ...rule, ...(command && { command: isExact ? command : `${command} *` }) }
 }

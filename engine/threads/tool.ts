@@ -4,7 +4,7 @@ import type { ApprovalRecord, ItemMetadata, ItemRecord } from '#engine/records.t
 import type { Sql } from '#engine/store/sql.ts'
 import type { Decision } from './asks.ts'
 import { saveAsk } from './asks.ts'
-import { isGranted, ruleOf } from './grants.ts'
+import { isGranted, lastingKey, ruleOf } from './grants.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
 import { judge } from './posture.ts'
@@ -94,7 +94,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       ...(description ? { intent_summary: description } : {}),
       // Only what the person can be shown whole is offered for good.
       ...(grantKey.length <= longestRule &&
-        !more.makesNoRule && { standing_rule_candidates: [ruleOf(call.name, grantKey)] }),
+        !more.makesNoRule && { standing_rule_candidates: [ruleOf(call.name, lastingKey(grantKey))] }),
     }
     await work.commit((sql, at) => {
       const ask = { thread: work.threadId, turn: work.turnId, asked_at: at }

@@ -7,7 +7,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, type Decision, loadAsk, saveAsk } from '#engine/threads/asks.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
-import { addGrant, type Grant, grantsFor, removeGrant } from '#engine/threads/grants.ts'
+import { addGrant, type Grant, grantsFor, lastingKey, removeGrant, ruleInWords } from '#engine/threads/grants.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
@@ -112,12 +112,12 @@ function readAnswers(given: unknown): Answer[] | null {
 
 function grantOf(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: Decision, at: string): Grant {
   const workspace = scope === 'workspace' ? loadThread(sql, ask.thread)?.workspace : undefined
+  const { tool_name, summary } = ask.record
+  const key = workspace === undefined ? ask.grantKey : lastingKey(ask.grantKey)
   const record: GrantRecord = {
-    grant_id: newId('grant'),
-    tool_name: ask.record.tool_name,
-    scope: workspace === undefined ? 'conversation' : 'workspace',
-    summary: ask.record.summary,
+    ...{ grant_id: newId('grant'), tool_name, scope: workspace === undefined ? 'conversation' : 'workspace' },
+    summary: key === ask.grantKey ? summary : `Run ${ruleInWords(tool_name, key).command}`,
     granted_at: at,
   }
-  return { thread: ask.thread, workspace: workspace ?? null, key: ask.grantKey, record }
+  return { thread: ask.thread, workspace: workspace ?? null, key, record }
 }

@@ -2,12 +2,12 @@ import { permissionLines } from '#core/engine/permissions.ts'
 import { answers, type Query } from '#engine/http/answers.ts'
 import { ok, problem, type Route } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
-import { folderGrants, type Grant, removeGrant, ruleOf } from '#engine/threads/grants.ts'
+import { folderGrants, type Grant, removeGrant, ruleInWords } from '#engine/threads/grants.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { now, type ThreadNeeds } from './needs.ts'
 
 const listed = ({ key, record }: Grant) => ({
-  ...ruleOf(record.tool_name, key),
+  ...ruleInWords(record.tool_name, key),
   action: 'allow',
   layer: 'workspace',
   removal_token: record.grant_id,
