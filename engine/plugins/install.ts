@@ -6,7 +6,7 @@ import { isFull } from '#engine/store/sql.ts'
 import { type createBring, reasonOf } from './bring.ts'
 import type { Catalogs } from './catalogs.ts'
 import { readContents } from './contents.ts'
-import type { KeptPlugin } from './kept.ts'
+import type { Kept, KeptPlugin } from './kept.ts'
 import type { Plugin, Plugins } from './plugins.ts'
 import { answered, Refused } from './refused.ts'
 import { isSameSource, parseSource } from './sources.ts'
@@ -85,9 +85,16 @@ export function createInstall({ plugins, catalogs, bring, home }: InstallNeeds) 
       const files = `${name}-${randomUUID().slice(0, 8)}`
       await mkdir(at('files'), { recursive: true, mode: 0o700 })
       await rename(place, at('files', files))
-      kept.plugins[id] = { enabled: false, reviewed: null, ...known, files, from }
+      const fresh = () => ({ enabled: false, reviewed: null, settings: settingsFor(id, from, kept) })
+      kept.plugins[id] = { ...(known ?? fresh()), files, from }
       return ok({ name, content_hash, outcome: known ? 'updated' : 'installed' })
     })
+  }
+
+  /** Those that it had before it was removed. */
+  function settingsFor(id: string, from: KeptPlugin['from'], { removed }: Kept) {
+    const at = removed.findIndex((one) => one.id === id && isSameOrigin(one.from, from, home))
+    return at < 0 ? `${randomUUID()}.json` : removed.splice(at, 1)[0]!.settings
   }
 
   /** What the catalog leads to has to be what it calls it: that is what the person has chosen. */

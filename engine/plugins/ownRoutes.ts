@@ -57,7 +57,6 @@ export function ownRoutes({ plugins, install, settings, gone, stopOthers }: OwnR
           return problem(409, 'part_of_folder', 'This plugin lies in the folder. It goes when it is deleted there.')
         }
         await plugins.remove(plugin)
-        settings.forget(plugin)
         gone(plugin.name)
         return null
       }),

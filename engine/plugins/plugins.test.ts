@@ -66,6 +66,9 @@ it('does nothing until the person has seen what it can do, and then only that', 
 it('stays as it was until a whole new one is there, and leaves nothing behind', async () => {
   const source = world.write('tidy', full)
   await install(source)
+  // Earlier versions haven't noted where its settings lie.
+  const noted = join(world.folder, 'plugins.json')
+  writeFileSync(noted, readFileSync(noted, 'utf8').replace(/"settings":"[^"]*",?/, ''))
   await world.turnOn('tidy')
   const before = await detail('tidy')
   await world.ask('PUT plugins/tidy/settings', { value: { a: 1 } })
@@ -95,9 +98,20 @@ it('stays as it was until a whole new one is there, and leaves nothing behind', 
 
   expect(await world.ask('DELETE plugins/tidy')).toMatchObject({ status: 200 })
   expect(world.gone).toEqual(['tidy'])
-  const left = ['files', 'reviewed', 'settings', 'making'].map((name) => readdirSync(join(world.folder, name)))
-  expect(left).toEqual([[], [], [], []])
-  expect(await install(other)).toMatchObject({ status: 200 })
+  const left = ['files', 'reviewed', 'making'].map((name) => readdirSync(join(world.folder, name)))
+  expect(left).toEqual([[], [], []])
+  // Only the same one finds again what the person has written in it.
+  const written = async () => (await world.ask('GET plugins/tidy/settings')).body.value
+  for (const [from, value] of [
+    [other, {}],
+    [source, { a: 1 }],
+    [other, { b: 2 }],
+  ] as const) {
+    expect(await install(from)).toMatchObject({ status: 200 })
+    expect(await written()).toEqual(value)
+    if (from === other) await world.ask('PUT plugins/tidy/settings', { value: { b: 2 } })
+    await world.ask('DELETE plugins/tidy')
+  }
 })
 
 it('lies in a folder, and counts once that is trusted and nobody else has its name', async () => {

@@ -19,7 +19,7 @@ import { createFreshly } from '#engine/workspace/freshly.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import type { ActivePlugins } from './active.ts'
 import { type Contents, createContentsReader, readContents, tokenOf } from './contents.ts'
-import { createKeptFile, type Kept, type KeptPlugin } from './kept.ts'
+import { createKeptFile, type Kept, type KeptPlugin, settingsFileOf } from './kept.ts'
 import { isPluginName, manifestFile } from './manifest.ts'
 import { copyTree } from './tree.ts'
 
@@ -178,7 +178,12 @@ export function createPlugins({ folder, workspace, workspaces, clock, log }: Plu
 
     disable: (plugin: Plugin) => note(plugin, (kept) => ({ ...kept, enabled: false })),
     revoke: (plugin: Plugin) => note(plugin, (kept) => ({ ...kept, enabled: false, reviewed: null })),
-    remove: ({ id }: Plugin) => file.change(({ plugins }) => void delete plugins[id]),
+    remove: ({ id }: Plugin) =>
+      file.change(({ plugins, removed }) => {
+        const kept = plugins[id]
+        if (kept) removed.push({ id, from: kept.from, settings: settingsFileOf({ id, kept }) })
+        delete plugins[id]
+      }),
   }
 }
 
