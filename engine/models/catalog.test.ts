@@ -69,6 +69,16 @@ it('blames no new key for what the one before it has done', async () => {
   await expect.poll(() => catalog.connection('mine')?.connected).toBe(false)
 })
 
+it('knows how much a model takes, also before any page has asked for the models', async () => {
+  const list = await startModelList({ takes: 8192 })
+  onTestFinished(list.end)
+  const { engine } = await createWorld(`[providers.mine]\naddress = "${list.address}"`)
+  const routes = await Promise.all([1, 2].map(() => engine().routeTo({ provider: 'mine', model: 'small' })))
+  expect(routes).toMatchObject([1, 2].map(() => ({ facts: { contextTokens: 8192 } })))
+  await engine().routeTo({ provider: 'mine', model: 'new' })
+  expect(list.heard).toHaveLength(2)
+})
+
 it('finds the way for what a conversation wants, and else for what the person has chosen', async () => {
   const { engine } = await createWorld(
     '[providers.a]\naddress = "http://a.test"\n[providers.b]\naddress = "http://b.test"',

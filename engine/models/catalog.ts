@@ -42,6 +42,8 @@ export type FullCatalog = ReturnType<typeof createCatalog>
 /** For a server on this computer. A port where nobody listens refuses at once. */
 const hereMs = 400
 const lookAgainMs = 10_000
+/** So long somebody's message waits for the list of models, which is there from then on. */
+const listMs = 3000
 /** A key that was just tried isn't tried again before it is kept. */
 const freshMs = 300_000
 
@@ -188,10 +190,15 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
     async routeTo(wanted): Promise<ModelRoute | NoRoute> {
       const chosen = chosenFor(wanted)
       if (!chosen) return refusal('No model is connected yet. Connect one, then say it again.')
-      const found = connection(chosen.provider)
+      let found = connection(chosen.provider)
       if (!found) return refusal(`“${chosen.provider}” is no longer among the model providers. Choose another model.`)
       // Pages know these words, and offer to put in a key.
       if (!found.connected) return refusal(`Authentication failed: there is no key for ${found.name}.`)
+      // No page has asked yet: how much a model takes stands there.
+      if (!book.models(found)) {
+        await Promise.race([ask(found).catch(() => {}), pause(clock, listMs)])
+        found = connection(chosen.provider) ?? found
+      }
       const model = chosen.model ?? found.recommended
       if (!model) return refusal(`No model of ${found.name} is chosen yet. Choose one, then say it again.`)
       return routeOf(found, book.models(found)?.find((one) => one.id === model) ?? { id: model })

@@ -3,7 +3,16 @@ import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
 /** A service that tells its models to whoever shows the right key, and does nothing else. */
-export async function startModelList({ key, models = ['small', 'large'] }: { key?: string; models?: string[] } = {}) {
+export async function startModelList({
+  key,
+  models = ['small', 'large'],
+  takes,
+}: {
+  key?: string
+  models?: string[]
+  /** How many tokens each takes. */
+  takes?: number
+} = {}) {
   const heard: { path: string; headers: IncomingHttpHeaders }[] = []
   const now = { key, models }
   const server = createServer((request, response) => {
@@ -13,7 +22,9 @@ export async function startModelList({ key, models = ['small', 'large'] }: { key
     response.writeHead(refused ? 401 : 200, { 'content-type': 'application/json' })
     response.end(
       JSON.stringify(
-        refused ? { error: { message: `Wrong key: ${shown}` } } : { data: now.models.map((id) => ({ id })) },
+        refused
+          ? { error: { message: `Wrong key: ${shown}` } }
+          : { data: now.models.map((id) => ({ id, context_length: takes })) },
       ),
     )
   })
