@@ -1,11 +1,10 @@
 /** Makes a model the one that a conversation, or the next one, works with. */
 import type { EngineModel } from '#core/engine/models.ts'
-import { type EngineProvider, GUIDE } from '#core/engine/providers.ts'
-import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
+import { lacksDefault } from '#renderer/foundation/engine/lacksDefault.ts'
 import { switchProvider } from '#renderer/foundation/engine/providerModels.ts'
-import { routeIdOf } from '#renderer/foundation/engine/providerRules.ts'
-import { loadProviders } from '#renderer/foundation/engine/providers.ts'
 import { isRouteSelectionStale, setThreadModelRoute } from '#renderer/foundation/engine/threadModel.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
@@ -20,7 +19,7 @@ export async function chooseModel(
   threadId: string | undefined,
 ): Promise<ChoiceProblem | null> {
   const selection = route?.selection ?? null
-  if (!threadId || (await needsProviderSwitch(api))) {
+  if (!threadId || (await lacksDefault(api))) {
     const result = await switchProvider(api, provider, model, selection)
     if (result.kind === 'unchanged' && result.message) return { text: result.message }
     if (result.kind !== 'applied') return { text: null }
@@ -31,12 +30,4 @@ export async function chooseModel(
   if (answer && isDone(answer)) return null
   const isStale = answer?.status === 409 && isRouteSelectionStale(answer.body)
   return { text: isStale ? translate('model.selection_changed') : null }
-}
-
-/** What conversations begin with doesn't work, or only shows people around, so it gives way to what does. */
-async function needsProviderSwitch(api: EngineHost): Promise<boolean> {
-  const [config, list] = await Promise.all([look(api, 'GET /v1/config'), loadProviders(api)])
-  const current = list?.providers.find((provider) => routeIdOf(provider) === list.current)
-  if (config?.model_available === false || current?.id === GUIDE) return true
-  return ['missing', 'login_required'].includes(current?.credentialState ?? '')
 }

@@ -87,6 +87,22 @@ describe('for a new conversation', () => {
     expect(home.engine.config['model']).toBe('otter-3')
   })
 
+  it('makes the first that is ever chosen the one that all begin with, and none after it', async () => {
+    onTestFinished(() => modelChoice.store.setState({ pending: null }))
+    const engine = createModelEngine()
+    Object.assign(engine, { current: null, config: { model: null, model_available: false } })
+    // As with servers of one's own: nobody knows which of their models to begin with.
+    for (const provider of engine.providers) delete provider['default_model']
+    showHome({ answer: engine.answer })
+    await expect.poll(name).toBe(translate('model.title'))
+    await choose('seal 1')
+    await expect.poll(() => [engine.current, engine.config['model']]).toEqual(['seal', 'seal-1'])
+    await expect.poll(() => one('[data-model-picker]')).toBeNull()
+    await choose('otter 2')
+    await expect.poll(name).toBe('Otter 2')
+    expect(engine.current).toBe('seal')
+  })
+
   it('begins with the model that all new ones begin with since, not with an earlier choice', async () => {
     await atHome()
     await choose('seal 1')

@@ -3,6 +3,7 @@ import { reloadModelCatalog } from '#renderer/composer/models/catalogStore.ts'
 import { rememberRecentModel } from '#renderer/composer/models/list/recents.ts'
 import type { ThreadSettingsHandle } from '#renderer/composer/models/useThreadSettings.ts'
 import { modelChoice, rememberEffort } from '#renderer/foundation/engine/modelChoice.ts'
+import { lacksDefault } from '#renderer/foundation/engine/lacksDefault.ts'
 import { switchProvider } from '#renderer/foundation/engine/providerModels.ts'
 import { isRouteSelectionStale, setThreadModelRoute } from '#renderer/foundation/engine/threadModel.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
@@ -16,12 +17,22 @@ export function useModelActions(thread: ThreadSettingsHandle | null) {
   const folder = useHost(({ state }) => state.workspace)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
 
+  function switchTo({ id, provider: { kind, routeId }, route }: CatalogModel) {
+    return switchProvider(api, { id: kind, model_provider_id: routeId }, id, route?.selection, folder)
+  }
+
+  /** Who chooses one for the first time means it for more than one conversation. */
+  async function fillDefault(model: CatalogModel) {
+    if (await lacksDefault(api)) await switchTo(model)
+  }
+
   return {
     /** A text says why it wasn't taken. */
     async apply(model: CatalogModel, effort: string | null): Promise<boolean | string> {
       if (!isModelUsable(model)) return false
       if (!thread) {
         modelChoice.setPending(model, effort)
+        void fillDefault(model)
         return true
       }
       const { threadId } = thread
@@ -33,6 +44,7 @@ export function useModelActions(thread: ThreadSettingsHandle | null) {
         void reloadModelCatalog(api)
         return translate('model.selection_changed')
       }
+      void fillDefault(model)
       thread.take({ model: model.id, provider: kind, providerId: routeId })
       rememberEffort(person, threadId, effort)
       rememberRecentModel(person, model.key)
@@ -41,10 +53,8 @@ export function useModelActions(thread: ThreadSettingsHandle | null) {
 
     async makeDefault(model: CatalogModel): Promise<boolean> {
       if (!isModelUsable(model)) return false
-      const { kind, routeId } = model.provider
-      const provider = { id: kind, model_provider_id: routeId }
-      const result = await switchProvider(api, provider, model.id, model.route?.selection, folder)
-      if (result.kind !== 'applied') return false
+      const { kind } = await switchTo(model)
+      if (kind !== 'applied') return false
       modelChoice.forget()
       rememberRecentModel(person, model.key)
       return true

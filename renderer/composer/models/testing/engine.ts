@@ -42,7 +42,7 @@ export function createModelEngine() {
       const sent = body as Fields
       if (act === 'switch') {
         engine.current = kind
-        config['model'] = sent['model']
+        Object.assign(config, { model: sent['model'], model_available: true })
         return ok({})
       }
       if (line !== 'POST /v1/config') return undefined
