@@ -260,3 +260,25 @@ test('what a call has written is known, also when the turn was stopped while a h
   const files = [{ path: 'a.txt', change: 'modified', restore_snapshot_id: expect.any(String) }]
   expect(await stage.changesOf(stage.calls[0]!)).toMatchObject({ state: 'captured', files })
 })
+
+test('how one failed the last time is told until it does well again; a refusal is no failure', async () => {
+  const problems = async () => (await hooks.list(at.folder)).problems
+  const happen = () => hooks.listening.tell('turn_end', () => ({ thread: 'thr', folder: at.folder, mode: 'agent' }))
+  setOwn(
+    hook('turn_end', 'test -f paper || { echo "Out of paper" >&2; exit 3; }'),
+    hook('tool_call_before', 'exit 1', 'matcher = "list_dir"'),
+    hook('tool_call_before', 'no-such-program', 'matcher = "read_file"'),
+  )
+  happen()
+  const { say } = begin()
+  for (const name of ['list_dir', 'read_file']) await say(name, { path: 'a' })
+  await vi.waitFor(async () =>
+    expect(await problems()).toEqual([
+      expect.stringMatching(/“turn_end” failed on .*: exit code 3. Out of paper$/),
+      expect.stringMatching(/“tool_call_before” failed on .*: exit code 127. .*no-such-program: command not found$/),
+    ]),
+  )
+  at.write('paper', '')
+  happen()
+  await vi.waitFor(async () => expect(await problems()).toHaveLength(1))
+})

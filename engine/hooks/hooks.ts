@@ -11,6 +11,7 @@ import type { ActivePlugins } from '#engine/plugins/active.ts'
 import { createPerThread } from '#engine/tools/model/perThread.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { createAskForHook } from './askForHook.ts'
+import { createFailures } from './failures.ts'
 import { type Happening, type HookEvent, hookEvents, isFor, isHookEvent, isLost } from './events.ts'
 import { createKnownHooks } from './known.ts'
 import { readHooks } from './readHooks.ts'
@@ -55,9 +56,16 @@ const patienceWithMessages = 50
 export function createHooks({ folder: place, plugins, workspaces, isEnabled, clock, log, settingsFile }: HooksNeeds) {
   const known = createKnownHooks(place)
   const sources = createSources({ settingsFile, workspaces })
-  const runHook = createRunHook({ workspaces, clock })
+  const begin = createRunHook({ workspaces, clock })
+  const failures = createFailures({ folder: place, clock })
   const isLetRun = createAskForHook(known)
   const pluginsIn = createPerThread(() => plugins())
+
+  async function runHook(hook: FoundHook, told: Told, signal?: AbortSignal): Promise<Ran> {
+    const ran = await begin(hook, told, signal)
+    failures.note(hook, told.folder, ran)
+    return ran
+  }
 
   async function find(happening: Happening, folder: string | null, turn?: Turn): Promise<FoundHook[]> {
     if (!isEnabled()) return []
@@ -160,9 +168,9 @@ export function createHooks({ folder: place, plugins, workspaces, isEnabled, clo
         const word = hook.source === 'project' ? await known.word(folder!, hook) : 'allowed'
         if (word === 'refused')
           return `The hook ${nameOf(hook)} doesn’t run, as you have refused it. Change it to let it run.`
-        return word
-          ? []
-          : `The hook ${nameOf(hook)} wasn’t written here. You are asked before it runs for the first time.`
+        if (!word)
+          return `The hook ${nameOf(hook)} wasn’t written here. You are asked before it runs for the first time.`
+        return failures.of(hook, folder) ?? []
       })
       return {
         enabled: isEnabled(),
