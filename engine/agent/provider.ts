@@ -126,6 +126,8 @@ export interface ToolStart {
 export interface Written {
   /** From the folder. */
   path: string
+  /** The first folder that was made for it. */
+  made?: string | null
   /** What it held: undefined where there was none, null where it is too large to be known. */
   before: Buffer | null | undefined
   /** SHA-256 of what it holds now. */

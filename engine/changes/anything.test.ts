@@ -2,13 +2,11 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { linkRevision } from '#engine/workspace/names.ts'
 import { loadCall } from './records.ts'
 import { createTestStage } from './stage.ts'
 
 const names = ['a.txt', 'A.txt', 'dir', 'dir/x', 'dir/sub/y', 'é "q".txt', 'new\nline', '*.txt', ':(top)x', 'a b/c d']
-
-/** That of a link is another file's. */
-const contentOf = (state: string | null) => (state?.startsWith('link') ? null : state)
 
 /** The same for each seed. */
 function createChance(seed: number) {
@@ -34,7 +32,7 @@ it.each([2, 3])('is known of each call as it was: %i', async (seed) => {
     for (const entry of readdirSync(pathOf(folder), { withFileTypes: true })) {
       const path = folder + entry.name
       if (entry.isDirectory()) look(`${path}/`, found)
-      else found.set(path, entry.isFile() ? at.sha(path) : `link to ${readlinkSync(pathOf(path))}`)
+      else found.set(path, entry.isFile() ? at.sha(path) : linkRevision(readlinkSync(pathOf(path))))
     }
     return found
   }
@@ -83,7 +81,7 @@ it.each([2, 3])('is known of each call as it was: %i', async (seed) => {
     const done = [...new Set(own.map(({ path }) => path))].flatMap((path) => {
       const steps = own.filter((step) => step.path === path)
       const [from, to] = [steps[0]!.from, steps.at(-1)!.to]
-      return from === to ? [] : [{ path, before: contentOf(from), after: contentOf(to) }]
+      return from === to ? [] : [{ path, before: from, after: to }]
     })
     const byPath = (one: { path: string }, other: { path: string }) => (one.path < other.path ? -1 : 1)
     expect(known.map(({ path, before, after }) => ({ path, before, after })).sort(byPath)).toEqual(done.sort(byPath))

@@ -56,7 +56,10 @@ describe.each(['a repository', 'a folder of a repository', 'a plain folder'])('i
       const expected_hash = file.revision ? `sha256:${file.revision}` : 'absent'
       return at.ask('POST /file-revert', { path: file.path, snapshot_id: file.restore_snapshot_id, expected_hash })
     }
-    for (const file of [a, b, empty, fresh]) expect((await revert(file!)).status).toBe(200)
+    for (const file of [a, b, empty]) expect(await revert(file!)).toEqual({ status: 200, body: { kept: null } })
+    // What it held stands nowhere else.
+    const { kept } = (await revert(fresh!)).body
+    expect(readFileSync(join(String(kept), 'new é.txt'), 'utf8')).toBe('n\nm')
     expect(readFileSync(join(at.folder, 'a.txt'), 'utf8')).toBe('mine\ntwo\n')
     expect(readFileSync(join(at.folder, 'b.txt'), 'utf8')).toBe('b\n')
     expect(existsSync(join(at.folder, 'new é.txt'))).toBe(false)
@@ -305,13 +308,13 @@ it('makes room by what is oldest, and still knows which files those were', async
   expect(await at.changesOf(second.call)).toEqual(second.changes)
 })
 
-it('takes nothing back through a link that a command has left', async () => {
+it('takes back a link that a command has left, and nothing through it', async () => {
   await committed()
   const { changes } = await at.run('ln -s b.txt c.txt')
-  expect(changes.files).toMatchObject([{ path: 'c.txt', restore_snapshot_id: null }])
+  expect(changes.files).toMatchObject([{ path: 'c.txt', change: 'added' }])
   await at.endTurn()
-  const { body } = await at.ask(`GET /patch-undo?turn_id=${at.turn}`)
-  const wanted = { turn_id: at.turn, expected_turn_ids: [at.turn], expected_paths: body.paths }
+  const wanted = { turn_id: at.turn, expected_turn_ids: [at.turn], expected_paths: ['c.txt'] }
   expect((await at.ask('POST /patch-undo', wanted)).status).toBe(200)
+  expect(readdirSync(at.folder)).not.toContain('c.txt')
   expect(readFileSync(join(at.folder, 'b.txt'), 'utf8')).toBe('b\n')
 })

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Written } from '#engine/agent/provider.ts'
 import type { Store } from '#engine/store/store.ts'
+import { linkRevision } from '#engine/workspace/names.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import type { Copies } from './copies.ts'
 import type { Difference } from './differences.ts'
@@ -15,7 +16,7 @@ import { createOwners, type Own, ownerOf } from './owners.ts'
 import { cutPatch } from './patches.ts'
 import { type CallRecord, type ChangedFile, saveCall, makeRoom } from './records.ts'
 import type { Snapshot } from './snapshots.ts'
-import { joinSteps } from './steps.ts'
+import { joinBeside, joinSteps } from './steps.ts'
 import { createTrail, type Running, type Trail } from './trail.ts'
 
 export interface Call {
@@ -143,6 +144,11 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
           call.record = { ...kept, truncated: kept.truncated || found!.truncated }
         }
       }
+      // A folder without a file bears no mark of who made it.
+      const last = calls.at(-1)!
+      if (isKnown && found?.beside) {
+        last.record = { ...last.record, beside: joinBeside(last.record.beside ?? {}, found.beside) }
+      }
       for (const { record } of calls) {
         // No moment at all is a mark of other tools.
         const ended = Math.max(now, record.began + 1)
@@ -169,13 +175,13 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     let size = call.size + own.length
     let left = mostOfPatches
     for (const { difference, after } of own) {
-      const { path, copy, isMode } = difference
+      const { path, copy, wasLink, runs } = difference
       const revision = after?.revision ?? null
       if (seen.some((one) => one.path === path && one.after === revision)) continue
       const content = copy && (await readFile(copy))
-      const before = content ? sha256(content) : null
+      const before = content && (wasLink ? linkRevision(content.toString()) : sha256(content))
       // Somebody has only touched it.
-      if (before && before === revision && !isMode) continue
+      if (before && before === revision && runs === null) continue
       const name = files.length
       if (copy && content) {
         await copies.keep(call, name, { from: copy })
@@ -219,11 +225,12 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
     },
 
     /** A tool has written a file. */
-    async wrote(call: Call, { path, before, after, diff, added, removed }: Written) {
+    async wrote(call: Call, { path, made, before, after, diff, added, removed }: Written) {
       const now = clock.now()
-      // A line break at the end of a file makes no other line.
-      if (!diff && (!before || sha256(before) === after))
-        return save({ ...call, began: now, ended: now, size: 0, files: [], truncated: false }).catch(unkept(call))
+      const record = { ...call, began: now, ended: now, truncated: false }
+      // A line break at the end of a file makes no other line, and an empty file has none.
+      const isSame = before ? sha256(before) === after : before === null && !diff
+      if (isSame) return save({ ...record, size: 0, files: [] }).catch(unkept(call))
       const isKept = before && (await copies.keep(call, 0, before).then(() => true, unkept(call)))
       const file: ChangedFile = {
         ...{ path, change: before === undefined ? 'added' : 'modified', added, removed, after },
@@ -232,7 +239,9 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
         ...cutPatch(diff, mostOfPatch),
       }
       const size = diff.length + (isKept ? before.length : 0)
-      await save({ ...call, began: now, ended: now, size, files: [file], truncated: false }).catch(unkept(call))
+      await save({ ...record, size, files: [file], ...(made && { beside: { made: [`${made}/`] } }) }).catch(
+        unkept(call),
+      )
     },
 
     /** With its conversation goes all that was kept of it. */
@@ -252,11 +261,15 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
 const sha256 = (content: Buffer) => createHash('sha256').update(content).digest('hex')
 
 const describe = (
-  { path, change, added, removed, executable }: Difference,
+  { path, change, added, removed, executable, mode, wasLink, runs, ignored }: Difference,
   after: { revision: string | null; added: number | null } | null,
 ) => ({
   ...{ path, change, after: after?.revision ?? null },
   added: change === 'added' ? (after?.added ?? null) : added,
   removed: change === 'added' ? 0 : removed,
   ...(executable && { executable: true as const }),
+  ...(mode !== null && { mode }),
+  ...(wasLink && { wasLink: true as const }),
+  ...(runs !== null && { runs }),
+  ...(ignored && { ignored: true as const }),
 })

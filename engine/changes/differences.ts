@@ -4,7 +4,9 @@ import { gitUnquoted } from '#core/git/names.ts'
 import { gitDiffOptions } from '#core/git/options.ts'
 import { portionsOf } from '#engine/workspace/portions.ts'
 import { readDiff } from '#engine/workspace/gitDiff.ts'
+import { createWasThere, findLost, type LeftOut, lookAtLeftOut } from './leftOut.ts'
 import { namesIn, type OwnGit } from './ownGit.ts'
+import type { Beside } from './records.ts'
 
 export interface Difference {
   path: string
@@ -13,23 +15,39 @@ export interface Difference {
   added: number | null
   removed: number | null
   diff: string | null
-  /** Where a copy of the old file lies; null when there was none, or none can be had. */
+  /** Where a copy of the old file lies; null when there was none, or none can be had. Of a link it says where that led. */
   copy: string | null
+  wasLink: boolean
   /** As it was. */
   executable: boolean
-  /** It can be run now, or can't any more. */
-  isMode: boolean
+  /** Its rights then, where git would give it others. */
+  mode: number | null
+  /** Whether it can be run now, where that has changed. */
+  runs: boolean | null
+  /** Git leaves it out. */
+  ignored: boolean
+}
+
+export interface Differences {
+  files: Difference[]
+  truncated: boolean
+  beside?: Beside | null
 }
 
 interface Comparing {
   git: OwnGit
   /** How it was. */
   index: string
+  before: {
+    leftOut: LeftOut | null
+    /** Files that the index doesn't hold as they were. */
+    unkept: ReadonlyMap<string, string>
+    ignored: ReadonlySet<string>
+    modes: ReadonlyMap<string, number>
+  }
   copies: string
   /** Whether a file that the index doesn't hold has changed. */
   isNew(name: string): Promise<boolean>
-  /** Files that it doesn't hold as they were. */
-  leftOut: Iterable<string>
   largestFile: number
 }
 
@@ -39,11 +57,16 @@ const mostPatches = 8 * 1024 * 1024
 const mostCopied = 200 * 1024 * 1024
 
 /** Of a file that nobody has an old version of. */
-const bare = { added: null, removed: null, diff: null, copy: null, executable: false, isMode: false }
+const bare = {
+  ...{ added: null, removed: null, diff: null, copy: null, wasLink: false },
+  ...{ executable: false, mode: null, runs: null, ignored: false },
+}
 
-export async function readDifferences({ git, index, copies, isNew, leftOut, largestFile }: Comparing) {
+export async function readDifferences(comparing: Comparing): Promise<Differences | null> {
+  const { git, index, before, copies, isNew, largestFile } = comparing
   const shape = ['--raw', '--numstat', '--patch', '-z', '--no-renames', '--ignore-submodules=all', '--relative']
-  const [compared, others] = await Promise.all([
+  const [leftOut, compared, others] = await Promise.all([
+    lookAtLeftOut(git, index),
     git.ask(['diff-files', ...gitDiffOptions, ...shape, '--', '.'], { index, outputLimit: mostPatches }),
     git.ask(['ls-files', '-z', '-o', '--exclude-standard'], { index }),
   ])
@@ -59,27 +82,37 @@ export async function readDifferences({ git, index, copies, isNew, leftOut, larg
   )
 
   const files: Difference[] = []
-  for (const { path, status, mode, isMode } of entries) {
+  for (const { path, status, mode, now } of entries) {
     if (!(await isNew(path))) continue
     const { added = null, deleted = null } = counts.get(path) ?? {}
-    const change = status === 'D' ? 'deleted' : 'modified'
+    const ignored = before.ignored.has(path)
     files.push({
-      ...{ path, change, added, removed: deleted, diff: texts.get(path) ?? null, copy: null },
-      ...{ executable: mode === '100755', isMode },
+      ...{ path, change: status === 'D' ? 'deleted' : 'modified', added, removed: deleted, copy: null, ignored },
+      // Such a file is there for what is nobody else's to read.
+      diff: ignored ? null : (texts.get(path) ?? null),
+      ...{ wasLink: mode === link, executable: mode === '100755', mode: before.modes.get(path) ?? null },
+      runs: mode !== now && isFile(mode) && isFile(now) ? now === '100755' : null,
     })
   }
-  for (const path of namesIn(others.output)) {
-    if (await isNew(path)) files.push({ path, change: 'added', ...bare })
+  // Whoever changes what git ignores makes none of these files.
+  const wasThere = before.leftOut ? createWasThere(before.leftOut) : () => false
+  const isAdded = (path: string) => !before.unkept.has(path) && !wasThere(path)
+  for (const path of namesIn(others.output)) if (isAdded(path)) files.push({ ...bare, path, change: 'added' })
+  if (before.leftOut && leftOut) {
+    const ignored = [...leftOut.small, ...leftOut.large.keys()].filter(isAdded)
+    files.push(...ignored.map((path) => ({ ...bare, path, change: 'added' as const, ignored: true })))
   }
   const listed = new Set(files.map(({ path }) => path))
-  for (const path of leftOut) {
-    const isGone = !listed.has(path) && !(await lstat(join(git.folder, path)).catch(() => null))
-    if (isGone) files.push({ path, change: 'deleted', ...bare })
+  for (const path of before.unkept.keys()) {
+    if (listed.has(path) || !(await isNew(path))) continue
+    const isThere = await lstat(join(git.folder, path)).catch(() => null)
+    const ignored = before.leftOut?.large.has(path) === true
+    files.push({ ...bare, path, change: isThere ? 'modified' : 'deleted', ignored })
   }
   const kept = files.slice(0, mostChanged)
 
-  // Links and modules have no old text to go back to.
-  const plain = new Set(entries.filter(({ mode }) => mode.startsWith('100')).map(({ path }) => path))
+  // Modules have no old text to go back to.
+  const plain = new Set(entries.filter(({ mode }) => isFile(mode) || mode === link).map(({ path }) => path))
   const wanted: Difference[] = []
   let room = mostCopied
   for (const file of kept) {
@@ -90,7 +123,9 @@ export async function readDifferences({ git, index, copies, isNew, leftOut, larg
   }
   await mkdir(copies, { recursive: true, mode: 0o700 })
   for (const some of portionsOf(wanted.map(({ path }) => path))) {
-    await git.ask(['checkout-index', '--quiet', `--prefix=${copies}/`, '--', ...some], { index })
+    // Of a link this writes where it leads, and makes none that could lead us there.
+    const write = ['-c', 'core.symlinks=false', 'checkout-index', '--quiet', `--prefix=${copies}/`]
+    await git.ask([...write, '--', ...some], { index })
   }
   for (const file of wanted) {
     const copy = join(copies, git.prefix, file.path)
@@ -99,21 +134,41 @@ export async function readDifferences({ git, index, copies, isNew, leftOut, larg
     if (stats?.size === sizes.get(file.path)) file.copy = copy
     else file.diff = null
   }
-  return { files: kept, truncated: kept.length < files.length }
+  const beside = before.leftOut &&
+    leftOut && {
+      lost: findLost(git, before.leftOut, leftOut),
+      ...(await changedFolders(git, before.leftOut, leftOut)),
+    }
+  return { files: kept, truncated: kept.length < files.length, beside }
+}
+
+const link = '120000'
+const isFile = (mode: string) => mode.startsWith('100')
+
+/** Those that have come and gone, as far as no file tells of them. */
+async function changedFolders(git: OwnGit, leftOut: LeftOut, { folders: now }: LeftOut) {
+  const before = leftOut.folders
+  if (!before || !now) return {}
+  const wasThere = createWasThere(leftOut)
+  const isThere = async (name: string) =>
+    (await lstat(join(git.folder, name)).catch(() => null))?.isDirectory() === true
+  const gone: string[] = []
+  for (const name of before) if (!now.has(name) && !(await isThere(name))) gone.push(name)
+  return { gone, made: [...now].filter((name) => !before.has(name) && !wasThere(name)) }
 }
 
 /** First a line for each file, ":old-mode new-mode old-id new-id letter", and its path. */
 function readRaw(output: Buffer) {
-  const entries: { path: string; status: string; mode: string; isMode: boolean }[] = []
+  const entries: { path: string; status: string; mode: string; now: string }[] = []
   let at = 0
   while (output[at] === 58) {
     const middle = output.indexOf(0, at)
     const end = output.indexOf(0, middle + 1)
     if (end < 0) break
-    const [mode = '', now, , , status = ''] = output.toString('utf8', at + 1, middle).split(' ')
+    const [mode = '', now = '', , , status = ''] = output.toString('utf8', at + 1, middle).split(' ')
     // Files that are in conflict come once more, as what they are now.
     const path = output.toString('utf8', middle + 1, end)
-    if (status !== 'U') entries.push({ path, status, mode, isMode: mode !== now })
+    if (status !== 'U') entries.push({ path, status, mode, now })
     at = end + 1
   }
   return { entries, rest: output.subarray(at) }

@@ -51,7 +51,7 @@ export function createKeeper({ store, clock, workspaces, log }: KeeperNeeds): Ke
   return {
     changes,
     routes: (scope) => [
-      ...changeRoutes({ ...scope, workspaces, store, changes, copies }),
+      ...changeRoutes({ ...scope, workspaces, store, clock, changes, copies }),
       ...rewindRoutes({ store, clock, workspaces, changes, copies }),
       ...receiptRoutes({ store }),
     ],

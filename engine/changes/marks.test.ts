@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
 import { createFixture } from '#engine/workspace/fixture.ts'
+import { lookAtLeftOut } from './leftOut.ts'
 import { createUnchanged } from './marks.ts'
 import { openOwnGit } from './ownGit.ts'
 
@@ -15,7 +16,8 @@ async function begin() {
   for (const path of ['a.txt', 'made/x', 'logs/a.log']) at.write(path, 'one')
   for (const path of ['empty/deep', 'logs/deep', 'made/deep']) mkdirSync(join(at.folder, path), { recursive: true })
   const git = await openOwnGit({ run: at.workspaces.run, place: join(at.home, 'git'), largestFile: 1e6 }, at.folder)
-  return { at, git: git! }
+  const { ignored } = (await lookAtLeftOut(git!))!
+  return { at, follow: (since: number) => createUnchanged(git!, since, ignored.has) }
 }
 
 it.each<[string, (at: At) => void, boolean]>([
@@ -27,8 +29,8 @@ it.each<[string, (at: At) => void, boolean]>([
   ['the first file of a folder', ({ write }) => write('empty/deep/new.txt', ''), false],
   ['the first one that isn’t ignored', ({ write }) => write('logs/deep/new.txt', ''), false],
 ])('tells without git whether anything has changed: %s', async (_, change, isSame) => {
-  const { at, git } = await begin()
-  const isUnchanged = createUnchanged(git, Date.now() + 60_000)
+  const { at, follow } = await begin()
+  const isUnchanged = follow(Date.now() + 60_000)
   expect(await isUnchanged()).toBe(true)
   // Time goes on in steps.
   await pause(20)
@@ -37,6 +39,6 @@ it.each<[string, (at: At) => void, boolean]>([
 })
 
 it('doesn’t trust the mark of a file that could change again in the same moment', async () => {
-  const { git } = await begin()
-  expect(await createUnchanged(git, Date.now())()).toBe(false)
+  const { follow } = await begin()
+  expect(await follow(Date.now())()).toBe(false)
 })

@@ -20,10 +20,15 @@ export const markOf = ({ size, mtimeMs, ctimeMs, ino }: Pick<Stats, 'size' | 'mt
 
 /**
  * Tells whether all is as it was when git began to look, at `since`. What changes while the marks are taken is younger than
- * that, so nobody has to wait for them.
+ * that, so nobody has to wait for them. What git ignores doesn't count, but for `watched` files and folders among it.
  */
-export function createUnchanged(git: OwnGit, since: number): () => Promise<boolean> {
-  const marks = takeMarks(git, since - freshMs).catch(() => null)
+export function createUnchanged(
+  { folder }: Pick<OwnGit, 'folder'>,
+  since: number,
+  isIgnored: (name: string) => boolean,
+  watched: readonly string[] = [],
+): () => Promise<boolean> {
+  const marks = takeMarks(folder, since - freshMs, isIgnored, watched).catch(() => null)
   return async () => {
     let at = 0
     for (const [path, mark] of (await marks) ?? []) {
@@ -36,13 +41,18 @@ export function createUnchanged(git: OwnGit, since: number): () => Promise<boole
 }
 
 /** Null where something is too young, or there is too much. */
-async function takeMarks(git: OwnGit, youngest: number): Promise<Map<string, string> | null> {
-  const list = await git.ask(['ls-files', '-z', '-o', '-i', '--directory', '--exclude-standard'])
-  const places = list?.isWhole && (await placesIn(git.folder, ignoredIn(list.output)))
+async function takeMarks(
+  folder: string,
+  youngest: number,
+  isIgnored: (name: string) => boolean,
+  watched: readonly string[],
+): Promise<Map<string, string> | null> {
+  const places = await placesIn(folder, isIgnored)
   if (!places) return null
+  for (const place of watched) places.add(place)
   const marks = new Map<string, string>()
   for (const place of places) {
-    const path = join(git.folder, place)
+    const path = join(folder, place)
     const stats = lstatSync(path)
     if (stats.ctimeMs > youngest) return null
     marks.set(path, markOf(stats))
@@ -52,24 +62,15 @@ async function takeMarks(git: OwnGit, youngest: number): Promise<Map<string, str
 }
 
 /** Files, and folders with a "/" at the end: where the mark of one is the same, nothing has come there or gone. */
-async function placesIn(folder: string, ignored: ReadonlySet<string>): Promise<Set<string> | null> {
+async function placesIn(folder: string, isIgnored: (name: string) => boolean): Promise<Set<string> | null> {
   const places = new Set([''])
   for (const place of places) {
     if (places.size > mostPlaces) return null
     if (place && !place.endsWith('/')) continue
     for (const entry of await readdir(join(folder, place), { withFileTypes: true })) {
       const name = `${place}${entry.name}${entry.isDirectory() ? '/' : ''}`
-      if (entry.name !== '.git' && !ignored.has(name)) places.add(name)
+      if (entry.name !== '.git' && !isIgnored(name)) places.add(name)
     }
   }
   return places
-}
-
-/** Git also names a folder where nothing lies but ignored files, and then those as well. What else comes there counts. */
-function ignoredIn(output: Buffer): Set<string> {
-  const names = new Set(output.toString().split('\0').filter(Boolean))
-  for (const name of names) {
-    for (let end = name.length - 1; (end = name.lastIndexOf('/', end - 1)) > 0; ) names.delete(name.slice(0, end + 1))
-  }
-  return names
 }

@@ -23,6 +23,8 @@ export interface OwnGit {
   /** The way to the folder from the top of its repository. */
   prefix: string
   index: string
+  /** Whether a file lies in a place that no command can see. */
+  isClosed(name: string): boolean
   /** Null where git fails. `isWhole` is false for an output that reached its limit. */
   ask(args: readonly string[], limits?: Limits): Promise<{ output: Buffer; isWhole: boolean } | null>
 }
@@ -99,7 +101,8 @@ export async function openOwnGit({ run, place, largestFile }: OwnGitNeeds, folde
   // Where there is no file yet git writes none, and a missing index must never pass for an empty one.
   if (!(await stat(index).catch(() => null))) await ask(['read-tree', '--empty'])
   const prefix = top ? relative(top, folder) : ''
-  return { folder, prefix, index, ask }
+  const isClosed = (name: string) => closed.some((one) => isInside(join(folder, name), one))
+  return { folder, prefix, index, isClosed, ask }
 }
 
 /** In a list of git's. What ends with "/" is another repository. */

@@ -1,12 +1,13 @@
 /** Whose a difference in a folder is: the call's, another one's, or the person's. */
-import { lstat } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isInside } from '#engine/run/sandbox.ts'
 import type { Store } from '#engine/store/store.ts'
+import { linkRevision } from '#engine/workspace/names.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import type { Difference } from './differences.ts'
 import { newFile } from './patches.ts'
-import { type CallRecord, callsSince, jobsSince } from './records.ts'
+import { type CallRecord, callsSince, isTold, jobsSince } from './records.ts'
 import { largestFile } from './snapshots.ts'
 import type { Running } from './trail.ts'
 
@@ -66,7 +67,6 @@ export function createOwners({ store, workspaces }: OwnersNeeds) {
       })
       own.push(...(await Promise.all(looking)).filter((one) => !isKnown(one)))
     }
-    if (!own.length) return own
     const isShared =
       others.jobs.some(isNear) ||
       own.some(({ difference }) => theirs.has(join(record.folder, difference.path))) ||
@@ -74,7 +74,9 @@ export function createOwners({ store, workspaces }: OwnersNeeds) {
         ({ thread, began, ended, files }) =>
           thread !== record.thread && ended !== began && (ended === null || ended >= record.began || !files),
       )
-    return isShared ? null : own
+    if (!isShared) return own
+    // What programs write all day says nothing of who is at work here.
+    return own.some(({ difference }) => isTold(difference)) ? null : []
   }
 
   /** A file as it lies there now. Of a new one all lines are added. */
@@ -93,7 +95,10 @@ export function createOwners({ store, workspaces }: OwnersNeeds) {
         const { ctimeMs, mtimeMs } = await lstat(join(inside.root, at))
         if (ctimeMs > mtimeMs) nothing.changed = ctimeMs
       }
-      // What a link leads to is a file of its own.
+      // What it leads to is a file of its own.
+      if (stats.isSymbolicLink()) {
+        return { ...nothing, revision: linkRevision(await readlink(join(inside.root, path))) }
+      }
       if (!stats.isFile() || stats.size > largestFile) return nothing
       const file = await workspaces.files.read(inside, path)
       if (change !== 'added' || file.encoding !== 'utf-8') return { ...nothing, revision: file.revision }
@@ -121,6 +126,6 @@ export function ownerOf({ difference: { path }, after }: Own, calls: readonly Ru
   )
 }
 
-/** By which a file is known again; null for links and large files, of which nobody knows what is in them. */
+/** By which a file is known again; null for large files, of which nobody knows what is in them. */
 const stateOf = (path: string, change: Difference['change'], revision: string | null) =>
   revision || change === 'deleted' ? `${path} ${revision}` : null

@@ -8,7 +8,7 @@ import type { Store } from '#engine/store/store.ts'
 import { noThread, noTurn } from '#engine/threads/routes/needs.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { turnsOf } from '#engine/threads/turns.ts'
-import { loadCall } from './records.ts'
+import { isTold, loadCall } from './records.ts'
 import { receiptOf } from './receipt.ts'
 
 export const receiptRoutes = ({ store }: { store: Store }): Route[] =>
@@ -31,7 +31,9 @@ function write(sql: Sql, thread: string, turn: string | null): string {
   return receiptOf({
     turns: turnsOf(sql, thread, []).filter(({ id }) => turn === null || id === turn),
     items,
-    files: calls.toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began)).flatMap(({ files }) => files ?? []),
+    files: calls
+      .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
+      .flatMap(({ files }) => files?.filter(isTold) ?? []),
   })
 }
 

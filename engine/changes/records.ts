@@ -8,14 +8,35 @@ export interface ChangedFile {
   change: 'added' | 'modified' | 'deleted'
   added: number | null
   removed: number | null
-  /** SHA-256 of the file before and after. Null where there was none, and where it is too large. */
+  /** SHA-256 of the file before and after; links have one too. Null where there was none, and where it is too large. */
   before: string | null
   after: string | null
   /** The old file is kept, as this one of the call. A new one goes back to nothing, which needs no keeping. */
   kept: number | null
-  executable?: true
+  executable?: true | undefined
+  /** Its rights, where git would give it others. */
+  mode?: number | undefined
+  /** It was a link. What is kept says where that led. */
+  wasLink?: true | undefined
+  /** Whether it can be run now, where that has changed. */
+  runs?: boolean | undefined
+  /** Git leaves it out, so it is told only where it has gone. */
+  ignored?: true
   diff: string | null
   cut?: true
+}
+
+/** Programs write all day into files that git ignores. People hear of those only when they go. */
+export const isTold = ({ ignored, change }: { ignored?: boolean; change: ChangedFile['change'] }): boolean =>
+  !ignored || change === 'deleted'
+
+/** What a call has done that no changed file tells. Folders have a "/" at their end. */
+export interface Beside {
+  /** Ignored, and too much to be kept. */
+  lost?: string[] | undefined
+  /** Folders without a file. */
+  gone?: string[]
+  made?: string[]
 }
 
 export interface CallRecord {
@@ -31,25 +52,32 @@ export interface CallRecord {
   /** Null: nobody can tell what it has changed. */
   files: ChangedFile[] | null
   truncated: boolean
+  beside?: Beside | null
 }
 
-interface Row extends Omit<CallRecord, 'files' | 'truncated'> {
+/** For files that somebody has taken back: what they held before that. */
+export const keptBy = (
+  owner: Pick<CallRecord, 'thread' | 'call'>,
+  { at, ...given }: Pick<CallRecord, 'turn' | 'folder' | 'size'> & { at: number },
+): CallRecord => ({ ...owner, ...given, began: at, ended: at, files: [], truncated: false })
+
+interface Row extends Omit<CallRecord, 'files' | 'truncated' | 'beside'> {
   json: string
 }
 
 const read = ({ thread, turn, call, folder, began, ended, size, json }: Row): CallRecord => {
-  const { files = null, truncated = false } = readKept<Partial<CallRecord>>(json) ?? {}
-  return { thread, turn, call, folder, began, ended, size, files, truncated }
+  const { files = null, truncated = false, beside = null } = readKept<Partial<CallRecord>>(json) ?? {}
+  return { thread, turn, call, folder, began, ended, size, files, truncated, beside }
 }
 
 const columns = 'thread, turn, call, folder, began, ended, size, json'
 
-export const saveCall = (sql: Sql, { files, truncated, ...row }: CallRecord) =>
+export const saveCall = (sql: Sql, { files, truncated, beside, ...row }: CallRecord) =>
   sql.run(
     `insert into changes (${columns}) values (?, ?, ?, ?, ?, ?, ?, ?)
      on conflict (call) do update set ended = excluded.ended, size = excluded.size, json = excluded.json`,
     ...[row.thread, row.turn, row.call, row.folder, row.began, row.ended, row.size],
-    JSON.stringify({ files, truncated }),
+    JSON.stringify({ files, truncated, ...(beside && { beside }) }),
   )
 
 /** Also one that was copied from another conversation, where it is kept. */

@@ -15,7 +15,7 @@ import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { callsOf, hasDoneNothing } from './calls.ts'
 import type { Changes } from './changes.ts'
 import type { Copies } from './copies.ts'
-import { loadCall, saveCall } from './records.ts'
+import { keptBy, loadCall, saveCall } from './records.ts'
 import { CopyGone, createRestore } from './restore.ts'
 import { planRewind, summaryOf } from './rewind.ts'
 
@@ -104,7 +104,7 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
           if (!isSame(since, body.expected_turn_ids)) return hasChanged('The conversation has gone on since.')
           if (!isSame(paths, body.expected_paths)) return hasChanged('Files have changed since. Look again first.')
           const owner = { thread: id, call: newId('rewind') }
-          const { goBack, size } = await restore.all(inside, plan.steps, owner)
+          const { goBack, size } = await restore.all(inside, plan.steps, owner, plan.beside)
           const place = copies.folderOf(id, owner.call)
           const kept = size
             ? `In case you have written in them too, what the restored files held is kept in\n${place}`
@@ -116,8 +116,7 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
               return once(sql, 'copy', key, copy, (): Answer<NewThread> => {
                 const source = loadThread(sql, id)
                 if (!source) return noThread()
-                const [began, folder] = [clock.now(), inside.root]
-                saveCall(sql, { ...owner, turn, folder, began, ended: began, size, files: [], truncated: false })
+                saveCall(sql, keptBy(owner, { turn, folder: inside.root, at: clock.now(), size }))
                 const turns = turnIdsOf(sql, id)
                 const thread = copyThread(sql, source, copy, turns.slice(0, turns.indexOf(turn)), now(clock))
                 return ok({

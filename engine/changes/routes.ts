@@ -1,21 +1,24 @@
 /** What the agent has changed: shown by call, and taken back file by file. */
+import type { Clock } from '#core/clock.ts'
 import { type CallChanges, changeLines } from '#core/engine/git.ts'
 import type { Answered } from '#core/engine/line.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
 import { turnIdsOf } from '#engine/threads/copy.ts'
+import { newId } from '#engine/threads/ids.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import { count, createScope, refusal, type ScopeNeeds } from '#engine/workspace/scope.ts'
 import { callOf, hasDoneNothing } from './calls.ts'
 import type { Changes } from './changes.ts'
 import type { Copies } from './copies.ts'
-import { type CallRecord, loadCall } from './records.ts'
+import { type CallRecord, isTold, keptBy, loadCall, saveCall } from './records.ts'
 import { CopyGone, createRestore, wayBack } from './restore.ts'
 
 export interface ChangeRoutesNeeds extends ScopeNeeds {
   store: Store
+  clock: Clock
   changes: Pick<Changes, 'isAtWork'>
   copies: Copies
 }
@@ -27,7 +30,7 @@ const mostFiles = 1000
 const noCall = () => problem(404, 'call_not_found', 'This conversation has no such call.')
 
 export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
-  const { store, workspaces, changes, copies } = needs
+  const { store, clock, workspaces, changes, copies } = needs
   const within = createScope(needs)
   const restore = createRestore({ files: workspaces.files, copies })
 
@@ -88,9 +91,22 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
         return problem(409, 'restore_point_pruned', `What ${path} was before is not kept any more.`)
       const now = file.change === 'deleted' ? null : file.after
       if (expected_hash !== hashOf(now)) return problem(409, 'file_changed', `${path} has changed since.`)
+      const owner = { thread: id, call: newId('rewind') }
+      const isMode = file.runs !== undefined && file.runs !== (file.executable === true)
+      const step = { path: file.path, now, before, isFound: true, ...(isMode && { isMode }) }
+      const made = record.beside?.made?.filter((folder) => file.path.startsWith(folder))
       try {
-        await restore.one(await workspaces.enter(record.folder), { path: file.path, now, before })
-        return ok({ ok: true, path })
+        const { goBack, size } = await restore.all(await workspaces.enter(record.folder), [step], owner, { made })
+        if (size) {
+          const kept = keptBy(owner, { turn: record.turn, folder: record.folder, at: clock.now(), size })
+          await store
+            .write((sql) => saveCall(sql, kept))
+            .catch(async (error) => {
+              await goBack()
+              throw error
+            })
+        }
+        return ok({ kept: size && !before ? copies.folderOf(id, owner.call) : null })
       } catch (error) {
         if (error instanceof CopyGone) return problem(409, 'restore_point_pruned', error.message)
         return refusal(error)
@@ -102,7 +118,8 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
 const hashOf = (revision: string | null) => (revision === null ? 'absent' : `sha256:${revision}`)
 
 const filesOf = (record: CallRecord): Answered<{ answer: typeof CallChanges }>['files'] =>
-  (record.files ?? []).map((file, at) => {
+  (record.files ?? []).flatMap((file, at) => {
+    if (!isTold(file)) return []
     const { path, change, added, removed, after, diff, cut } = file
     const canGoBack = wayBack(record, file) !== undefined && (after !== null || change === 'deleted')
     return {

@@ -4,9 +4,10 @@ import { access, constants, copyFile, lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import { portionsOf } from '#engine/workspace/portions.ts'
+import { type Differences, readDifferences } from './differences.ts'
+import { allRoom, type LeftOut, lookAtLeftOut, type Room } from './leftOut.ts'
 import { createUnchanged, markOf } from './marks.ts'
 import { namesIn, openOwnGit, type OwnGit, type OwnGitNeeds } from './ownGit.ts'
-import { type Difference, readDifferences } from './differences.ts'
 
 /** Larger files are listed, and that is all. */
 export const largestFile = 10 * 1024 * 1024
@@ -18,12 +19,14 @@ const mostWritten = 300 * 1024 * 1024
 /** Nobody waits longer for a command to begin. */
 const patience = 2000
 const longestList = 10_000
+/** Git knows no others. */
+const usualModes = [0o644, 0o755]
 /** What was too much once is left alone for so long. */
 const restAfter = 10 * 60_000
 
 export interface Snapshot {
   /** What differs now. Old files are copied to `copies`. Null where nobody can tell. */
-  compare(copies: string): Promise<{ files: Difference[]; truncated: boolean } | null>
+  compare(copies: string): Promise<Differences | null>
   forget(): Promise<void>
   /** So much is kept of changed files that it should be thrown away. That takes a moment in which nobody has a snapshot. */
   isFull(): boolean
@@ -31,8 +34,13 @@ export interface Snapshot {
 
 /** How a folder lay when git looked at it. */
 interface Noted {
-  /** Files that the index leaves out, with their marks. */
-  left: Map<string, string>
+  /** Files that the index doesn't hold as they are, with their marks. */
+  unkept: Map<string, string>
+  leftOut: LeftOut | null
+  /** Files that git ignores, and the index holds all the same. */
+  ignored: ReadonlySet<string>
+  /** The rights of files that would come back with others. */
+  modes: ReadonlyMap<string, number>
   /** Whether it still does, as far as that can be told without git. */
   isUnchanged(): Promise<boolean>
 }
@@ -43,6 +51,10 @@ interface Place {
   turn: Promise<unknown>
   /** What the index holds now. */
   noted: Noted | null
+  ignored: Set<string>
+  /** For more of them. */
+  room: Readonly<Room>
+  modes: Map<string, number>
   /** It has taken longer than anybody waits, and isn't done. */
   isLate: boolean
   written: number
@@ -59,35 +71,47 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
   async function note(git: OwnGit, place: Place): Promise<Noted | 'too much' | 'failed'> {
     const began = Date.now()
     const limits = { outputLimit: 4 * 1024 * 1024, timeLimit: longestList }
-    const lists = await Promise.all([
+    const [leftOut, ...lists] = await Promise.all([
+      lookAtLeftOut(git, git.index, place.room),
       git.ask(['diff-files', '--name-only', '-z', '--ignore-submodules=all', '--relative', '--', '.'], limits),
       git.ask(['ls-files', '-z', '-o', '--exclude-standard'], limits),
     ])
     if (!lists.every((list) => list?.isWhole)) return 'too much'
-    const names = namesIn(Buffer.concat(lists.map((list) => list!.output)))
+    const names = [...namesIn(Buffer.concat(lists.map((list) => list!.output))), ...(leftOut?.small ?? [])]
     if (names.length > mostFiles) return 'too much'
-    const left = new Map<string, string>()
+    for (const name of leftOut?.small ?? []) place.ignored.add(name)
+    if (leftOut) place.room = leftOut.room
+    const unkept = new Map(leftOut?.large)
     let bytes = 0
     for (const name of names) {
       const path = join(git.folder, name)
       const stats = await lstat(path).catch(() => null)
+      const mode = stats?.isFile() ? stats.mode & 0o777 : null
+      if (mode === null || usualModes.includes(mode)) place.modes.delete(name)
+      else place.modes.set(name, mode)
       const isClosed =
         stats?.isFile() &&
         (await access(path, constants.R_OK).then(
           () => false,
           () => true,
         ))
-      if (stats && (isClosed || stats.size > largestFile)) left.set(name, markOf(stats))
+      if (stats && (isClosed || stats.size > largestFile)) unkept.set(name, markOf(stats))
       else bytes += stats?.size ?? 0
     }
     if (bytes > mostBytes) return 'too much'
     place.written += bytes
-    for (const some of portionsOf(names.filter((name) => !left.has(name)))) {
+    for (const some of portionsOf(names.filter((name) => !unkept.has(name)))) {
       if (!(await git.ask(['update-index', '--add', '--remove', '--replace', '--', ...some]))) return 'failed'
     }
     // What has just been changed is soon changed again.
-    const isQuiet = names.length === left.size
-    return { left, isUnchanged: isQuiet ? createUnchanged(git, began) : async () => false }
+    const isQuiet = names.every((name) => unkept.has(name))
+    return {
+      ...{ unkept, leftOut, ignored: new Set(place.ignored), modes: new Map(place.modes) },
+      isUnchanged:
+        isQuiet && leftOut
+          ? createUnchanged(git, began, leftOut.ignored.has, [...leftOut.large.keys(), ...leftOut.entered])
+          : async () => false,
+    }
   }
 
   async function take(place: Place): Promise<Snapshot | null> {
@@ -100,11 +124,11 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     if (noted === 'failed') place.written = Infinity
     if (!git || typeof noted === 'string') return null
     place.noted = noted
-    const { left, isUnchanged } = noted
+    const { unkept, isUnchanged } = noted
     const index = `${git.index}-${randomUUID()}`
     await copyFile(git.index, index)
     const isNew = async (name: string) => {
-      const before = left.get(name)
+      const before = unkept.get(name)
       const stats = before && (await lstat(join(git.folder, name)).catch(() => null))
       return !stats || markOf(stats) !== before
     }
@@ -113,7 +137,7 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
         // Without it git takes every file for a new one.
         await access(index)
         if (await isUnchanged()) return { files: [], truncated: false }
-        return readDifferences({ git, index, copies, isNew, leftOut: left.keys(), largestFile })
+        return readDifferences({ git, index, copies, isNew, before: noted, largestFile })
       },
       async forget() {
         place.open--
@@ -127,7 +151,8 @@ export function createSnapshots(needs: Omit<OwnGitNeeds, 'largestFile'> & { cloc
     let place = places.get(folder)
     if (!place || (place.written > mostWritten && !place.open)) {
       const git = openOwnGit({ ...needs, largestFile }, folder).catch(() => null)
-      place = { git, turn: Promise.resolve(), noted: null, isLate: false, restsUntil: 0, written: 0, open: 0 }
+      const nothing = { noted: null, ignored: new Set<string>(), room: allRoom, modes: new Map<string, number>() }
+      place = { git, turn: Promise.resolve(), ...nothing, isLate: false, restsUntil: 0, written: 0, open: 0 }
       places.set(folder, place)
     }
     return place

@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import { chmod, chown, link, lstat, mkdir, open, rename, unlink } from 'node:fs/promises'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import { hold, type Inside, PathRefused, type Place } from './paths.ts'
 import { createRevisions, keyOf, type Patience, readPart } from './revisions.ts'
 import type { Note, Turns } from './turns.ts'
@@ -93,14 +93,15 @@ export function createFiles(turns: Turns) {
 
   /**
    * Writes a whole file. `expected` is the revision that whoever writes has seen; null means that there was no file,
-   * and then only a new one is made. A reader finds the old file or the new one, never a part.
+   * and then only a new one is made. A reader finds the old file or the new one, never a part. Without a `mode` it has the
+   * rights of the one before, or those that any new file gets. Answers as `made` the first folder that had to be made for it.
    */
   const write = (inside: Inside, path: string, content: string | Buffer, expected: string | null, mode?: number) =>
     change(inside, path, async (place, note) => {
       const before = expected === null ? null : await asExpected(inside, place, expected)
-      await put(place, content, before?.stats, note)
-      if (mode !== undefined) await chmod(place.real, mode)
-      return { path, revision: (await revisionOf(inside, place))?.revision ?? '' }
+      const made = await put(place, content, before?.stats, note, mode)
+      const revision = (await revisionOf(inside, place))?.revision ?? ''
+      return { path, revision, made: made ? relative(inside.root, made).split(sep).join('/') : null }
     })
 
   /** Removes a file that still is what somebody has seen. The folders around it stay. */
@@ -168,9 +169,15 @@ function partOf(path: string, { bytes: all, size }: { bytes: Buffer; size: numbe
 }
 
 /** Puts a file in the place of the one that was there `before`, or of none. */
-async function put(place: Place, content: string | Buffer, before: Stats | undefined, note: Note) {
+async function put(
+  place: Place,
+  content: string | Buffer,
+  before: Stats | undefined,
+  note: Note,
+  mode = before && before.mode & 0o7777,
+) {
   const parent = dirname(place.real)
-  await mkdir(parent, { recursive: true })
+  const made = await mkdir(parent, { recursive: true })
   const folder = await hold({ real: parent, path: place.path })
   const name = basename(place.real)
   const own = `.${name.slice(0, 60)}.${randomUUID().slice(0, 8)}.tmp`
@@ -179,22 +186,23 @@ async function put(place: Place, content: string | Buffer, before: Stats | undef
   try {
     await note(join(parent, own))
     // What few may read is nobody else's to read meanwhile.
-    const file = await open(draft, 'wx', before ? 0o600 : 0o666)
+    const file = await open(draft, 'wx', mode === undefined ? 0o666 : 0o600)
     try {
       await file.writeFile(content)
       await file.sync()
     } finally {
       await file.close()
     }
+    // An administrator who edits somebody's file must not take it from them.
+    if (before) await chown(draft, before.uid, before.gid).catch(() => {})
+    if (mode !== undefined) await chmod(draft, mode)
     if (before) {
-      // An administrator who edits somebody's file must not take it from them.
-      await chown(draft, before.uid, before.gid).catch(() => {})
-      await chmod(draft, before.mode & 0o7777)
       // A slow disk leaves others time to save something there.
       const now = await lstat(target).catch(() => null)
       if (!now || keyOf(now) !== keyOf(before)) throw hasChanged(place)
       await rename(draft, target)
     } else await giveName(draft, target)
+    return made
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     throw new FileConflict('exists', `${place.path} exists already.`)
@@ -226,7 +234,7 @@ function unwritten(error: NodeJS.ErrnoException, path: string): Error {
   return new PathRefused('closed', `${path} can’t be written: the system doesn’t allow it.`)
 }
 
-const isOfGit = (path: string) => path.split(/[\\/]/).some((part) => part.toLowerCase() === '.git')
+export const isOfGit = (path: string) => path.split(/[\\/]/).some((part) => part.toLowerCase() === '.git')
 
 /** The bytes that are text, or null. At a cut, the beginning of a character is left to the next piece. */
 function asText(bytes: Buffer, cut: boolean): Buffer | null {

@@ -9,13 +9,10 @@ import { basename, join } from 'node:path'
 export const listIgnored: readonly string[] = ['ls-files', '-z', '-o', '-i', '--directory', '--exclude-standard']
 
 /** Folders have a "/" at their end. */
-export function readIgnored(output: Buffer): Set<string> {
-  const names = new Set(output.toString().split('\0').filter(Boolean))
+export function readIgnored(output: Buffer): string[] {
+  const names = output.toString().split('\0').slice(0, -1)
   // Git also names a folder where nothing lies but ignored files, and then those as well. What else comes there counts.
-  for (const name of names) {
-    for (let end = name.length - 1; (end = name.lastIndexOf('/', end - 1)) > 0; ) names.delete(name.slice(0, end + 1))
-  }
-  return names
+  return names.filter((name, at) => !name.endsWith('/') || !names[at + 1]?.startsWith(name))
 }
 
 const packages = 'node_modules bower_components vendor .venv venv .bundle Pods .yarn .pnpm-store deps .direnv'
@@ -37,20 +34,24 @@ export interface OwnIgnored {
   files: string[]
   /** Of these it would take too long to look at each file, or they are other repositories. With "/" at the end. */
   folders: string[]
+  /** Those whose files are among `files`. */
+  entered: string[]
 }
 
 /** What somebody may have made among the ignored `names`, with at most so many files. */
 export async function findOwnIgnored(folder: string, names: Iterable<string>, most: number): Promise<OwnIgnored> {
-  const found: OwnIgnored = { files: [], folders: [] }
+  const found: OwnIgnored = { files: [], folders: [], entered: [] }
   for (const name of names) {
-    if (isMadeAnew(name)) continue
-    if (!name.endsWith('/')) {
+    const room = most - found.files.length
+    const isFolder = name.endsWith('/')
+    if ((!isFolder && room <= 0) || isMadeAnew(name)) continue
+    if (!isFolder) {
       found.files.push(name)
       continue
     }
-    const files = await filesIn(folder, name, most - found.files.length)
-    if (files) found.files.push(...files)
-    else found.folders.push(name)
+    const files = await filesIn(folder, name, room)
+    found.files.push(...(files ?? []))
+    ;(files ? found.entered : found.folders).push(name)
   }
   return found
 }

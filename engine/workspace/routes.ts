@@ -104,10 +104,10 @@ export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Rout
         return problem(400, 'invalid_revision', 'That is not a revision.')
       }
       const settle = givesCommands((await inside.find(path, true)).path) && (await hooks?.personWrites(inside.root))
-      const written = await files.write(inside, path, content, expected as string | null)
+      const { revision } = await files.write(inside, path, content, expected as string | null)
       if (settle) await settle()
-      listings.add(inside.root, written.path)
-      return ok(written)
+      listings.add(inside.root, path)
+      return ok({ path, revision })
     }),
 
     'POST /v1/workspace/trust': within(async (inside, { body: { trusted, workspace } }) => {

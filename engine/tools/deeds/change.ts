@@ -57,7 +57,7 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
       ...(isCommand && { makesNoRule: true }),
     })
     if (answer !== 'yes') return { how: answer }
-    const { revision: written } = await workspaces.files.write(inside, path, content, before?.revision ?? null)
+    const { revision: written, made } = await workspaces.files.write(inside, path, content, before?.revision ?? null)
     const hasHooks = await row.done?.({ status: 'completed', detail: change.diff })
     const now = hasHooks ? await workspaces.files.read(inside, path).catch(() => null) : null
     const isTidied = now?.encoding === 'utf-8' && !now.truncated && now.revision !== written
@@ -70,7 +70,7 @@ export async function changeFile(place: Place, { tool, path, make }: Change): Pr
       ...shown,
       metadata: { ...shown.metadata, diff: shown.detail, added, removed },
       wrote: {
-        path: found.path,
+        ...{ path: found.path, made },
         before: before ? contentOf(before) : undefined,
         after: revision,
         diff,

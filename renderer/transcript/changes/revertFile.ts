@@ -22,7 +22,10 @@ export async function revertFile(
     body: { path, snapshot_id: restore_snapshot_id!, expected_hash: revision ? `sha256:${revision}` : 'absent' },
     operationKey: newOperationKey(),
   })
-  if (told.ok) return { isDone: true, message: translate('rewind.done') }
+  if (told.ok) {
+    const { kept: folder } = told.value
+    return { isDone: true, message: folder ? translate('rewind.done_kept', { folder }) : translate('rewind.done') }
+  }
   const reason = told.message.trim().split('\n', 1)[0]!.slice(0, longestReason)
   return { isDone: false, message: reason || translate(told.status === 409 ? 'rewind.refused' : 'actions.not_done') }
 }

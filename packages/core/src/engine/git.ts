@@ -210,7 +210,8 @@ export const changeLines = {
   'POST /v1/threads/{id}/file-revert': {
     /** `expected_hash`: "sha256:" and the revision, or "absent". */
     body: late(() => z.object({ path: words, snapshot_id: words, expected_hash: words })),
-    answer: anything,
+    /** Where a file can be found that is gone now. */
+    answer: record(() => ({ kept: wordsOrNull })),
   },
 } satisfies Lines
 
