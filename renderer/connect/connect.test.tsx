@@ -44,6 +44,25 @@ it('leads from a pasted key to a model that works, by keys alone', async () => {
   expect(onConnected).toHaveBeenCalledOnce()
 })
 
+it.each([
+  ['the list', [openai]],
+  ['its variants', [openai, provider('openai-eu', { display_name: 'OpenAI API (Europe)' })]],
+])('shows a provider as connected once its key is saved, also in %s', async (_, providers) => {
+  showConnect({ providers, models })
+  const row = () => document.querySelector('[data-provider=openai]')
+  const isConnected = () => row()!.outerHTML.includes(translate('connect.set_up'))
+  if (providers.length > 1) await button(/^OpenAI API/).click()
+  await expect.poll(row).not.toBeNull()
+  expect(isConnected()).toBe(false)
+  await page.elementLocator(row()!).click()
+  await keyField().fill(key)
+  await userEvent.keyboard('{Enter}')
+  await expect.element(search()).toHaveFocus()
+  await button(translate('connect.back')).click()
+  await expect.poll(row).not.toBeNull()
+  await expect.poll(isConnected).toBe(true)
+})
+
 it('keeps a refused key in its field, and nowhere else on the page', async () => {
   const shown = showConnect({
     providers: [openai],

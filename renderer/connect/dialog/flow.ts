@@ -80,19 +80,38 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
     const isStillHere = isHere
     store.setState({ providers: null, hasFailed: false })
     void readAgents(isLatest)
-    const list = await loadProviders(api)
+    const list = await loadList()
     if (!isLatest()) return
     if (!list) return store.setState({ hasFailed: true })
-    const { current } = list
-    const providers = list.providers.filter(
-      (one) => !isHostSignIn(one) || api.providerSignIn || isProviderConnected(one, current),
-    )
-    store.setState({ providers, current })
+    const { providers } = list
+    store.setState(list)
     const wanted = request.provider
     const asked = wanted
       ? (providers.find((one) => routeIdOf(one) === wanted) ?? providers.find(({ id }) => id === wanted))
       : undefined
     if (asked && isStillHere()) leadTo(asked)
+  }
+
+  async function loadList() {
+    const list = await loadProviders(api)
+    if (!list) return null
+    const { current } = list
+    const providers = list.providers.filter(
+      (one) => !isHostSignIn(one) || api.providerSignIn || isProviderConnected(one, current),
+    )
+    return { providers, current }
+  }
+
+  /** One of them is connected now, and Back leads to a list that says so. */
+  async function renew() {
+    const { providers: before } = store.getState()
+    const list = await loadList()
+    if (!list || store.getState().providers !== before) return
+    const { providers } = list
+    const now = (old: EngineProvider) => providers.find((one) => routeIdOf(one) === routeIdOf(old)) ?? old
+    group &&= { ...group, members: group.members.map(now) }
+    store.setState(list)
+    if (group && store.getState().step.kind === 'variants') show({ kind: 'variants', group })
   }
 
   function leadTo(provider: EngineProvider) {
@@ -160,8 +179,9 @@ export function createConnectFlow({ api, workspace, toasts, clock = systemClock 
         },
       }),
     })
-    if (isEnd) end()
-    else go({ kind: 'models', provider, forNow })
+    if (isEnd) return end()
+    go({ kind: 'models', provider, forNow })
+    void renew()
   }
 
   /** Ends with the model, or answers why it can't be had. */

@@ -5,6 +5,7 @@ import { isRecord } from '#core/records/open.ts'
 /** What the Engine tells hooks of. A file may name more, for other programs or for later. */
 export const HOOK_EVENTS = [
   'session_start',
+  'session_end',
   'message_submit',
   'tool_call_before',
   'tool_call_after',
