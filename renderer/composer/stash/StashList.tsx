@@ -35,7 +35,16 @@ export function StashList({ stash, onStash, onRestored }: StashListProps): React
       {removed && (
         <div role="status" className={styles.note} data-stash-undo="">
           <span className="cut">{translate('queue.removed', { text: firstLine(removed.entry) })}</span>
-          <Button variant="ghost" data-size="compact" data-stash-undo-action="" onClick={removed.undo}>
+          <Button
+            variant="ghost"
+            data-size="compact"
+            data-stash-undo-action=""
+            onClick={({ currentTarget }: MouseEvent<HTMLElement>) => {
+              // The button goes with what it says. Without the focus the list would close.
+              currentTarget.closest<HTMLElement>('[role="dialog"]')?.focus()
+              removed.undo()
+            }}
+          >
             {translate('action.undo')}
           </Button>
         </div>

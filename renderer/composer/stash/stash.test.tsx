@@ -49,9 +49,10 @@ it('brings a deleted draft back to its place', async () => {
   await expect.poll(listed).toEqual(['third', 'second', 'first'])
   all('[data-stash-delete]')[1]!.click()
   await expect.poll(listed).toEqual(['third', 'first'])
-  one('[data-stash-undo-action]')!.click()
+  await button(translate('action.undo')).first().click()
   await expect.poll(listed).toEqual(['third', 'second', 'first'])
   expect(one('[data-stash-undo]')).toBeNull()
+  expect(document.activeElement, 'else the list closes').toBe(one('[data-composer-stash-popover]'))
 })
 
 it('gives the words back of a draft whose picture can’t be read now, and keeps both', async () => {

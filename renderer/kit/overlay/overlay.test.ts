@@ -119,7 +119,7 @@ describe('shortcuts', () => {
   })
 })
 
-it('one key takes back what was written in the field, and then what was done last', () => {
+it('one key takes back what was written in the field, and then what was done last, but nothing before', () => {
   document.body.innerHTML = '<input><input>'
   const undone: string[] = []
   const press = () =>
@@ -144,9 +144,7 @@ it('one key takes back what was written in the field, and then what was done las
   // What is left on the browser's list has gone from the field already, or stands in another one.
   press()
   press()
-  expect([undone, other.value, document.activeElement]).toEqual([['last', 'first'], 'elsewhere', field])
-  press()
-  expect(undone).toHaveLength(2)
+  expect([undone, other.value, document.activeElement]).toEqual([['last'], 'elsewhere', field])
 })
 
 describe('gestures', () => {

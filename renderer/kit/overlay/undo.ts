@@ -17,13 +17,31 @@ function undoWriting(field: HTMLElement): boolean {
   return false
 }
 
+/** What ends the offer that has the key. */
+let holder: Cleanup | null = null
+const listeners = new Set<() => void>()
+
+function give(next: Cleanup | null) {
+  holder = next
+  for (const hear of [...listeners]) hear()
+}
+
+export const undoKey = {
+  holder: () => holder,
+  subscribe(hear: () => void): Cleanup {
+    listeners.add(hear)
+    return () => void listeners.delete(hear)
+  },
+}
+
 /**
- * The last offer that still stands gets the key, once. In a text field the key belongs to the text, for as long as there is
+ * The last offer gets the key, once: whoever presses it again means nothing that was done before. In a text field the key belongs to the text, for as long as there is
  * something to take back in it.
  * `layer`: an element of the dialog that the offer belongs to.
  */
 export function offerUndo(undo: () => void, { layer }: Pick<ShortcutOptions, 'layer'> = {}): Cleanup {
-  const withdraw = registerShortcut(
+  holder?.()
+  const release = registerShortcut(
     'mod+z',
     () => {
       const focused = activeElementDeep(document)
@@ -33,5 +51,10 @@ export function offerUndo(undo: () => void, { layer }: Pick<ShortcutOptions, 'la
     },
     { layer },
   )
+  function withdraw() {
+    release()
+    if (holder === withdraw) give(null)
+  }
+  give(withdraw)
   return withdraw
 }

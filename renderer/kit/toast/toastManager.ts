@@ -11,7 +11,7 @@ export interface ToastNotice {
   description?: ReactNode
   /** In milliseconds; 0 for one that stays until it is closed. */
   timeout?: number
-  data?: { tone?: 'success' | 'error' | 'attention'; shortcut?: string }
+  data?: { tone?: 'success' | 'error' | 'attention'; shortcut?: ReactNode }
   /** The press doesn't close the toast: `onClick` does what is to be done. */
   actionProps?: { children: ReactNode; onClick?(event: Event): void }
 }

@@ -36,7 +36,9 @@ async function showFiles(files: Record<string, string>, { status = {}, host }: O
       const changed = Object.entries(status).map(([path, status]) => ({ path, status }))
       return ok({ git_repo: true, files: changed })
     }
-    if (pathname === '/v1/workspace/files/search') return ok({ paths: [] })
+    if (pathname === '/v1/workspace/files/search') {
+      return ok({ paths: [...disk.files.keys()].filter((path) => path.includes(searchParams.get('q') ?? '')) })
+    }
     if (pathname !== '/v1/workspace/files') return answer(line, request)
     const folder = searchParams.get('path') ?? ''
     asked.push(folder)
@@ -115,7 +117,11 @@ it('a new folder opens and has the keyboard', async () => {
 it('finds files by name and marks those that have changed', async () => {
   await showFiles({ 'src/app.ts': '', 'b.ts': '' }, { status: { 'b.ts': 'untracked' } })
   await expect.poll(() => row('b.ts')?.querySelector('[data-file-status]')?.textContent).toBe('U')
-  await userEvent.fill(page.getByRole('textbox', { name: 'Find files' }), 'zzz')
+  const field = page.getByRole('textbox', { name: 'Find files' })
+  await userEvent.type(field, 'app{Enter}')
+  await expect.poll(() => WorkPaneStore.getState().editorPath).toBe('src/app.ts')
+  tab('files').click()
+  await userEvent.fill(field, 'zzz')
   await userEvent.click(button('Reset filters'))
   await expect.poll(paths).toEqual(['src', 'b.ts'])
 })

@@ -1,7 +1,7 @@
 /** The folder as a tree, or those of its files whose names are looked for. */
-import { type KeyboardEvent, type ReactNode, useEffect, useMemo } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
-import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -15,6 +15,7 @@ import styles from '#renderer/panes/files/files.module.css'
 import { LoadingRows } from '#renderer/panes/files/LoadingRows.tsx'
 import type { FileMarks } from '#renderer/panes/files/useFileMarks.ts'
 import { useFileSearch } from '#renderer/shell/palette/search.ts'
+import { openFileInEditor } from '#renderer/shell/stores/workPane.ts'
 import type { FileTree } from './fileTree.ts'
 import { NewEntryForm } from './NewEntryForm.tsx'
 import { filteredRows, isEntryRow, treeRows } from './rows.ts'
@@ -48,10 +49,11 @@ export function TreePane({ tree, place, scope, label, marks }: TreePaneProps): R
         : treeRows({ listings, open }),
     [isFlat, listings, open, query, changedOnly, changed, found],
   )
+  const first = rows.find(isEntryRow)?.entry.path ?? null
   const enterTree = () => {
-    const first = rows.find(isEntryRow)
-    if (first) tree.focus(first.entry.path, true)
+    if (first !== null) tree.focus(first, true)
   }
+  const openFirst = useFirstFound(isFlat ? first : null, query, search.searching, scope)
 
   const root = listings.get('') ?? 'loading'
   const isEmpty = typeof root === 'object' && root.entries.length === 0
@@ -60,7 +62,12 @@ export function TreePane({ tree, place, scope, label, marks }: TreePaneProps): R
       {making ? (
         <NewEntryForm key={making.kind} tree={tree} place={place} scope={scope} making={making} />
       ) : (
-        <Finder tree={tree} query={query} changedOnly={changedOnly} count={changed.size} onEnter={enterTree} />
+        <Finder
+          {...{ tree, query, changedOnly }}
+          count={changed.size}
+          onEnter={enterTree}
+          onOpen={isFlat ? openFirst : null}
+        />
       )}
       {isFlat && search.failed && (
         <Notice tone="warning" className={styles.notice}>
@@ -94,6 +101,18 @@ function useNameSearch({ api, workspace, readThread, threadFolder }: EditorPlace
   return useFileSearch(api, query.trim() && workspace ? place : null, query, mostFound)
 }
 
+/** Opens the first file that is found, as soon as there is one: who knows its name is quicker than the search. */
+function useFirstFound(first: string | null, query: string, isSearching: boolean, scope: string): () => void {
+  const openPane = useOpenPane()
+  const [wanted, setWanted] = useState<string | null>(null)
+  useEffect(() => {
+    if (wanted === null || (wanted === query && first === null && isSearching)) return
+    setWanted(null)
+    if (wanted === query && first !== null) openFileInEditor(openPane, first, scope)
+  }, [wanted, query, first, isSearching, openPane, scope])
+  return () => setWanted(query)
+}
+
 function NothingFound({ tree, isSearching }: { tree: FileTree; isSearching: boolean }) {
   return (
     <div role="status" className={styles.empty}>
@@ -114,12 +133,15 @@ interface FinderProps {
   /** How many files have changed. */
   count: number
   onEnter(): void
+  /** Null while nothing is looked for. */
+  onOpen: (() => void) | null
 }
 
-function Finder({ tree, query, changedOnly, count, onEnter }: FinderProps) {
+function Finder({ tree, query, changedOnly, count, onEnter, onOpen }: FinderProps) {
   function hearKey(event: KeyboardEvent<HTMLInputElement>) {
     if (isComposing(event) || event.shiftKey) return
     if (event.key === 'ArrowDown') onEnter()
+    else if (event.key === 'Enter' && onOpen) onOpen()
     else if (event.key !== 'Escape') return
     else if (query) tree.filter({ query: '' })
     else event.currentTarget.blur()
