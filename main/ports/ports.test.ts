@@ -99,6 +99,29 @@ test('macOS and Windows say it in their own words', async () => {
   expect(await windows.sockets([7])).toEqual([{ pid: 7, name: 'node.exe', address: '[::]', port: 445 }])
 })
 
+test('a program that is just being started doesn’t have the Engine’s port', async () => {
+  const sockets = [
+    { pid: 20, name: 'node', address: '127.0.0.1', port: 9000 },
+    { pid: 21, name: 'node', address: '127.0.0.1', port: 9000 },
+    { pid: 22, name: 'vite', address: '127.0.0.1', port: 3000 },
+  ]
+  const { handlers } = createPorts({
+    ...{ clock: systemClock, environment: {}, system: 'linux' as const },
+    computer: {
+      families: async () => parseFamilies('21 20\n22 20\n'),
+      sockets: async (pids) => sockets.filter(({ pid }) => pids.includes(pid)),
+      folders: async (pids) => new Map(pids.map((pid) => [pid, '/w'])),
+    },
+    terminals: {
+      terminalPlace: async () => ({ root: '/w', place: '/w' }),
+      terminalShells: () => [],
+      gitWorktreePaths: async () => [],
+    },
+  })
+  const answer = await handlers['vl:ports-list']({ engine: { pid: 20 } } as WindowContext, null)
+  expect(answer).toMatchObject({ listeners: [{ pid: 22, port: 3000 }] })
+})
+
 test.runIf(process.platform === 'linux')(
   'a real server below a shell is found, with one look for all who ask',
   async () => {

@@ -14,7 +14,7 @@ import type { Environment } from '#main/run/run.ts'
 import type { TerminalPlace } from '#main/terminals/places.ts'
 import type { Terminals } from '#main/terminals/terminals.ts'
 import type { WindowContext } from '#main/windows/context.ts'
-import type { Computer } from './computer.ts'
+import type { Computer, Socket } from './computer.ts'
 import { findFamily } from './family.ts'
 import { buildListeners } from './listeners.ts'
 import { thisComputer } from './thisComputer.ts'
@@ -46,8 +46,12 @@ export function createPorts(needs: PortsNeeds) {
     if (!childrenOf) return { kind: 'unavailable' }
     const family = findFamily(roots, childrenOf)
     if (family.size === 0) return nothing
-    const sockets = await computer.sockets([...family.keys()])
-    if (!sockets) return { kind: 'unavailable' }
+    // Until a program has begun, its process still holds what the one that starts it listens on: the Engine, or this one.
+    const starters = [process.pid, ...(roots.engine === null ? [] : [roots.engine])]
+    const all = await computer.sockets([...family.keys(), ...starters])
+    if (!all) return { kind: 'unavailable' }
+    const theirs = new Set(all.filter(({ pid }) => starters.includes(pid)).map(endpointOf))
+    const sockets = all.filter((socket) => !theirs.has(endpointOf(socket)))
 
     const ofEngine = [...new Set(sockets.map(({ pid }) => pid))].filter((pid) => family.get(pid)?.from === 'engine')
     const folders = ofEngine.length ? await placesOf(window, place, await computer.folders(ofEngine)) : new Map()
@@ -85,6 +89,8 @@ export function createPorts(needs: PortsNeeds) {
 
   return { handlers: { 'vl:ports-list': askOnce } satisfies Partial<Handlers<WindowContext>> }
 }
+
+const endpointOf = ({ address, port }: Socket) => `${address}:${port}`
 
 const isIn = (folder: string, path: string) => path === folder || path.startsWith(folder + sep)
 
