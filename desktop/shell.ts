@@ -495,8 +495,11 @@ export interface WebViews {
 }
 
 export interface WebRules {
-  /** Whether a page or one of its frames may load this document, redirects included. Else the old one stays. */
-  mayLoad(view: WebView, document: { url: string; main: boolean }): boolean
+  /**
+   * Whether a page or one of its frames may load this document, redirects included. Else the old one stays. `resends`: a
+   * form's result is asked for anew, and the server would get the form once more.
+   */
+  mayLoad(view: WebView, document: { url: string; main: boolean; resends?: boolean }): boolean | Promise<boolean>
   /** The page opened another one, which belongs to it. False: it is closed again. */
   opened(view: WebView, from: WebView): boolean
 }

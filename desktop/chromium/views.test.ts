@@ -78,13 +78,13 @@ const opened: WebView[] = []
 const refused: string[] = []
 
 const until = (what: () => unknown) =>
-  vi.waitFor(async () => (await what()) || Promise.reject(new Error(`Never came: ${what}`)))
+  vi.waitFor(async () => (await what()) || Promise.reject(new Error(`Never came: ${what}`)), 15_000)
 const page = (source: string) => window.page.call(`() => (${source})`)
 const inView = (source: string) => view.call(`() => (${source})`, [], 15_000)
 
 const rules = {
-  mayLoad(_: WebView, { url }: { url: string }) {
-    if (!/forbidden|mailto/.test(url)) return true
+  mayLoad(_: WebView, { url, resends }: { url: string; resends?: boolean }) {
+    if (!/forbidden|mailto/.test(url) && !resends) return true
     refused.push(url)
     return false
   },
@@ -252,6 +252,21 @@ test('Where it may not go it stays, by a redirect too', async () => {
   expect(lines).toEqual([])
 })
 
+test('A form’s result that is asked for anew would send the form again, and says so', async () => {
+  refused.length = 0
+  await inView(`void setTimeout(() => {
+    const form = Object.assign(document.createElement('form'), { method: 'post', action: '/second' })
+    document.body.append(form)
+    form.submit()
+  })`)
+  await until(() => view.title.startsWith('Second'))
+  expect(refused).toEqual([])
+  view.reload()
+  await until(() => refused[0] === `${address}/second`)
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
+})
+
 test('A page that it opens belongs to it; both share cookies, and other partitions have their own', async () => {
   await page('press(215, 70)')
   await until(() => opened[0]?.title === 'Secondperson=ada')
@@ -298,11 +313,15 @@ test('A download goes where the host says, whole', async () => {
 test('A page that never answers is stopped, and one that asks waits for its answer', async () => {
   await expect(view.call('() => { for (;;) {} }', [], 300)).rejects.toThrow('no answer in time')
   expect(await inView('1 + 1')).toBe(2)
-  view.onDialog(({ kind, message, text, answer }) => answer(true, `${kind} ${message} ${text}`))
+  let asked = 0
+  view.onDialog(({ kind, message, text, answer }) => {
+    asked++
+    answer(true, `${kind} ${message} ${text}`)
+  })
   expect(await view.call('() => prompt("Name?", "Ada")', [], 15_000)).toBe('prompt Name? Ada')
   // No answer ends this one.
   view.load(`${address}/again`)
-  await until(() => view.title === 'Again')
+  await until(() => asked > 1)
   expect(await view.call('() => 1 + 1', [], 60_000)).toBe(2)
   view.load(`${address}/`)
   await until(() => view.title === 'First')

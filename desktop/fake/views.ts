@@ -27,6 +27,8 @@ export interface ShownView {
   answers(answer: (source: string, values: unknown[]) => unknown): void
   /** The page leads to another address by itself; false when the host doesn't let it. */
   goTo(url: string, title?: string): Promise<boolean>
+  /** A form in it is sent there. Asked for anew, the result would send it again. */
+  submits(url: string): Promise<boolean>
   fails(url: string, code: number, name?: string): Promise<void>
   /** It opens another page; null when the host doesn't let it. */
   opens(url: string): Promise<ShownView | null>
@@ -61,6 +63,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
     let loading = false
     let awake = 0
     let closed = false
+    let isResult = false
     let answer: (source: string, values: unknown[]) => unknown = () => null
     const typed: string[] = []
     const hearers = new Set<Parameters<WebView['intercept']>[0]>()
@@ -75,17 +78,23 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
     const crashed = createSignal()
     const ended = createSignal()
 
-    async function goTo(url: string, named = '', move = () => void history.splice(++at, history.length, url)) {
+    async function goTo(
+      url: string,
+      named = '',
+      move = () => void history.splice(++at, history.length, url),
+      sent: 'form' | 'form again' | null = null,
+    ) {
       loading = true
       changed.tell()
       await soon()
       if (closed) return false
       const sameDocument = url.startsWith(`${view.url}#`)
       if (!sameDocument) started.tell(url)
-      const may = sameDocument || rules.mayLoad(view, { url, main: true })
+      const may = sameDocument || (await rules.mayLoad(view, { url, main: true, resends: sent === 'form again' }))
       loading = false
       if (may) {
         move()
+        isResult = sent !== null
         title = named
         navigated.tell(url, sameDocument)
       } else failed.tell({ url, code: -3, name: 'ERR_ABORTED' })
@@ -119,7 +128,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
         return closed
       },
       load: (url) => void goTo(url),
-      reload: () => void goTo(view.url, title, () => {}),
+      reload: () => void goTo(view.url, title, () => {}, isResult ? 'form again' : null),
       stop() {
         loading = false
         changed.tell()
@@ -197,6 +206,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       typed,
       answers: (next) => void (answer = next),
       goTo: (url, named) => goTo(url, named),
+      submits: (url) => goTo(url, 'Result', undefined, 'form'),
       async fails(url, code, name = 'ERR_FAILED') {
         await soon()
         failed.tell({ url, code, name })

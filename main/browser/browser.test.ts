@@ -150,7 +150,7 @@ describe('the agent’s rules', () => {
     const side = browser.sideBrowserFor(window, project)
     await side.runAsAgent(async () => {
       expect(await view().goTo('https://secret.com/')).toBe(false)
-      expect(side.takeAgentRefusal()).toEqual({ url: 'https://secret.com/', rule: 'secret.com' })
+      expect(side.takeAgentRefusal()).toMatchObject({ url: 'https://secret.com/', rule: 'secret.com' })
       expect(side.takeAgentRefusal()).toBeNull()
       expect(view().gives('a.txt').cancelled).toBe(true)
       // They click a link meanwhile.
@@ -253,6 +253,21 @@ describe('what a page asks', () => {
     await command({ op: 'closeTab', tabId: tabId! })
     expect([await second.answer, own.view.closed]).toEqual([false, true])
   })
+})
+
+test('a form’s result comes anew only if the person wants to send the form again', async () => {
+  const { command, view } = await createWorld()
+  await command({ op: 'navigate', input: 'example.com' })
+  await view().submits('https://example.com/ordered')
+  let came = 0
+  view().view.onNavigated(() => void came++)
+  for (const accept of [false, true]) {
+    const { question } = await command({ op: 'reload' })
+    expect(question).toMatchObject({ kind: 'resend' })
+    expect(came).toBe(0)
+    await command({ op: 'answer', question: question!.id, accept })
+  }
+  expect(came).toBe(1)
 })
 
 test('a page gives one file by itself; whether more may come, the person says', async () => {

@@ -22,6 +22,7 @@ export function askDialog(tab: Tab, view: WebView, id: string, { kind, message, 
   ask(tab, view, { id, kind, ...words, again: tab.dialogs > 1 }, answer)
 }
 
+/** Files that were given stay, whatever comes of their page. */
 const isDialog = ({ shown }: Question) => shown.kind !== 'downloads'
 
 export function answerQuestion(
@@ -35,18 +36,12 @@ export function answerQuestion(
   found.answer(accept, text)
 }
 
-/** Another document is there, or none any more: what the old one wanted to know has no answer. */
-export function forgetDialogs(tab: Tab) {
-  tab.questions = tab.questions.filter((one) => !isDialog(one))
-}
-
-/** A page that waits for an answer can't be left. It gets none, and doesn't ask again on its way out. */
+/** A document is gone, or left: what it wanted to know isn't answered any more. */
 export function dismissDialogs(tab: Tab) {
   const open = tab.questions.filter(isDialog)
-  if (open.length === 0) return
-  tab.silent = true
-  forgetDialogs(tab)
+  tab.questions = tab.questions.filter((one) => !isDialog(one))
   for (const { answer } of open) answer(false)
+  return open.length > 0
 }
 
 export async function chooseFiles(

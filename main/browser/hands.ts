@@ -18,7 +18,8 @@ function follow(tab: Tab) {
 
 /** Somebody takes the tab elsewhere, or has its page come anew. */
 export function lead(tab: Tab, personal: boolean) {
-  dismissDialogs(tab)
+  // Who was about to ask something doesn't ask again on the way out.
+  if (dismissDialogs(tab)) tab.silent = true
   if (personal) follow(tab)
   else tab.personal = false
 }

@@ -10,16 +10,17 @@ export interface RulesNeeds {
   prefs: Pick<BrowserPrefsService, 'checkAgentUrl'>
   showBlocked(tab?: Tab): void
   closeTab(tab: Tab, next: string): void
+  askToResend(tab: Tab, view: WebView): Promise<boolean>
   /** Gives a page that a page has opened a tab in front. */
   add(view: WebView, from: Tab): void
 }
 
 const mostOpened = 4
 
-export function createRules({ state, prefs, showBlocked, closeTab, add }: RulesNeeds): WebRules {
+export function createRules({ state, prefs, showBlocked, askToResend, closeTab, add }: RulesNeeds): WebRules {
   const tabOf = (view: WebView) => [...state.tabs.values()].find((tab) => tab.view === view) ?? null
   return {
-    mayLoad(view, { url, main }) {
+    mayLoad(view, { url, main, resends = false }) {
       const tab = tabOf(view)
       if (!tab) return false
       if (!readWebUrl(url)) {
@@ -27,10 +28,11 @@ export function createRules({ state, prefs, showBlocked, closeTab, add }: RulesN
         if (tab.id === state.activeId) showBlocked(tab)
         return false
       }
-      if (!isDriven(state, tab)) return true
+      if (!isDriven(state, tab)) return !resends || askToResend(tab, view)
       const { allowed, rule } = prefs.checkAgentUrl(url)
-      if (allowed) return true
-      state.refusal = { url, rule }
+      if (allowed && !resends) return true
+      state.refusal = { url, rule, resends }
+      if (resends) return false
       const from = tab.opened?.from
       // A page that was opened for this address has no other.
       if (from && main && !readWebUrl(view.url)) closeTab(tab, from)

@@ -4,6 +4,7 @@ import type { WebView } from '#desktop/shell.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { normalizeAddress, partitionName } from './addresses.ts'
 import { createConsole } from './console.ts'
+import { ask } from './dialogs.ts'
 import { createRules } from './rules.ts'
 import { isTheirs, lead } from './hands.ts'
 import {
@@ -193,6 +194,11 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     state,
     prefs: needs.prefs,
     showBlocked: (tab) => showProblem('blocked', tab),
+    askToResend: (tab, view) =>
+      new Promise((answer) => {
+        ask(tab, view, { id: needs.uuid(), kind: 'resend' }, answer)
+        publish()
+      }),
     closeTab,
     add(view, from) {
       const tab = addTab(from.id)

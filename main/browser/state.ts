@@ -8,6 +8,8 @@ import type { Tab, TabProblem } from './tab.ts'
 
 export interface Refusal extends Omit<UrlVerdict, 'allowed'> {
   url: string
+  /** Not the address, but what a form had sent there. */
+  resends: boolean
 }
 
 export interface SideState {

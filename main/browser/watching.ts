@@ -4,7 +4,7 @@ import type { Clock } from '#core/clock.ts'
 import type { BrowserPrefsService } from '#main/browserPrefs/browserPrefs.ts'
 import { cleanText, readWebUrl } from './addresses.ts'
 import type { TabConsole } from './console.ts'
-import { ask, askDialog, chooseFiles, forgetDialogs, hostOf } from './dialogs.ts'
+import { ask, askDialog, chooseFiles, dismissDialogs, hostOf } from './dialogs.ts'
 import { admitDownload, type DownloadStatus, handleDownload } from './downloads.ts'
 import { noteTouch } from './hands.ts'
 import { isDriven, isHere, pageSize, type SideState } from './state.ts'
@@ -44,7 +44,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     if (readWebUrl(url)) tab.lastUrl = state.lastUrl = url
   }
   const lose = () => {
-    forgetDialogs(tab)
+    dismissDialogs(tab)
     Object.assign(tab, { errorCode: null, errorDescription: 'RENDER_PROCESS_GONE', typed: false })
     fail('unreachable')
   }
@@ -71,7 +71,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     if (!sameDocument) {
       // A page that only begins itself anew is still the one that shall be silent.
       if (tab.personal || isDriven(state, tab)) tab.silent = false
-      forgetDialogs(tab)
+      dismissDialogs(tab)
       // Many pages change their address while one fills them in.
       tab.typed = false
     }

@@ -48,7 +48,12 @@ export function createActs(
     }
   }
 
-  function refuse({ rule }: Pick<UrlVerdict, 'rule'>): never {
+  function refuse({ rule, resends = false }: Pick<UrlVerdict, 'rule'> & { resends?: boolean }): never {
+    if (resends) {
+      throw new Error(
+        'This page is the result of a form, and loading it anew would send that once more. Nothing was sent.',
+      )
+    }
     throw new Error(
       rule === null
         ? 'This URL is not in the browser actuation allowed list.'

@@ -197,6 +197,8 @@ test('each refusal says why', async () => {
   expect(await said('browser_read', { selector: 'b' })).toMatch(/^Nothing on the page matches/)
   view().answers(() => false)
   expect(await said('browser_type', { text: 'x' })).toMatch(/^No field on the page matches/)
+  await view().submits('https://example.com/ordered')
+  expect(await said('browser_history', { action: 'reload' })).toMatch(/^This page is the result of a form/)
   windows.switchWindowFolder(window, folder('other'))
   expect(await said('browser_read')).toMatch(/^No Ridavuz window is open/)
 })

@@ -25,6 +25,8 @@ export interface ForeignPage {
   readonly ready: Promise<unknown>
   readonly frames: Frames
   rules: WebRules
+  /** The document that is on its way was there before. */
+  readonly repeats: boolean
   /** It is opening a page for an address that isn't one for pages. */
   opensOutside: boolean
   /** Has its pictures and its cursor, until the answer is called. */
@@ -114,6 +116,10 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     mac: process.platform === 'darwin',
   })
 
+  let repeats = false
+  session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    if (frameId === targetId) repeats = navigationType !== 'differentDocument'
+  })
   session.on('Inspector.targetCrashed', crashed.tell)
   session.onEnded(() => {
     tools.close()
@@ -267,6 +273,9 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     frames,
     rules: needs.rules,
     opensOutside: false,
+    get repeats() {
+      return repeats
+    },
     downloads,
     size: () => size,
     attachTools: tools.attached,

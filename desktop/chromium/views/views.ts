@@ -90,10 +90,11 @@ export function createViews(needs: ViewsNeeds) {
       session.tell('Runtime.runIfWaitingForDebugger')
       if (opener && !opener.rules.opened(page.view, opener.view)) page.view.close()
     })
-    root.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {
+    root.on('Fetch.requestPaused', async ({ requestId, request, frameId }) => {
       const page = pageOf(held, frameId)
       const main = page?.frames.main.id === frameId
-      const may = !page || page.rules.mayLoad(page.view, { url: request.url, main })
+      const resends = main && request.method === 'POST' && page.repeats
+      const may = !page || (await page.rules.mayLoad(page.view, { url: request.url, main, resends }))
       if (may) root.tell('Fetch.continueRequest', { requestId })
       // A document that is "aborted" leaves the old one where it is.
       else root.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })

@@ -11,6 +11,12 @@ import { focusedElement } from '#renderer/shell/stores/elements.ts'
 import styles from './question.module.css'
 import type { SideBrowser } from './sideBrowser.ts'
 
+/** What the application asks about the page. Whoever presses Enter without reading has said no. */
+const ours = {
+  downloads: { heading: 'browser.question.downloads', no: 'browser.question.refuse', yes: 'browser.question.save' },
+  resend: { heading: 'browser.question.resend', no: 'action.cancel', yes: 'browser.question.resend_yes' },
+} as const
+
 /** It comes while the person types or clicks in the page. */
 const armingMs = 400
 
@@ -20,8 +26,8 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
   const place = useRef<HTMLFormElement>(null)
   const isArmed = useArmed(armingMs)
   const [text, write] = useState(question.text)
-  const isAboutFiles = kind === 'downloads'
-  const heading = isAboutFiles ? translate('browser.question.downloads', { site: question.from }) : question.from
+  const own = kind === 'downloads' || kind === 'resend' ? ours[kind] : null
+  const heading = own ? translate(own.heading, { site: question.from }) : question.from
   useEffect(() => {
     // Whoever is elsewhere stays there, and hears of it.
     if (!place.current!.contains(focusedElement())) announce([heading, message].filter(Boolean).join(': '))
@@ -40,7 +46,7 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
     event.stopPropagation()
     answer(false)
   }
-  const pressed = { 'data-size': 'compact', disabled: !isArmed, focusableWhenDisabled: true }
+  const press = { 'data-size': 'compact', disabled: !isArmed, focusableWhenDisabled: true }
   return (
     <div className={styles.cover}>
       <form
@@ -73,21 +79,21 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
         )}
         <footer>
           {/* What stands first gets the keyboard. */}
-          {isAboutFiles && (
-            <Button {...pressed} onClick={() => answer(false)}>
-              {translate('browser.question.refuse')}
+          {own && (
+            <Button {...press} onClick={() => answer(false)}>
+              {translate(own.no)}
             </Button>
           )}
-          <Button {...pressed} type="submit" variant={isAboutFiles ? 'glass' : 'primary'}>
-            {translate(isAboutFiles ? 'browser.question.save' : 'action.ok')}
+          <Button {...press} type="submit" variant={own ? 'glass' : 'primary'}>
+            {translate(own?.yes ?? 'action.ok')}
           </Button>
           {(kind === 'confirm' || kind === 'prompt') && (
-            <Button {...pressed} onClick={() => answer(false)}>
+            <Button {...press} onClick={() => answer(false)}>
               {translate('action.cancel')}
             </Button>
           )}
           {again && (
-            <Button {...pressed} variant="ghost" onClick={() => answer(false, true)}>
+            <Button {...press} variant="ghost" onClick={() => answer(false, true)}>
               {translate('browser.question.silence')}
             </Button>
           )}

@@ -41,8 +41,11 @@ export type BrowserTabLabel = z.infer<typeof BrowserTabLabel>
 /** The pane asks it in the page's place. A page that has asked by a dialog stands still until it is answered. */
 const BrowserQuestion = z.strictObject({
   id: text(1, 64),
-  /** `downloads`: it gives one file after another, and nobody has pressed anything. */
-  kind: z.enum(['alert', 'confirm', 'prompt', 'downloads']),
+  /**
+   * `downloads`: it gives one file after another, and nobody has pressed anything. `resend`: it is the result of a form, which
+   * would be sent once more.
+   */
+  kind: z.enum(['alert', 'confirm', 'prompt', 'downloads', 'resend']),
   /** The site that asks. */
   from: text(0, 255),
   message: text(0, 2000),
