@@ -1,9 +1,13 @@
 import { expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { PluginAction } from '#core/plugins/messages.ts'
+import { fill } from '#renderer/foundation/slots.ts'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
 import { ForeignFrame } from '#renderer/kit/foreign/ForeignFrame.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { CustomizeSlot } from '#renderer/shell/slots.ts'
+import { CustomizeOverlayStore, openCustomize } from '#renderer/shell/stores/customize.ts'
+import { WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { usePluginActions } from './useActions.ts'
 
@@ -24,6 +28,15 @@ function Plugin() {
   )
 }
 
+function Opener() {
+  const act = usePluginActions('notes', () => {})
+  return (
+    <button type="button" onClick={() => act({ kind: 'command', command: 'panel.open', args: ['today'] })}>
+      Open
+    </button>
+  )
+}
+
 function Talkative() {
   const act = usePluginActions('notes', () => {})
   const toasts = useToastManager()
@@ -38,6 +51,15 @@ function Talkative() {
     </button>
   )
 }
+
+it('shows the panel that a plugin opens, whatever covers the conversation', async () => {
+  fill(CustomizeSlot, () => null)
+  const { element } = showInWindow(<Opener />)
+  openCustomize()
+  await userEvent.click(element.querySelector('button')!)
+  expect(CustomizeOverlayStore.getState().open).toBe(false)
+  expect(WorkPaneStore.getState().pluginPanel).toBe('notes')
+})
 
 it('pushes away nothing that others say, however much a plugin says', async () => {
   const { element } = showInWindow(<Talkative />)

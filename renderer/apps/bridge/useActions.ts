@@ -8,6 +8,7 @@ import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { type ToastNotice, useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { pluginsStoreFor } from '#renderer/apps/plugins/installed.ts'
 import { uiEligiblePlugins } from '#renderer/apps/seats/eligible.ts'
+import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { selectPluginPanel, openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import type { usePluginSettings } from './useSettings.ts'
@@ -24,8 +25,11 @@ export function usePluginActions(plugin: string, save: ReturnType<typeof usePlug
 
   /** A pane of the application, another plugin's panel, or else its own: then it is one of its parts that was named. */
   function showPanel(id: string) {
-    if (isConversationPane(id)) {
-      if (!isPaneAvailable(id)) return false
+    const isPane = isConversationPane(id)
+    if (isPane && !isPaneAvailable(id)) return false
+    // What covers the conversation hides the panel too.
+    closeOverlays()
+    if (isPane) {
       openWorkPane(openPane, id)
       return true
     }

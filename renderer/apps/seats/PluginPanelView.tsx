@@ -1,8 +1,11 @@
 /** Plugins in the right panel: each that draws there has a tab. */
-import { type ReactNode, useEffect } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
+import type { PluginRecord } from '#core/engine/plugins.ts'
 import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { PaneTab } from '#renderer/panes/panel/PanelHeader.tsx'
 import { clearPluginPanel } from '#renderer/shell/stores/workPane.ts'
 import { PLUGIN_SEAT_LIMITS, pluginsIn } from './eligible.ts'
@@ -34,7 +37,12 @@ export function PluginPanelView({ plugin: id }: { plugin: string }): ReactNode {
   useEffect(() => {
     if (isGone) clearPluginPanel()
   }, [isGone])
-  if (!plugin) return null
+  return plugin ? <Panel key={plugin.id} plugin={plugin} /> : null
+}
+
+/** What somebody has open stays as it is when the plugin is updated, until they want the new one. */
+function Panel({ plugin }: { plugin: PluginRecord }) {
+  const [content, setContent] = useState(plugin.content_hash)
   return (
     <section
       aria-label={pluginDisplayName(plugin)}
@@ -42,12 +50,15 @@ export function PluginPanelView({ plugin: id }: { plugin: string }): ReactNode {
       data-plugin-workpane={plugin.name}
       className={`scroll ${styles.panel}`}
     >
-      <PluginSeatFrame
-        key={plugin.content_hash}
-        {...{ plugin, slot }}
-        most={PLUGIN_SEAT_LIMITS[slot].tallest}
-        isAsked
-      />
+      {content !== plugin.content_hash && (
+        <Notice
+          className={styles.notice}
+          action={{ label: translate('plugins.seat.reload'), onPress: () => setContent(plugin.content_hash) }}
+        >
+          {translate('plugins.seat.updated')}
+        </Notice>
+      )}
+      <PluginSeatFrame key={content} {...{ plugin, slot }} most={PLUGIN_SEAT_LIMITS[slot].tallest} isAsked />
     </section>
   )
 }

@@ -1,11 +1,14 @@
 import { expect, it } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import type { PreparedPluginUi } from '#core/plugins/records.ts'
 import { createSignal } from '#core/signal.ts'
+import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
+import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { pluginsIn, seatAllowances, seatFrameHeightCap } from './eligible.ts'
+import { PluginPanelView } from './PluginPanelView.tsx'
 import { PluginSeatFrame } from './PluginSeatFrame.tsx'
 
 const plugin = (id: string, fields: object = {}) =>
@@ -101,6 +104,26 @@ it('takes no frame from whoever works in it while the Engine starts anew', async
   expect([frames(), grants.asked()]).toEqual(['vl-plugin-grant-1', 2])
   document.body.appendChild(document.createElement('input')).focus()
   await expect.poll(frames).toBe('vl-plugin-grant-3')
+})
+
+it('leaves an open panel as it is when its plugin is updated, until somebody wants the new one', async () => {
+  const grants = createGrants()
+  const world = createWorld()
+  let content_hash = 'one'
+  world.answer = (line) => {
+    const plugins = [plugin('a', { ui: { seats: ['workpane.panel'] }, content_hash })]
+    return line === 'GET /v1/apps/plugins' ? ok({ plugins }) : undefined
+  }
+  showInWindow(<PluginPanelView plugin="a" />, { world, state: hostState(), host: { pluginUi: grants.pluginUi } })
+  await expect.poll(frames).toBe('vl-plugin-grant-1')
+  content_hash = 'two'
+  notifyPluginsChanged()
+  const reload = page.getByRole('button', { name: 'Reload' })
+  await expect.element(reload).toBeVisible()
+  expect(frames()).toBe('vl-plugin-grant-1')
+  await reload.click()
+  await expect.poll(frames).toBe('vl-plugin-grant-2')
+  expect(reload.query()).toBeNull()
 })
 
 it('is silent about what nobody has asked for', async () => {
