@@ -77,6 +77,8 @@ export interface ThreadSummary extends ThreadRecord {
   dirty: boolean
   last_prompt_at?: string
   last_read_item_id?: string
+  /** Files that lie anywhere, and that the person has attached or named. The agent may read them. */
+  named_files?: string[]
 }
 
 /** Of one request to a model, or of all of a turn. What isn't known is missing. */

@@ -54,6 +54,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     stopped: stopped.signal,
     posture: () => 'ask',
     isPlanning: () => false,
+    namedFiles: () => [],
     hasSteers: () => steers.length > 0,
     takeSteers: (most = steers.length) => steers.splice(0, most),
     reply() {

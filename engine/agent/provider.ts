@@ -69,6 +69,8 @@ export interface Turn {
   posture(): Posture
   /** The person wants a plan for now, and nothing changed. This too can change while the turn runs. */
   isPlanning(): boolean
+  /** Files that the person has attached or named themselves. They may lie anywhere. */
+  namedFiles(): readonly string[]
   /** Whether words wait to be taken. */
   hasSteers(): boolean
   /** Words said since the turn began, oldest first, taken once. A stop hands back only those that nobody took. */

@@ -51,6 +51,7 @@ export function turnFor(work: Work, start: Start): Turn {
     history: (since) => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId, since))),
     posture: () => work.thread().permission_posture ?? 'ask',
     isPlanning: () => work.thread().mode === 'plan',
+    namedFiles: () => work.thread().named_files ?? [],
     hasSteers: work.hasSteers,
     takeSteers: work.takeSteers,
     reply: (kind = 'agent_message') => createText(work, kind),

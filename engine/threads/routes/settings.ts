@@ -25,6 +25,7 @@ const texts = [
   'system_prompt',
 ] as const
 const longest = 100_000
+const mostNamed = 200
 
 type Settings = Partial<Record<(typeof texts)[number] | 'permission_posture' | 'archived' | 'auto_approve', unknown>>
 
@@ -161,6 +162,16 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       if (answer.status === 200) needs.threadGone?.(id)
       if (answer.status === 200 && before) tellChange(before, { archived: true })
       return answer
+    },
+    'POST /v1/threads/{id}/named-files'({ params: { id }, body: { paths } }) {
+      const given = Array.isArray(paths) ? paths.flatMap((path) => text(path) || []) : []
+      return store.write((sql) => {
+        const thread = loadThread(sql, id)
+        if (!thread) return noThread()
+        const all = new Set([...(thread.named_files ?? []), ...given])
+        saveThread(sql, { ...thread, named_files: [...all].slice(-mostNamed) })
+        return ok({ ok: true })
+      })
     },
     'POST /v1/threads/{id}/read'({ params: { id }, body }) {
       const item = text(body.item_id)

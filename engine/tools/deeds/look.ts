@@ -1,5 +1,8 @@
+import { realpath } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import type { ItemMetadata } from '#engine/records.ts'
 import type { FilePart } from '#engine/workspace/files.ts'
+import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
 import { pictureIn } from '#engine/tools/model/picture.ts'
 import { cutLines, deed, done, type Outcome, type Place, rowLimit, size } from './deed.ts'
 import { type Found, search } from './search.ts'
@@ -25,11 +28,33 @@ interface Reading {
   metadata?: ItemMetadata
 }
 
+/** Files of the folder, and those that the person has named themselves: these may lie anywhere, and are there to be read. */
+async function whereToRead(
+  { turn, fence, workspaces }: Place,
+  path: string,
+): Promise<{ inside: Inside; path: string }> {
+  const { inside } = fence
+  try {
+    await inside.find(path)
+    return { inside, path }
+  } catch (error) {
+    // A path that begins with "~" is one in the folder as well.
+    if (!(error instanceof PathRefused && /^(outside|not_found)$/.test(error.why))) throw error
+    const realOf = (one: string) =>
+      realpath(resolve(inside.root, one.replace(/^~(?=\/)/, workspaces.run.home))).catch(() => null)
+    const real = await realOf(path)
+    const named = await Promise.all(turn.namedFiles().map(realOf))
+    if (real === null || !named.includes(real)) throw error
+    return { inside: await fence.disk(), path: real }
+  }
+}
+
 export function readFile(place: Place, path: string, reading: Reading = {}): Promise<Outcome<FilePart>> {
   const { limit = rowLimit, part = (text) => text, metadata = {} } = reading
   const call = { kind: 'tool_call', name: 'read_file', input: { path }, summary: `Read ${path}` } as const
   return deed(place, call, async (row) => {
-    const file = await place.workspaces.files.look(place.fence.inside, path, limit)
+    const found = await whereToRead(place, path)
+    const file = await place.workspaces.files.look(found.inside, found.path, limit)
     const shown =
       file.encoding === 'utf-8'
         ? cutLines(part(file.content), rowLimit)

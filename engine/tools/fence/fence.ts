@@ -3,7 +3,7 @@
  * They bind agents only; the person's own pages show them all of their files.
  */
 import { existsSync } from 'node:fs'
-import { dirname, isAbsolute, join, sep } from 'node:path'
+import { dirname, isAbsolute, join, parse, sep } from 'node:path'
 import { PROTECTED_DENY_GLOBS, SANDBOX_OVERLAY_PATH } from '#core/sandbox/overlay.ts'
 import type { Posture } from '#engine/records.ts'
 import { followedByGit } from '#engine/run/repository.ts'
@@ -22,6 +22,8 @@ export interface Fence {
   /** The person lets the agent do whatever they can do themselves. */
   readonly isFree: boolean
   readonly rules: FolderRules
+  /** The whole disk, without what is off limits: only to read what the person has named. */
+  disk(): Promise<Inside>
   /** How far a command reaches now. */
   reach(signal: AbortSignal): Promise<Reach>
 }
@@ -44,8 +46,7 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   const { root } = open
   const [isTrusted, rules] = await Promise.all([workspaces.isTrusted(root), readRules(open, files)])
   const isFree = posture === 'full_access' && isTrusted
-  // Conversations without a project work inside of a place that is hidden from all others.
-  const hidden = run.hiddenFrom(root, isFree).filter((place) => !isInside(root, place))
+  const hidden = run.hiddenFrom(root, isFree)
 
   const protectedOnes = PROTECTED_DENY_GLOBS.map((pattern) => protectedRule(pattern, run.home))
   const denied = rules.deny.flatMap((pattern) => rulesFor(pattern, root, run.home))
@@ -58,10 +59,11 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   const isClosed = async (path: string, toChange = false) =>
     secrets.covers(path) || (all.covers(path) && (toChange || !(await (await committed()).isAsCommitted(path))))
 
-  async function find(path: string, mayBeNew = false) {
-    const place = await open.find(path, mayBeNew)
-    for (const name of new Set([place.real, join(root, place.path)])) {
-      const isHidden = hidden.some((one) => isInside(name, one))
+  async function findIn(within: Inside, path: string, mayBeNew = false) {
+    const place = await within.find(path, mayBeNew)
+    for (const name of new Set([place.real, join(within.root, place.path)])) {
+      // Conversations without a project work inside of a place that is hidden from all others.
+      const isHidden = hidden.some((one) => isInside(name, one) && !isInside(within.root, one))
       if (isHidden || (!isFree && (await isClosed(name, mayBeNew)))) {
         throw new OffLimits(`${place.path} is off limits for agents.`)
       }
@@ -124,7 +126,13 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
     }
   }
 
-  return { inside: { ...open, find }, isTrusted, isFree, rules, reach }
+  const fenced = (within: Inside): Inside => ({
+    ...within,
+    find: (path, mayBeNew) => findIn(within, path, mayBeNew),
+  })
+  const disk = async () => fenced(await workspaces.enter(parse(root).root))
+
+  return { inside: fenced(open), disk, isTrusted, isFree, rules, reach }
 }
 
 /** Some call the folder so in which Python keeps a project's packages. Without it nothing of the project runs. */

@@ -69,7 +69,7 @@ function explain(error: unknown): string {
   if (error instanceof OffLimits) return `${message} Do without it, and don’t look for another way to it.`
   if (error instanceof FileConflict) return `${message} Read it again, then decide.`
   if (error instanceof PathRefused && error.why === 'outside') {
-    return 'That lies outside the folder that you work in, and tools for files stay inside.'
+    return 'That lies outside the folder that you work in, and tools for files stay inside. You can read it once the person has attached it, or named it with @ themselves.'
   }
   if (error instanceof PathRefused && /^not_/.test(error.why)) return `${message} Look with list_dir what there is.`
   return message

@@ -84,7 +84,7 @@ export function fileTools({ seen, placeOf }: Kit): Tool[] {
     defineTool({
       name: 'read_file',
       description:
-        'Reads a text file, or shows you a picture. Of a long file you get the beginning, and how to go on. Call it several times at once to read several files.',
+        'Reads a text file, or shows you a picture. Of a long file you get the beginning, and how to go on. It reads files of the folder, and any that the person has attached or named with @. Call it several times at once to read several files.',
       input: z.object({
         path,
         from_line: z.coerce.number().int().min(1).default(1).describe('Where to begin; the first line is 1'),
@@ -102,12 +102,16 @@ export function fileTools({ seen, placeOf }: Kit): Tool[] {
         }
         const outcome = await readFile(place, path, { limit: mostBytes, part })
         if (outcome.how === 'done' && outcome.result.encoding === 'utf-8' && !outcome.result.truncated) {
-          const { real } = await place.fence.inside.find(path)
+          // What lies elsewhere is only read.
+          const real = await place.fence.inside.find(path).then(
+            (found) => found.real,
+            () => '',
+          )
           const revision = createHash('sha256').update(outcome.result.content).digest('hex')
           const known = seen(call.turn.threadId)
           const before = known.get(real)
           const soFar = before?.revision === revision ? before.upTo : 0
-          known.set(real, { revision, upTo: from <= soFar + 1 ? Math.max(soFar, upTo) : soFar })
+          if (real) known.set(real, { revision, upTo: from <= soFar + 1 ? Math.max(soFar, upTo) : soFar })
         }
         return tell(outcome, (file) => {
           if (file.encoding === 'utf-8') {

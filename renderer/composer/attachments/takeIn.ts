@@ -10,6 +10,7 @@ import {
   isLongPaste,
   makePastedItem,
 } from '#renderer/foundation/attachments/pastes.ts'
+import { namesFiles } from '#renderer/foundation/attachments/prompt.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 export const takesFiles = (box: Box): boolean => box.facts.attach && isWritable(box)
@@ -48,7 +49,8 @@ export function takePaste(box: Box, event: ClipboardEvent<HTMLTextAreaElement>):
     takeFiles(box, [...clipboardData.files])
     return
   }
-  if (!isLongPaste(text) || isInsideOpenFence(field.value, field.selectionStart)) return
+  const staysApart = isLongPaste(text) || namesFiles(text)
+  if (!staysApart || isInsideOpenFence(field.value, field.selectionStart)) return
   event.preventDefault()
   const { items } = wordsIn(box)
   const item = makePastedItem(text, items)

@@ -98,6 +98,7 @@ export async function sendIntoThread(
     }
     if (meta.conversationId) return sendCloudDraft(api, person, threadId, conv.commands, prompt, draft, effort, route)
     const outbox = outboxOf(registry, host, entry)
+    await outbox.nameFiles(draft)
     // The model that the conversation was made with brings its own effort.
     return composerOutcome(await outbox.deliver({ text: prompt, images, key: draft.operationKey }, null))
   }

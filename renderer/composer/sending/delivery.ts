@@ -1,7 +1,9 @@
 /** Handing a message to the Engine, and knowing that it works on it before the conversation says so. */
 import type { MessageImage } from '#core/records/images.ts'
 import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
-import type { ComposerResult } from '#renderer/foundation/kept/draft.ts'
+import { namedFiles } from '#renderer/foundation/attachments/prompt.ts'
+import { ask } from '#renderer/foundation/failure/ask.ts'
+import type { ComposerResult, Draft } from '#renderer/foundation/kept/draft.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { findSentTurn } from '#renderer/foundation/thread/commands/turns.ts'
 import type { CommandOutcome, OperationKey } from '#renderer/foundation/thread/types.ts'
@@ -34,11 +36,11 @@ export function createDelivery({ person, session, host, clock, isAgent }: Outbox
   /** The turn that the last message began. */
   let begun: string | null = null
 
-  const ask = (key: OperationKey) => findSentTurn({ host: host.getState().api, clock }, threadId, key)
+  const findBy = (key: OperationKey) => findSentTurn({ host: host.getState().api, clock }, threadId, key)
 
   /** Which turn the words with that key have begun, or gone into: see `findSentTurn`. */
   async function find(key: OperationKey) {
-    const [message, guidance] = await Promise.all([ask(key), ask(guidanceKey(key))])
+    const [message, guidance] = await Promise.all([findBy(key), findBy(guidanceKey(key))])
     if (typeof message === 'object') begun = message.turnId
     return message === 'none' ? guidance : message
   }
@@ -52,6 +54,12 @@ export function createDelivery({ person, session, host, clock, isAgent }: Outbox
 
   return {
     find,
+    /** The agent may read the files that the person has named, wherever they lie. The message doesn't depend on it. */
+    async nameFiles({ text, items }: Draft) {
+      const paths = namedFiles(text, items, store.getState().workspace)
+      const line = 'POST /v1/threads/{id}/named-files'
+      if (paths.length > 0) await ask(host.getState().api, line, { params: { id: threadId }, body: { paths } })
+    },
     send(
       { text, images, key }: Message,
       effort = isAgent() ? null : effortFor(person, threadId),

@@ -55,7 +55,7 @@ export function createOutbox(needs: OutboxNeeds) {
     // Who has just turned the dial to Plan must not have their words carried out under the rights from before.
     if (!(await permissionChoicesMade(id))) return { kind: 'error', message: null }
     const verdict = await doubts.judge(draft, !mustWait())
-    if (verdict === 'send') return go()
+    if (verdict === 'send') return delivery.nameFiles(draft).then(go)
     if (verdict === 'unconfirmed') return { kind: 'unconfirmed', message: translate('composer.unconfirmed') }
     // Shortened, the draft holds what was added since: that is for the person to send.
     return verdict === 'arrived' ? ok : { kind: 'error', message: null }
@@ -125,6 +125,7 @@ export function createOutbox(needs: OutboxNeeds) {
       stage?.follow()
       return delivery.send(message, effort)
     },
+    nameFiles: delivery.nameFiles,
     follow: () => stage?.follow(),
     /** What waits goes back into the composer, so that nothing is sent after a stop. */
     stop: () => stop.interrupt(takeBack.beforeStop),

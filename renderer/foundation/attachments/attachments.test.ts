@@ -12,7 +12,7 @@ import {
   imageItemFromData,
 } from './items.ts'
 import { insertAsBlock, isInsideOpenFence, isLongPaste, makePastedItem, previewText } from './pastes.ts'
-import { cloudPromptText, composePrompt, fileMention } from './prompt.ts'
+import { cloudPromptText, composePrompt, fileMention, namedFiles, namesFiles } from './prompt.ts'
 import { checkCloudTextFiles } from './textFiles.ts'
 
 async function picture(type = 'image/png', width = 4, height = 3, name = 'shot.png') {
@@ -86,6 +86,18 @@ describe('the words for the agent', () => {
     ['/x/say "hi".txt', null, `@'/x/say "hi".txt'`],
     [`/x/it's "odd"`, null, `@/x/it's "odd"`],
   ])('mention %s in %s as %s', (path, folder, mention) => expect(fileMention(path, folder)).toBe(mention))
+
+  it.each([
+    ['Compare @/a/b.txt, @~/c and @"../d e.txt" with @src/f.ts.', ['/a/b.txt', '~/c', '../d e.txt']],
+    ['me@/a, or "@/a"', []],
+    ['> They say @/a\n```\n@/b\n```\n@/c', ['/c']],
+    ['~~~\n@/a', []],
+  ])('%j names the files %j out of the folder', (words, paths) => {
+    const file = (path: string): AttachmentItem => ({ id: path, kind: 'file', name: path, path })
+    const pasted = makePastedItem('@/pasted', []) as AttachmentItem
+    expect(namedFiles(words, [file('/x/in'), pasted, file('/y')], '/x')).toEqual(['/y', ...paths])
+    expect(namesFiles(words)).toBe(paths.length > 0)
+  })
 
   it('put message, pastes and files one after the other', () => {
     const paste = makePastedItem('pasted', []) as AttachmentItem

@@ -107,6 +107,8 @@ export const threadLines = {
     ),
   },
   'DELETE /v1/threads/{id}': { answer: anything },
+  /** Files anywhere on this computer that the person has attached, or named themselves: the agent may read them. */
+  'POST /v1/threads/{id}/named-files': { body: record(() => ({ paths: z.array(words) })), answer: anything },
   'POST /v1/threads/{id}/read': {
     body: record(() => ({ item_id: words })),
     /** Still unread when something has come after that item. */
