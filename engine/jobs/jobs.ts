@@ -154,11 +154,11 @@ export function createJobs({ store, clock, run, commands, log }: JobsNeeds) {
   function leave(sql: Writing, thread: string, turn: string): ReadonlySet<string> {
     const left = commands.ofTurn(turn)
     const at = clock.now()
-    for (const [id, { folder, command }] of left) {
+    for (const [id, { folder, began, command }] of left) {
       const job: KeptJob = {
         ...{ id, thread, key: id, workspace: folder, purpose: 'run', status: 'Running', exit_code: null },
         ...{ command: trimCommand(command.line), fingerprint: ofAgent, runner: store.alive.id },
-        ...{ created_at: at, updated_at: at, output: '', errors: '' },
+        ...{ created_at: began, updated_at: at, output: '', errors: '' },
       }
       addJob(sql, job)
       const written = () => ({ output: command.output().slice(-mostWritten('run')), errors: '' })

@@ -4,6 +4,7 @@ export interface AgentCommand {
   turn: string
   /** Where it works. */
   folder: string
+  began: number
   command: Pick<RunningCommand, 'line' | 'output' | 'ended' | 'stop'>
 }
 

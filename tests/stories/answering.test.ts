@@ -1,14 +1,14 @@
-/** Answering what the agent has changed, until it is committed: by keyboard alone, with the real git. */
+/** Answering what the agent has changed, until it is committed, and what it asks: with the real git, and real servers. */
 import { execFileSync } from 'node:child_process'
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
-import { placeForTest } from '../helpers/forTest.ts'
-import { focusComes, keyboard } from '../helpers/hands.ts'
+import { pictureFile, placeForTest } from '../helpers/forTest.ts'
+import { focusComes, keyboard, pointer } from '../helpers/hands.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf, say, sitDown } from './steps.ts'
+import { lastRow, placeOf, say, sitDown } from './steps.ts'
 
 const edit = (path: string, old_text: string, new_text: string) =>
   `call edit_file ${JSON.stringify({ path, old_text, new_text })}`
@@ -90,4 +90,48 @@ test('a comment, its answer, a file taken back, and a commit', async () => {
   writeFileSync(join(place.folder, 'notes.md'), 'Polite.\n')
   await keyboard.press(discard)
   await expect.poll(() => readFileSync(join(place.folder, 'notes.md'), 'utf8')).toBe('Short.\n')
+})
+
+test('words instead of an answer are heard, a file from elsewhere is read, and a server lives on until it is stopped', async () => {
+  const place = placeForTest()
+  const letter = join(place.root, 'letter.txt')
+  writeFileSync(letter, 'The port is free.')
+  const serve = (name: string) =>
+    `call exec_shell ${JSON.stringify({ command: `echo ${name} is up; sleep 600`, wait_seconds: 1 })}`
+  const plays = {
+    'Read this': `call read_file ${JSON.stringify({ path: letter })}\nthen\nsay It is read.`,
+    'Serve it': `say I begin a server.\n${serve('one')}\nthen\n${serve('two')}\nthen\nsay It runs.`,
+  }
+  const service = await startModelService({ models: ['stand-in'], plays })
+  onTestFinished(service.end)
+  nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+  const { application, window } = await sitDown(pointer, place)
+  const { page } = window
+  await placeOf(page, { left: 0, top: 0, width: 1440, height: 960 })
+
+  await pointer.attach(window, { path: letter, bytes: Buffer.alloc(0) })
+  await page.getByText('letter.txt').first().waitFor()
+  await say(pointer, window, 'Read this')
+  await expect.poll(() => lastRow(window)).toContain('It is read.')
+  const heard = () => service.asked().at(-1)!.heard!.said.at(-1)!.text
+  expect(heard()).toBe('The port is free.')
+
+  await say(pointer, window, 'Serve it')
+  await window.approval.getByText('one is up').waitFor()
+  await say(pointer, window, 'Take the other one')
+  await window.approval.getByText('two is up').waitFor()
+  expect(heard()).toBe('Take the other one')
+  await pointer.allow(window)
+  await expect.poll(() => lastRow(window)).toContain('It runs.')
+  await expect.poll(async () => (await window.rows()).at(-2)).toMatch(/^tools: .*two is up.*Left running/)
+  await page.screenshot({ path: pictureFile('a server that lives on') })
+
+  await page.keyboard.press('Control+q')
+  await pointer.press((await application.dialog('message')).getByRole('button', { name: 'Cancel' }))
+  const stop = page.getByRole('button', { name: /^Stop: echo two/ })
+  await window.button('Show side panel').click()
+  await stop.waitFor()
+  await page.screenshot({ path: pictureFile('a server that can be stopped') })
+  await stop.click()
+  await stop.waitFor({ state: 'detached' })
 })

@@ -82,7 +82,7 @@ export function beginCommand(
       ...{ folder: fence.inside.root, reach, isFree: fence.isFree, signal: turn.stopped, takesInput: personTypes },
       ...(timeLimit === undefined ? {} : { timeLimit }),
     })
-    workspaces.commands.add(row.id, { turn: turn.turnId, folder: fence.inside.root, command })
+    workspaces.commands.add(row.id, { turn: turn.turnId, folder: fence.inside.root, began: clock.now(), command })
     // Pages look for terminals when the conversation has news.
     if (isNew) await row.show('').catch(() => {})
     const ended = follow(row, command)

@@ -94,6 +94,7 @@ test.each([
   ['error reply end', '[error1] reply1'],
   ['read reply end room', 'work(1 steps, 0 blocked, 0 failed) reply1 [room1]'],
   ['you reply read reply read reply end', 'you1 work(2 steps, 0 blocked, 0 failed) reply3'],
+  ['unanswered you run reply end', 'work(2 steps, 0 blocked, 0 failed) you1 reply1'],
   ['read reply tasks reply end', 'work(2 steps, 0 blocked, 0 failed) reply1 reply2'],
   ['you read you reply read reply end', 'you1 work(2 steps, 0 blocked, 0 failed) you2 reply1 reply2'],
   ['read left_on reply end', 'work(2 steps, 0 blocked, 0 failed) [read1 left_on1] reply1'],

@@ -25,7 +25,8 @@ const stepKinds = new Set(['tool_call', 'command_execution', 'file_change'])
 const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
   const { state } = execState(item)
   const stopped = autoReviewBlock !== undefined || state === 'blocked'
-  const blocked = stopped || isToolRefused(item)
+  // One that was taken back was in nobody's way.
+  const blocked = stopped || (state !== 'stopped' && isToolRefused(item))
   // Making room is no step of the turn at whose end it stands, and nothing else tells of it. An app or a server is there to be used.
   const isUsed = bringsApp(item) || isLeftRunning(item)
   const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction' || isUsed

@@ -23,6 +23,7 @@ const items: Record<string, Fields> = {
   thinking: { kind: 'agent_reasoning', detail: '', status: 'in_progress' },
   read: call('tool_call', 'read_file', { path: 'a.ts' }),
   edit: call('file_change', 'edit_file', { path: 'a.ts' }),
+  unanswered: command({ status: 'canceled' }, { executed: false }),
   tasks: call('tool_call', 'todo_write', { todos: [] }),
   spawn: call('tool_call', 'spawn_agent', {}),
   run: command(),
