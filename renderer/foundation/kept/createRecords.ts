@@ -76,8 +76,15 @@ export function createRecords({ database, clock }: { database: PageDatabase; clo
 
     /** Also tries again what couldn't be read; but where nothing was written, nothing can be lost. */
     async flushRecords(): Promise<boolean> {
-      await Promise.all([...bindings.values()].map((binding) => binding.isResting() || binding.flush()))
-      return !hasPendingRecords()
+      // Once more for what somebody has written meanwhile, in a record that was done.
+      for (let isWritten = true; isWritten; ) {
+        const flushed = [...bindings.values()].map(
+          async (binding) => binding.isResting() || (await binding.flush()) || !binding.isDirty(),
+        )
+        isWritten = (await Promise.all(flushed)).every(Boolean)
+        if (!hasPendingRecords()) return true
+      }
+      return false
     },
 
     /** Deletes records and empties the stores that hold them, with whatever was about to be written. */

@@ -138,6 +138,20 @@ describe('a store with a record', () => {
     expect([await flushRecords(), await database.readRecord(key)]).toMatchObject([true, { text: 'Look at this' }])
   })
 
+  it('is saved with all others, also when somebody writes in it while those are on their way', async () => {
+    const { draft, database, flushRecords } = openWindow()
+    const [one, other] = [draft(), draft('draft:["me","other"]')]
+    await flushRecords()
+    const { changeRecords } = database
+    vi.spyOn(database, 'changeRecords').mockImplementationOnce(async (...change) => {
+      const isWritten = await changeRecords(...change)
+      one.type('the last words')
+      return isWritten
+    })
+    other.type('first')
+    expect([await flushRecords(), await database.readRecord(key)]).toMatchObject([true, { text: 'the last words' }])
+  })
+
   it('puts what was stored before what was typed while it came', async () => {
     const place = newPlace()
     const { database } = openWindow(place)
