@@ -107,6 +107,8 @@ export interface TurnRecord {
   input_summary: string
   /** Only a plan was made in it. */
   mode?: 'plan'
+  /** Nobody has said anything: it has only made room, and this was to be kept in mind. */
+  makes_room?: string
   created_at: string
   started_at?: string
   ended_at?: string

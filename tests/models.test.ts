@@ -117,8 +117,6 @@ test('a long conversation goes on with a summary, by itself and when the person 
   const { place, service, start } = await createWorld({ window: 8000, tellsWindow: true })
   const engine = await start()
   const thread = await engine.begin(place.folder)
-  // As pages do. Without the list nobody knows how much fits, and the service has to refuse first.
-  await engine.request('GET', '/v1/providers/responses/models?limit=50')
   const made = (own: { kind: string; detail?: string }[]) => own.filter(({ kind }) => kind === 'context_compaction')
   writeFileSync(join(place.folder, 'long.txt'), 'All of this is long.\n'.repeat(200))
   const long = await run(engine, thread, `play\n${'call read_file {"path":"long.txt"}\nthen\n'.repeat(8)}say All read.`)

@@ -33,21 +33,19 @@ export const messageItem = (turn: string, { prompt, images }: Message, at: strin
   ended_at: at,
 })
 
-/**
- * Writes down a new turn of `runner`, with everything that lists and readers show of it. Without a message it is one that
- * makes room.
- */
+/** Writes down a new turn of `runner`, with everything that lists and readers show of it. */
 export function beginTurn(
   sql: Writing,
   threadId: string,
   runner: string,
-  message: Message | null,
+  given: Message | { makeRoom: string },
   at: string,
 ): TurnRecord | null {
   const thread = loadThread(sql, threadId)
   if (!thread) return null
   const id = newId('turn')
-  const item = message && messageItem(id, message, at)
+  const makesRoom = 'makeRoom' in given
+  const item = makesRoom ? null : messageItem(id, given, at)
   const turn: TurnRecord = {
     id,
     thread_id: threadId,
@@ -55,6 +53,7 @@ export function beginTurn(
     item_ids: item ? [item.id] : [],
     input_summary: item?.summary ?? '',
     ...(thread.mode === 'plan' && { mode: 'plan' }),
+    ...(makesRoom && { makes_room: given.makeRoom }),
     created_at: at,
     started_at: at,
   }

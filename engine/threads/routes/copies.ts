@@ -124,7 +124,7 @@ export function copyRoutes(needs: ThreadNeeds): Route[] {
           return ok({ compacted: true })
         }
         store.alive.sign(sql, at)
-        const turn = beginTurn(sql, id, store.alive.id, null, at)
+        const turn = beginTurn(sql, id, store.alive.id, { makeRoom }, at)
         if (!turn) return noThread()
         const workspace = findFolder(thread.workspace) || null
         const nothing = { prompt: '', images: [], model: null, effort: null }

@@ -5,6 +5,8 @@ import { requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
+import { makeRoom } from '#renderer/foundation/threadActions/changes.ts'
+import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
 import type { TranscriptProps } from './types.ts'
 import { type TurnFolds, useThreadField } from './useCellModel.ts'
@@ -13,7 +15,7 @@ import { useShallow } from 'zustand/react/shallow'
 export interface CellSetting extends Omit<TranscriptProps, 'rows' | 'at' | 'stoppedAfter' | 'hidden' | 'apiRef'> {
   running: boolean
   toggleWork(turnId: string, open: boolean): void
-  /** Asks the agent to go on. Answers what went wrong. */
+  /** Asks the agent to go on, or has room made again where that came to nothing. Answers what went wrong. */
   carryOn(): Promise<string | null>
 }
 
@@ -42,11 +44,17 @@ export function useCellSetting(
   const { rows, at, stoppedAfter, hidden, apiRef, ...given } = props
   const { commands, threadId, shared, canAnswer } = given
   const entries = useThreadField('entries')
+  const turns = useThreadField('turns')
   const running = useThreadField('activeTurnId') !== null
+  const unmadeRoom = useMemo(() => roomWantedLast(turns), [turns])
+  const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
 
   const carryOn = useMemo(
     () => async () => {
+      if (threadId && unmadeRoom !== null) {
+        return (await makeRoom(api, threadId, unmadeRoom)) ? null : translate('actions.not_done')
+      }
       const effort = threadId ? effortFor(person, threadId) : null
       const { kind, message } = await commands.sendMessage(translate('action.continue'), effort)
       if (kind !== 'sent' && kind !== 'queued') return message ?? translate('outcome.not_sent')
@@ -54,7 +62,7 @@ export function useCellSetting(
       requestComposerFocus()
       return null
     },
-    [commands, person, threadId],
+    [api, commands, person, threadId, unmadeRoom],
   )
   const keep = useShallow((setting: CellSetting) => setting)
   const setting = keep({ ...given, running, toggleWork, carryOn })
@@ -84,7 +92,7 @@ export function useCellSetting(
         return { calls: silentTurns.get(cell.turnId) }
       case 'retry':
       case 'provider': {
-        const lastSaid = cells.findLastIndex(({ kind }) => kind === 'person' || kind === 'reply')
+        const lastSaid = cells.findLastIndex((cell) => cell.kind === 'person' || cell.kind === 'reply' || hasRoom(cell))
         return { mayCarryOn: !shared && !running && index > lastSaid }
       }
       case 'stopped':
@@ -95,6 +103,15 @@ export function useCellSetting(
   }
   return { setting, placeOf }
 }
+
+/** What was to be kept in mind when the last turn only made room, and didn't get there. */
+function roomWantedLast(turns: ThreadState['turns']): string | null {
+  const last = [...turns.values()].at(-1)
+  return last && last.status !== 'completed' ? (last.told?.makes_room ?? null) : null
+}
+
+const hasRoom = (cell: TranscriptCell) =>
+  cell.kind === 'tools' && cell.rows.some(({ item }) => item.kind === 'context_compaction')
 
 function turnOfReply(entries: ThreadState['entries'], id: string): string | null {
   const entry = entries.get(id)

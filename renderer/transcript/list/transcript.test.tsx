@@ -379,6 +379,20 @@ test('only the end of a conversation can be tried again or carried on', async ()
   expect(carryOn.query()).toBeNull()
 })
 
+test('where no room could be made, trying again makes room, and doesn’t go on with the work', async () => {
+  const { play, world } = await open(1, {}, (line) => (line.endsWith('/compact') ? ok({}) : undefined))
+  play('start limited')
+  const turn = { id: 'turn1', thread_id: 'a', status: 'failed', makes_room: 'the plan' }
+  world.tell('a', 'turn.completed', { turn }, { turn_id: 'turn1' })
+  const again = page.getByRole('button', { name: 'Try again' })
+  await again.click()
+  await expect
+    .poll(() => world.fake.asked('POST /v1/threads/a/'))
+    .toMatchObject([{ path: '/v1/threads/a/compact', body: { reason: 'the plan' } }])
+  play('start room end')
+  await expect.poll(() => again.query()).toBeNull()
+})
+
 test('a thought opens, folds when it runs away, and stands above its reply in the end', async () => {
   const { play, add } = await open(0)
   play('start thinking')

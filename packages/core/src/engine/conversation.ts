@@ -63,6 +63,8 @@ export const EngineTurn = record(() => ({
   thread_id: words,
   status: words,
   input_summary: words.optional(),
+  /** It only makes room in the conversation, and keeps this in mind. */
+  makes_room: orNull(words),
   /** The message that began the turn comes first. */
   item_ids: orAbsent(z.array(words)),
   created_at: wordsOrNone,
