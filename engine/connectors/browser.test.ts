@@ -90,6 +90,9 @@ test.each([
   expect(told.at(-1)).toBe(summary)
 })
 
-test('without a browser there are no tools for it', async () => {
+test('without a browser there are no tools for it, and none to use it where the person has switched that off', async () => {
   expect(await createBrowserTools({ server: () => null }).toolsFor()).toEqual([])
+  const server = { name: 'ridavuz-browser' } as ToolServer
+  const left = await createBrowserTools({ server: () => server }, () => false).toolsFor()
+  expect(left.map(({ name }) => name)).toEqual(['ask_for_api_key', 'connect_connector'])
 })

@@ -24,7 +24,8 @@ const siteKey = 'ridavuz/site'
 /** A page can move on whenever the person has said yes. */
 const mostTries = 4
 
-export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>) {
+/** `mayBrowse`: the person lets agents use the browser. What else the application offers stays. */
+export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>, mayBrowse = () => true) {
   let site: string | null = null
 
   async function run(name: string, { id, input, turn }: ToolCall): Promise<ToolResult> {
@@ -80,8 +81,14 @@ export function createBrowserTools(browser: Pick<DesktopBrowser, 'server'>) {
     ...{ name, description, input: plain(inputSchema) },
     run: (call: ToolCall) => run(name, call),
   }))
+  const others = tools.filter(({ name }) => !name.startsWith('browser_'))
   /** None without such a browser. */
-  return { toolsFor: async (): Promise<readonly Tool[]> => (browser.server() ? tools : []) }
+  return {
+    async toolsFor(): Promise<readonly Tool[]> {
+      if (!browser.server()) return []
+      return mayBrowse() ? tools : others
+    },
+  }
 }
 
 const descriptions: Readonly<Record<Kind, string>> = {

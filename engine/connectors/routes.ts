@@ -148,9 +148,10 @@ export function connectorRoutes({ connectors, browser, box }: ConnectorRoutesNee
       setEnabled(headers['if-match'], name, false),
 
     async 'POST /v1/apps/mcp/servers/{name}/reconnect'({ params: { name } }) {
-      if (name === browserServer && browser.server()) {
-        browser.server()!.forget()
-        return ok({ ok: true, connection: { server: name, connected: true } })
+      if (name === browserServer) {
+        const own = browser.server()
+        own?.forget()
+        return ok({ ok: own !== null, connection: { server: name, connected: own !== null } })
       }
       const server = await find(name)
       if (!server) return missing(name)

@@ -55,7 +55,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
   })
   const browser = createDesktopBrowser({ folder: workspace, publicKey: keys.RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY })
-  const agentBrowser = { server: () => (settings.value('use_browser') === 'true' ? browser.server() : null) }
+  const mayBrowse = () => settings.value('use_browser') === 'true'
+  const agentBrowser = { server: () => (mayBrowse() ? browser.server() : null) }
   const plugins = createPlugins({
     ...{ folder: join(runtime, 'plugins'), workspace, workspaces, clock: systemClock, log },
   })
@@ -76,7 +77,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   const renewal = createRenewal(createWorktrees(workspaces))
   const more = [
     renewal.tools,
-    createBrowserTools(agentBrowser),
+    createBrowserTools(browser, mayBrowse),
     connectorTools,
     createSkillTools({ skills, slash }),
     createTurnHooks(hooks),

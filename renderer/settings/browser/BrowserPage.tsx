@@ -6,6 +6,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { SchemaToggleRow, SettingsEngineGate } from '#renderer/settings/schemaRows/SchemaRows.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
@@ -20,7 +21,17 @@ export function BrowserPage(): ReactNode {
   return (
     <>
       <BuiltInBrowserSection />
-      <RowsSection title="settings.section.browser_agent" rows={{ browser_actuation_rules: <ActuationRulesRow /> }} />
+      <RowsSection
+        title="settings.section.browser_agent"
+        rows={{
+          use_browser: (
+            <SettingsEngineGate>
+              <SchemaToggleRow id="use_browser" />
+            </SettingsEngineGate>
+          ),
+          browser_actuation_rules: <ActuationRulesRow />,
+        }}
+      />
     </>
   )
 }

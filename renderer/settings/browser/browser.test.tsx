@@ -31,7 +31,11 @@ function open(agentRules: BrowserPrefs['agentRules'] = { allow: [], deny: [] }) 
     revealDownload: async () => true,
     onChange: () => () => {},
   }
-  return { stored, show: () => openSettingsWindow({ at: '/browser', host: { browserPrefs } }) }
+  return {
+    stored,
+    show: (more: Parameters<typeof openSettingsWindow>[0] = {}) =>
+      openSettingsWindow({ ...more, at: '/browser', host: { browserPrefs } }),
+  }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -47,6 +51,13 @@ it('where links open goes back when it couldn’t be saved', async () => {
   await page.getByRole('radio', { name: 'Your usual browser' }).or(button('Your usual browser')).click()
   await expect.element(notSaved).toBeVisible()
   expect(stored.prefs.openLinksIn).toBe('builtin')
+})
+
+it('the agent’s use of the browser is switched off here', async () => {
+  const { show } = open()
+  const { engine } = show({ schema: [{ key: 'use_browser', default: 'true' }] })
+  await page.getByRole('switch', { name: 'Use the browser' }).click()
+  await expect.poll(() => engine.written).toEqual(['use_browser=false'])
 })
 
 it('browsing data goes only after a question, which stays when that fails', async () => {

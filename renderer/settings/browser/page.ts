@@ -12,6 +12,11 @@ export default settingsPage('browser', {
       browsing_data: { terms: 'cookies cache history clear sign out storage privacy' },
     },
     'settings.section.browser_agent': {
+      use_browser: {
+        needs: ['thisComputer', 'engine'],
+        setting: 'use_browser',
+        terms: 'use_browser agent browser tools websites pages off disable',
+      },
       browser_actuation_rules: { terms: 'allow deny block sites domains agent rules websites allowlist blocklist' },
     },
   },
