@@ -43,8 +43,10 @@ async function startSite() {
       '/done': `<title>Thanks</title><p>Thanks: ${words}</p>`,
       '/help': `<title>Help</title><p>You are ${request.headers.cookie ?? 'nobody'}</p>`,
       '/bill': 'A bill',
+      '/blank': '<title>Blank</title><script src="/gone.js"></script><script>app()</script>',
       '/away': `<title>Away</title><script>location = '${away}'; document.title = 'Tried'</script>`,
     }
+    if (url.pathname === '/gone.js') response.statusCode = 404
     response.end(pages[url.pathname] ?? '')
   }).listen(0, '127.0.0.1')
   await new Promise((done) => server.once('listening', done))
@@ -123,6 +125,10 @@ test('the agent fills in a form while the person watches, and leaves what they h
   const thread = await engine.begin(place.folder)
   await engine.request('PATCH', `/v1/threads/${thread}`, { permission_posture: 'full_access' })
   await until('the browser tools', async () => !(await play(world, thread, 'browser_read {}'))[0]?.includes('no tool'))
+
+  const [, blank] = await play(world, thread, `browser_open {"url":"${site.url}/blank"}`, 'browser_read {}')
+  expect(blank).toContain(`404 (Not Found) (${site.url}/gone.js)`)
+  expect(blank).toContain('app is not defined')
 
   const [opened, read, typed, taken] = await play(
     world,

@@ -16,6 +16,18 @@ export const cleanMessage = (text: string) =>
     .trim()
     .slice(0, 2000)
 
+/** What has gone wrong in the page that is there, and what it couldn't load: each once, the first ones first. */
+export function troublesOf({ console: entries, lastOfOld }: Tab, most: number): string[] {
+  const own = lastOfOld ? entries.slice(entries.indexOf(lastOfOld) + 1) : entries
+  const lines = own
+    .filter(({ level }) => level === 'error')
+    .map(({ message, source, line }) => {
+      const at = source && `${source}${line > 0 ? `:${line}` : ''}`
+      return [message.slice(0, 300), at && `(${at})`].filter(Boolean).join(' ')
+    })
+  return [...new Set(lines)].slice(0, most)
+}
+
 export interface ConsoleNeeds {
   clock: Clock
   uuid(): string

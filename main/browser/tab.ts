@@ -26,6 +26,8 @@ export interface Tab {
   pendingUrl: string | null
   lastUrl: string | null
   console: ConsoleEntry[]
+  /** The last line of the page before this one. */
+  lastOfOld: ConsoleEntry | null
   /** The person's last press or key in it. */
   touched: number
   /** They have written something into the page that it shows. */
@@ -54,6 +56,7 @@ export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
   pendingUrl: null,
   lastUrl: null,
   console: [],
+  lastOfOld: null,
   touched: Number.NEGATIVE_INFINITY,
   typed: false,
   personal: false,

@@ -61,6 +61,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   view.onNavigationStart((url) => {
     if (!isHere(state, tab) || !readWebUrl(url)) return
     forgetProblem(tab)
+    tab.lastOfOld = tab.console.at(-1) ?? null
     if (tab.id === state.agentId) state.refusal = null
     if (!isInFront()) return
     watcher.forgetNotice()

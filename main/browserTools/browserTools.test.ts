@@ -127,6 +127,28 @@ test('what was stopped while it waited is not done any more', async () => {
   expect(view().typed).toEqual([])
 })
 
+test('a page that stays blank tells its errors, and not those of the one before', async () => {
+  const { within, view } = await createWorld()
+  const fails = (text: string, source = '', line = 0) => view().says({ level: 'error', text, source, line })
+  const read = async (text: string) => {
+    view().answers(() => ({ text, controls: [], truncated: { text: false, controls: false } }))
+    const said = (await within(1_000, 'browser_read'))!.content[0]!.text
+    return (JSON.parse(said.split('\n').at(-1)!) as { errors?: string[] }).errors
+  }
+  await within(1_000, 'browser_open', { url: 'example.com' })
+  fails('Old')
+  await within(1_000, 'browser_open', { url: 'example.org' })
+  expect(await read('')).toBeUndefined()
+  fails('Failed to load resource: 404', 'https://example.org/app.js')
+  for (const _ of [1, 2]) fails('App is not defined', 'https://example.org/', 7)
+  view().says({ level: 'warning', text: 'Slow', source: '', line: 0 })
+  expect(await read('')).toEqual([
+    'Failed to load resource: 404 (https://example.org/app.js)',
+    'App is not defined (https://example.org/:7)',
+  ])
+  expect(await read('word '.repeat(50))).toBeUndefined()
+})
+
 test('what the person has written stays, and the next page comes beside it', async () => {
   const { within, view, shell } = await createWorld()
   await within(1_000, 'browser_open', { url: 'example.com' })

@@ -21,7 +21,7 @@ export const BROWSER_TOOLS = [
   ),
   tool(
     'browser_read',
-    'Read the page open in the side browser: address, title, visible text, links and controls. Ordinary form-control values are omitted.',
+    'Read the page open in the side browser: address, title, visible text, links and controls; of a page that shows little, also its errors and what it could not load. Ordinary form-control values are omitted.',
     { selector: text('Optional CSS selector to read only part of the page') },
   ),
   tool('browser_screenshot', 'Take a picture of the page open in the side browser.'),
