@@ -331,11 +331,12 @@ it.each(formats)('breaks off at the end of a paragraph to hear the person (%s)',
   const { service, say } = await createWorld({ format })
   const words = ['Shorter!']
   const long = `One,\\nor two.\\n\\nThree. ${'And on. '.repeat(2000)}`
-  const { error, replies } = await say(`play\npace 1\nsay ${long}\nthen\nsay I hear.`, {
+  const { error, replies, used } = await say(`play\npace 1\nsay ${long}\nthen\nsay I hear.`, {
     hasSteers: () => words.length > 0,
     takeSteers: () => words.splice(0),
   })
   expect([error, replies]).toEqual([null, ['One,\nor two.\n\n', 'I hear.']])
+  expect(used[0]![0].request_ms).toBeLessThan(60_000)
   const [first, second] = service.asked()
   expect(first!.left).toBe(true)
   const heard = second!.heard!.said.map(({ text }) => text).join('\n')

@@ -55,6 +55,7 @@ export async function request(
   { rows, clock, answers, isCalled = () => false }: RequestNeeds,
 ): Promise<Step> {
   const began = clock.elapsed()
+  const sinceThen = () => clock.elapsed() - began
   let firstTokenMs: number | null = null
   const content: Part[] = []
   const calls: Call[] = []
@@ -80,7 +81,7 @@ export async function request(
   async function take(stream: Awaited<ReturnType<LanguageModelV3['doStream']>>['stream']) {
     for await (const part of stream) {
       if (firstTokenMs === null && begins.test(part.type)) {
-        firstTokenMs = clock.elapsed() - began
+        firstTokenMs = sinceThen()
         await answers()
       }
       switch (part.type) {
@@ -149,7 +150,7 @@ export async function request(
   function cut() {
     const usage = { inputTokens: {}, outputTokens: {} } as LanguageModelV3Usage
     const message = messageOf([{ type: 'text', text: textOf(content) }])
-    end = { usage, firstTokenMs, requestMs: clock.now() - began, message, calls, full: null, isCut: true }
+    end = { usage, firstTokenMs, requestMs: sinceThen(), message, calls, full: null, isCut: true }
   }
 
   function ended(
@@ -159,7 +160,7 @@ export async function request(
     if (unified === 'content-filter') throw new Trouble('filter', textOf(content) ? '' : 'Nothing was said.')
     // Whoever ends well says why.
     if (unified === 'error' || (unified === 'other' && raw === undefined)) return null
-    const step = { usage, firstTokenMs, requestMs: clock.elapsed() - began }
+    const step = { usage, firstTokenMs, requestMs: sinceThen() }
     if (unified !== 'length') return { ...step, message: messageOf(content), calls, full: null }
     // What was written last may lack its end.
     const whole = calls.filter(({ input }) => input !== undefined)
