@@ -7,6 +7,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -132,6 +133,12 @@ test.each<[string, BringBackMode | undefined, (at: Repository) => void, BringBac
     undefined,
     ({ main, git }) => void git(main, 'checkout', '-q', '--detach'),
     { kind: 'detached_parent' },
+  ],
+  [
+    'a link through which git would write elsewhere',
+    'squash',
+    ({ main }) => symlinkSync('../a', join(main, '.git/SQUASH_MSG')),
+    { kind: 'failed', detail: expect.stringContaining('SQUASH_MSG') },
   ],
 ])('leaves all as it is for %s', async (_, mode, prepare, outcome) => {
   const at = repository()

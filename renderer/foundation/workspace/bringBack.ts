@@ -60,6 +60,11 @@ if [ -n "$changed" ]; then say DIRTY_PARENT; printf '%s\n' "$changed"; exit 2; f
 if under_way "$repo"; then say MERGE_IN_PROGRESS; exit 6; fi
 parent=$(home symbolic-ref --quiet --short HEAD) || { say DETACHED_PARENT; exit 3; }
 if [ "$parent" = "$branch" ]; then say SAME_BRANCH; exit 4; fi
+# What an agent may have left in git's own folder, for git to write through.
+stray=$(cd "$repo" && cd "$(git rev-parse --git-common-dir)" && find . \( -path ./objects -o -path ./hooks \
+  -o -path ./modules -o -path ./.ridavuz -o -path ./info/exclude -o -path ./info/attributes \) -prune \
+  -o ! -type f ! -type d ! -type s -print)
+if [ -n "$stray" ]; then printf 'Remove these links from .git first:\n%s\n' "$stray" >&2; say FAILED; exit 7; fi
 done_by() { say "OK:$parent:$1"; exit 0; }
 unmerged() { home diff --name-only --diff-filter=U 2>/dev/null; }
 give_up() { if [ -n "$1" ]; then say CONFLICT; exit 5; fi; say FAILED; exit 7; }
