@@ -3,10 +3,11 @@
  * files. Only commands need their folder compared; a tool that writes a file says what it has written.
  */
 import { createHash } from 'node:crypto'
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Written } from '#engine/agent/provider.ts'
+import { readOrdinary } from '#engine/run/ordinary.ts'
 import type { Store } from '#engine/store/store.ts'
 import { linkRevision } from '#engine/workspace/names.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -178,7 +179,7 @@ export function createChanges({ store, clock, workspaces, copies, snapshot, prep
       const { path, copy, wasLink, runs } = difference
       const revision = after?.revision ?? null
       if (seen.some((one) => one.path === path && one.after === revision)) continue
-      const content = copy && (await readFile(copy))
+      const content = copy && (await readOrdinary(copy, Infinity))
       const before = content && (wasLink ? linkRevision(content.toString()) : sha256(content))
       // Somebody has only touched it.
       if (before && before === revision && runs === null) continue

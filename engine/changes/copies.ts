@@ -1,6 +1,7 @@
 /** Files as they were before a call has changed them, kept beside the store as long as their conversation. */
-import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { readOrdinary } from '#engine/run/ordinary.ts'
 
 export type Copies = ReturnType<typeof createCopies>
 
@@ -19,7 +20,7 @@ export function createCopies(place: string) {
     },
     /** Null once it had to make room. */
     read: (owner: { thread: string; call: string }, name: number): Promise<Buffer | null> =>
-      readFile(pathOf(owner, name)).catch((error: NodeJS.ErrnoException) => {
+      readOrdinary(pathOf(owner, name), Infinity).catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'ENOENT') return null
         throw error
       }),

@@ -4,7 +4,7 @@
  * belong to no repository.
  */
 import { createHash } from 'node:crypto'
-import { copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import {
   gitEnvironment,
@@ -14,6 +14,7 @@ import {
   gitWithoutFetching,
   gitWithoutSettings,
 } from '#core/git/options.ts'
+import { copyOrdinary, readOrdinaryText } from '#engine/run/ordinary.ts'
 import type { Run } from '#engine/run/run.ts'
 import { isInside } from '#engine/run/sandbox.ts'
 import { gitFoldersOf, repositoryOf } from '#engine/workspace/repository.ts'
@@ -94,8 +95,8 @@ export async function openOwnGit({ run, place, largestFile }: OwnGitNeeds, folde
     const { own, shared } = await gitFoldersOf(folder)
     await write('objects/info/alternates', `${join(shared, 'objects')}\n`)
     // By it git knows the files that nobody has changed, and needn't read them.
-    await copyFile(join(own, 'index'), index).catch(() => {})
-    ignored.unshift(await readFile(join(shared, 'info/exclude'), 'utf8').catch(() => ''))
+    await copyOrdinary(join(own, 'index'), index).catch(() => {})
+    ignored.unshift(await readOrdinaryText(join(shared, 'info/exclude')).catch(() => ''))
   }
   await write('info/exclude', `${ignored.join('\n')}\n`)
   // Where there is no file yet git writes none, and a missing index must never pass for an empty one.

@@ -1,7 +1,7 @@
 /** What a tool server is made of, and the servers that a folder of files brings in its `mcp.json`. */
-import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from '#core/schema.ts'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 
 export interface ServerDefinition {
   name: string
@@ -84,7 +84,6 @@ export function fillIn(value: string, environment: Record<string, string | undef
 }
 
 const fileName = 'mcp.json'
-const largest = 1024 * 1024
 const File = z.object({ mcpServers: z.record(z.string(), z.unknown()) })
 
 /** Never rejects. A folder without the file brings none. */
@@ -92,8 +91,7 @@ export async function readServers(folder: string): Promise<ServersOfFolder> {
   const path = join(folder, fileName)
   let json: unknown
   try {
-    if ((await stat(path)).size > largest) return { servers: [], problems: [`${fileName} is too large.`] }
-    json = JSON.parse(await readFile(path, 'utf8'))
+    json = JSON.parse(await readOrdinaryText(path))
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     return { servers: [], problems: code === 'ENOENT' ? [] : [`${fileName} can’t be read: ${message}`] }

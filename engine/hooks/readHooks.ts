@@ -1,7 +1,7 @@
 /** Hooks, as a file has them: commands that run by themselves when something happens. */
-import { readFile, stat } from 'node:fs/promises'
 import { parse, TomlError } from 'smol-toml'
 import { fields, text } from '#engine/http/route.ts'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 
 export interface Hook {
   name: string | null
@@ -23,14 +23,12 @@ export interface HooksOfFile {
   problems: string[]
 }
 
-const largest = 1024 * 1024
 const mostHooks = 200
 
 /** Never rejects. Where there is no such file, there are no hooks. */
 export async function readHooks(file: string): Promise<HooksOfFile> {
   try {
-    if ((await stat(file)).size > largest) return { hooks: [], problems: [`${file} is too large.`] }
-    return readHooksText(await readFile(file, 'utf8'), file)
+    return readHooksText(await readOrdinaryText(file), file)
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     const isMissing = code === 'ENOENT' || code === 'ENOTDIR'

@@ -10,12 +10,13 @@
  * `platforms`.
  */
 import { createHash } from 'node:crypto'
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { Marketplace, PluginCandidate } from '#core/engine/plugins.ts'
 import { z } from '#core/schema.ts'
 import { type Answer, problem } from '#engine/http/route.ts'
+import { readOrdinary } from '#engine/run/ordinary.ts'
 import { type Contents, createContentsReader } from './contents.ts'
 import type { KeptFile } from './kept.ts'
 import { aboutPlugin, isPluginName, runsHere } from './manifest.ts'
@@ -69,8 +70,7 @@ export function createCatalogs({ file, home, clock }: CatalogsNeeds) {
   const contentsOf = createContentsReader(clock)
 
   async function read(path: string) {
-    if ((await stat(path)).size > largest) throw new Error('It is too large')
-    const text = await readFile(path)
+    const text = await readOrdinary(path, largest)
     const { plugins, ...about } = Catalog.parse(JSON.parse(text.toString()))
     const offers = plugins.flatMap((one) => Offer.safeParse(one).data ?? [])
     return { about, offers, sha256: createHash('sha256').update(text).digest('hex') }

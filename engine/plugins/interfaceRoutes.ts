@@ -2,12 +2,13 @@
  * The interfaces of plugins that are on: which script draws in a place, and the files that it loads. All come from the copy
  * that the person has looked at. Whoever asks names the revision that they were shown, so that a frame never mixes two.
  */
-import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { isPluginSlot } from '#core/plugins/slots.ts'
 import { isPluginRelativePath } from '#core/plugins/urls.ts'
 import { type Answer, ok, problem, type Route, type RouteRequest } from '#engine/http/route.ts'
+import { readOrdinary } from '#engine/run/ordinary.ts'
 import type { Plugin, Plugins } from './plugins.ts'
+import { largestPlugin } from './tree.ts'
 
 const types: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -61,7 +62,10 @@ export function interfaceRoutes({ list }: Pick<Plugins, 'list'>): Route[] {
     const type = types[extname(path).toLowerCase()]
     if (!type || !isPluginRelativePath(path)) return missing
     try {
-      return { status: 200, file: { type, bytes: await readFile(join(plugin.reviewed!, 'ui', path)) } }
+      return {
+        status: 200,
+        file: { type, bytes: await readOrdinary(join(plugin.reviewed!, 'ui', path), largestPlugin) },
+      }
     } catch {
       return missing
     }

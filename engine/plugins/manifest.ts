@@ -15,11 +15,11 @@
  *
  * Only the name has to be there.
  */
-import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PLUGIN_SLOTS, type PluginSlot } from '#core/plugins/slots.ts'
 import { isPluginRelativePath } from '#core/plugins/urls.ts'
 import { z } from '#core/schema.ts'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 
 /** Requests that are about no plugin have these in the place of a name. */
 const reserved = ['catalog', 'install', 'import', 'bmh']
@@ -63,8 +63,7 @@ const largest = 256 * 1024
 export async function readManifest(folder: string): Promise<Manifest | { problem: string }> {
   const path = join(folder, manifestFile)
   try {
-    if ((await stat(path)).size > largest) return { problem: `${manifestFile} is too large.` }
-    const read = Manifest.safeParse(JSON.parse(await readFile(path, 'utf8')))
+    const read = Manifest.safeParse(JSON.parse(await readOrdinaryText(path, largest)))
     if (read.success) return read.data
     const { path: place, message } = read.error.issues[0]!
     return { problem: `${manifestFile}: ${place.join('.') || 'it'} ${message}.` }

@@ -1,8 +1,8 @@
 /** The files of a plugin: real ones only, and not too many. What git keeps beside them doesn't count. */
 import { createHash } from 'node:crypto'
-import { constants } from 'node:fs'
-import { copyFile, lstat, mkdir, readdir, readFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { copyOrdinary, readOrdinary } from '#engine/run/ordinary.ts'
 
 export const largestPlugin = 100 * 1024 * 1024
 const mostFiles = 5000
@@ -45,7 +45,7 @@ export async function lookAtTree(folder: string): Promise<Tree> {
 /** One text for the names of all files and what is in them. */
 export async function hashOfTree(folder: string, { files }: Tree): Promise<string> {
   const lines = files.map(async (path) => {
-    const content = await readFile(join(folder, path), { flag: withoutLinks })
+    const content = await readOrdinary(join(folder, path), largestPlugin, { followsLinks: false })
     return `${path}\0${createHash('sha256').update(content).digest('hex')}\n`
   })
   return createHash('sha256')
@@ -53,11 +53,8 @@ export async function hashOfTree(folder: string, { files }: Tree): Promise<strin
     .digest('hex')
 }
 
-/** What was put in the place of a file meanwhile leads nowhere. */
-const withoutLinks = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0)
-
 export async function copyTree(folder: string, to: string) {
   const { files } = await lookAtTree(folder)
   for (const place of new Set(files.map(dirname))) await mkdir(join(to, place), { recursive: true })
-  await Promise.all(files.map((path) => copyFile(join(folder, path), join(to, path))))
+  await Promise.all(files.map((path) => copyOrdinary(join(folder, path), join(to, path))))
 }

@@ -3,7 +3,18 @@ import { closeSync, constants, fstatSync, openSync, readSync, statSync } from 'n
 import * as disk from 'node:fs/promises'
 import { createOrdinaryReader, sizeToRead } from '#core/files/ordinary.ts'
 
-export const { readOrdinary, readOrdinaryText } = createOrdinaryReader(disk, Buffer)
+const { openOrdinary, readOrdinary, readOrdinaryText } = createOrdinaryReader(disk, Buffer)
+export { readOrdinary, readOrdinaryText }
+
+export async function copyOrdinary(from: string, to: string) {
+  const { file } = await openOrdinary(from, Infinity)
+  try {
+    // By its path it could be another one by now.
+    await disk.copyFile(process.platform === 'linux' ? `/proc/self/fd/${file.fd}` : from, to)
+  } finally {
+    await file.close()
+  }
+}
 
 /** At once. Empty where there is no such file. */
 export function read(path: string): string {

@@ -1,6 +1,6 @@
 /** Texts that begin with a few facts about themselves, between two lines of dashes. */
-import { readFile, stat } from 'node:fs/promises'
 import { fields, text } from '#engine/http/route.ts'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 
 export interface Described {
   /** What stands between the dashes. Each can be anything. */
@@ -9,15 +9,11 @@ export interface Described {
   body: string
 }
 
-const largest = 1024 * 1024
-
 /** Null when there is no such file. Throws, in words for the person, when it can't be read. */
 export async function readDescribed(path: string): Promise<Described | null> {
   let words: string
   try {
-    const { size } = await stat(path)
-    if (size > largest) throw new Error('It is too large.')
-    words = await readFile(path, 'utf8')
+    words = await readOrdinaryText(path)
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return null
     throw error

@@ -1,8 +1,9 @@
 /** Skills as the model has them: what there is when a conversation begins, and one tool that reads them. */
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from '#core/schema.ts'
 import type { Turn } from '#engine/agent/provider.ts'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 import { isInside } from '#engine/run/sandbox.ts'
 import { cutLines, deed, done, rowLimit } from '#engine/tools/deeds/deed.ts'
 import { defineTool, tell } from '#engine/tools/model/define.ts'
@@ -99,7 +100,7 @@ async function fileOf({ folder, name }: KnownSkill, file: string): Promise<strin
   const found = await stat(path)
   if (!isInside(path, root) || !found.isFile()) throw missing
   if (found.size > largestFile) throw new Error(`${file} is too large to be read like this. Use a command.`)
-  const text = await readFile(path, 'utf8')
+  const text = await readOrdinaryText(path)
   if (text.includes('\0')) throw new Error(`${file} isn’t text. Its full path is ${path}.`)
   return file === skillFile ? text : text.trimEnd()
 }

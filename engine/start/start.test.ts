@@ -1,10 +1,11 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port
@@ -93,3 +94,20 @@ it('doesn’t start with a mistake in the settings file, and says where it is', 
   const started = engines.start({ RIDAVUZ_CONFIG_PATH: file })
   await expect(started).rejects.toThrow(`failed to parse config at "${file}" (line 2, `)
 })
+
+it('hears what is said in a folder where pipes lie in place of files', async () => {
+  const real = await createEngines('engine/start/engine.ts')
+  onTestFinished(real.end)
+  const { folder } = real
+  execFileSync('git', ['init', '--quiet', folder])
+  // Four would keep the whole Engine from ever opening a file again.
+  const skills = ['a', 'b', 'c', 'd'].map((name) => `.ridavuz/skills/${name}/SKILL.md`)
+  for (const name of [...skills, '.ridavuz/hooks.toml', '.git/MERGE_HEAD']) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    execFileSync('mkfifo', [join(folder, name)])
+  }
+  const engine = await real.start({ RIDAVUZ_HOME: join(folder, 'own'), RIDAVUZ_CONFIG_PATH: join(folder, 'none.toml') })
+  expect((await engine.ask('GET', '/v1/git')).body).toMatchObject({ git_repo: true, merging: false })
+  expect((await engine.ask('GET', '/v1/skills')).body.warnings).toHaveLength(skills.length)
+  expect((await engine.run(await engine.createThread(), 'Hello')).at(-1)?.event).toBe('turn.completed')
+}, 30_000)

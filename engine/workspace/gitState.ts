@@ -1,11 +1,11 @@
 /** How a checkout stands, with marks by which a change can be bound to just that. */
 import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { GitExpectation, gitLines } from '#core/engine/git.ts'
 import type { Answered } from '#core/engine/line.ts'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 import type { Git, GitAnswer } from './git.ts'
 import type { ChangedFile } from './gitStatus.ts'
 import { gitFoldersOf } from './repository.ts'
@@ -56,7 +56,7 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
 /** What git has begun, and waits for the person. */
 async function begunIn(folder: string): Promise<Pick<GitState, 'merging' | 'rebasing'>> {
   const { own } = await gitFoldersOf(folder)
-  const read = (name: string) => readFile(join(own, name), 'utf8').catch(() => null)
+  const read = (name: string) => readOrdinaryText(join(own, name)).catch(() => null)
   const [merge, ...rebases] = await Promise.all(
     ['MERGE_HEAD', 'rebase-merge/head-name', 'rebase-apply/head-name'].map(read),
   )

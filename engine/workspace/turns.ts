@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { readOrdinaryText } from '#engine/run/ordinary.ts'
 import { makePrivateFile } from '#engine/store/alive.ts'
 import { isBusy, openSql } from '#engine/store/sql.ts'
 
@@ -58,7 +59,7 @@ export function createTurns(folder: string, patience = 15_000) {
 const ofDraft = '.draft'
 
 async function removeDraft(noted: string) {
-  const text = await readFile(noted, 'utf8').catch(() => null)
+  const text = await readOrdinaryText(noted).catch(() => null)
   if (text === null) return
   try {
     await rm(JSON.parse(text), { force: true })

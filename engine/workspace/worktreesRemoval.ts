@@ -1,6 +1,7 @@
 /** Removing a worktree, once nothing would be lost with it. The branch stays. */
-import { lstat, readFile, rm, stat } from 'node:fs/promises'
+import { lstat, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readOrdinary, readOrdinaryText } from '#engine/run/ordinary.ts'
 import type { Git } from './git.ts'
 import { findOwnIgnored, listIgnored, readIgnored } from './ignored.ts'
 import { ruleFile, ruleHeading } from './ruleFile.ts'
@@ -61,7 +62,7 @@ export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }
 
   /** What we have written down there for people goes with the folder. */
   const isOurs = async (folder: string) =>
-    (await readFile(join(folder, ruleFile), 'utf8').catch(() => '')).startsWith(ruleHeading) &&
+    (await readOrdinaryText(join(folder, ruleFile)).catch(() => '')).startsWith(ruleHeading) &&
     !(await linesOf(folder, ['ls-files', '--', ruleFile])).length
 
   /**
@@ -104,6 +105,8 @@ async function isSame(one: string, other: string): Promise<boolean> {
   const [first, second] = await Promise.all([one, other].map((path) => lstat(path).catch(() => null)))
   const isShort = first?.isFile() && second?.isFile() && first.size === second.size && first.size <= longestSame
   if (!isShort) return false
-  const [before, after] = await Promise.all([one, other].map((path) => readFile(path).catch(() => null)))
+  const [before, after] = await Promise.all(
+    [one, other].map((path) => readOrdinary(path, longestSame).catch(() => null)),
+  )
   return before !== null && after !== null && before!.equals(after!)
 }

@@ -1,7 +1,8 @@
 /** Finds conversations whose record on the disk an Engine can't read any more, so that nobody misses them unawares. */
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
+import { readOrdinaryText } from '#main/files/ordinary.ts'
 
 export interface SessionsNeeds {
   clock: Clock
@@ -61,7 +62,7 @@ export function createSessionScan({ clock, noteProblem, changed }: SessionsNeeds
 async function whyUnreadable(path: string): Promise<string | null> {
   try {
     if ((await stat(path)).size > sizeLimit) return null
-    const text = await readFile(path, 'utf8')
+    const text = await readOrdinaryText(path, sizeLimit)
     const record = parse(text)
     if (record === undefined) return 'not valid JSON'
     const isRecord =

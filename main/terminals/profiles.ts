@@ -1,8 +1,8 @@
 /** Other computers and systems that the person has set up, to open a terminal on. */
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { TerminalProfile } from '#core/records/terminals.ts'
+import { readOrdinaryText } from '#main/files/ordinary.ts'
 import { type Environment, startProgram } from '#main/run/run.ts'
 import { isDistribution, isHostAlias, systemProgram } from './command.ts'
 
@@ -18,7 +18,7 @@ const limitMs = 4000
 
 export function createProfiles({ clock, environment, home, system }: ProfilesNeeds) {
   async function readHosts() {
-    const text = await readFile(join(home, '.ssh', 'config'), 'utf8').catch(() => '')
+    const text = await readOrdinaryText(join(home, '.ssh', 'config')).catch(() => '')
     return parseSshHosts(text)
   }
 

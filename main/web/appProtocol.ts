@@ -1,7 +1,7 @@
 /** Serves the pages: every document, script and font of the application comes from one folder, as `app://ridavuz/…`. */
-import { readFile } from 'node:fs/promises'
 import { extname, join, normalize, sep } from 'node:path'
 import type { PageAnswer, PageRequest, Shell } from '#desktop/shell.ts'
+import { readOrdinary } from '#main/files/ordinary.ts'
 import { contentSecurityPolicyFor } from './policies.ts'
 
 export const appEntryUrl = 'app://ridavuz/index.html'
@@ -51,7 +51,7 @@ async function answerFile(root: string, request: PageRequest, readPage?: ReadPag
   if (path.includes('\0') || !name.startsWith(root)) return nothing
   const read: Promise<File | null> = readPage
     ? readPage(url, request.headers.accept ?? '*/*')
-    : readFile(name).then((body) => ({ body }))
+    : readOrdinary(name, Infinity).then((body) => ({ body }))
   const file = await read.catch(() => null)
   if (!file) return nothing
   return {

@@ -1,5 +1,6 @@
 /** Finds what some rules cover, where it lies now: a sandbox can only shut places that it knows by name. */
-import { readdir, readFile } from 'node:fs/promises'
+import { existsSync, readFileSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Globs, namesOf, type Way } from './globs.ts'
 
@@ -56,8 +57,9 @@ export async function findCovered(
 }
 
 /** Other disks, some of them on other computers: one that doesn't answer would hold up the Engine for ever. */
-export async function mountedPlaces(): Promise<ReadonlySet<string>> {
-  const mounts = await readFile('/proc/self/mountinfo', 'utf8').catch(() => '')
+export function mountedPlaces(): ReadonlySet<string> {
+  const file = '/proc/self/mountinfo'
+  const mounts = existsSync(file) ? readFileSync(file, 'utf8') : ''
   const places = mounts.split('\n').map((line) => line.split(' ')[4] ?? '')
   return new Set(
     places.map((place) => place.replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 8)))),

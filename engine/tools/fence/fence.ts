@@ -90,7 +90,7 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
     // Beside the folder lie others of the person's projects, and above it may be the rest of this one.
     const around = foldersAround(root, isInside(root, run.home) ? run.home : dirname(root))
     const elsewhere = denied.map(beginningOf).filter((place) => !isInside(place, root))
-    const except = await mountedPlaces()
+    const except = mountedPlaces()
     const looks = [
       findCovered(root, all, { signal }),
       ...around.map((one) => findCovered(one, all, { signal, except, depth: 2 })),

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { gitEnvironment, gitOptions, gitWithoutFetching } from '#core/git/options.ts'
+import { readOrdinary } from '#engine/run/ordinary.ts'
 import type { Run } from '#engine/run/run.ts'
 import type { Git } from '#engine/workspace/git.ts'
 import { repositoryOf } from '#engine/workspace/repository.ts'
@@ -63,7 +64,7 @@ async function lastCommit(run: Run, top: string): Promise<Map<string, string>> {
 async function idOf(path: string, length: number): Promise<string | null> {
   const stats = await lstat(path)
   if (stats.size > largest || !(stats.isFile() || stats.isSymbolicLink())) return null
-  const content = stats.isFile() ? await readFile(path) : Buffer.from(await readlink(path))
+  const content = stats.isFile() ? await readOrdinary(path, largest) : Buffer.from(await readlink(path))
   const hash = createHash(length === 64 ? 'sha256' : 'sha1')
   return hash.update(`blob ${content.length}\0`).update(content).digest('hex')
 }

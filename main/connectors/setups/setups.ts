@@ -6,10 +6,11 @@
  *   placing.ts      what the Engine has already  judge.ts, judge*.ts        what can be taken over
  */
 import { createHash } from 'node:crypto'
-import { lstat, readFile } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import type { ExternalSetupsAnswer, ExternalSetupsCommand, SetupSourceView } from '#core/records/connectors.ts'
 import type { Shell } from '#desktop/shell.ts'
 import { type EngineCalls, serversPath } from '#main/connectors/engineCalls.ts'
+import { readOrdinary } from '#main/files/ordinary.ts'
 import type { Environment } from '#main/run/run.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { parseSetupCandidates } from './candidates.ts'
@@ -141,7 +142,7 @@ async function readSetupFile(path: string) {
     if (found.isSymbolicLink()) return 'unreadable'
     if (!found.isFile()) return 'absent'
     if (found.size > largestFile) return 'too_large'
-    const bytes = await readFile(path)
+    const bytes = await readOrdinary(path, largestFile, { followsLinks: false })
     return { hash: createHash('sha256').update(bytes).digest('hex'), text: bytes.toString('utf8') }
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'absent' : 'unreadable'

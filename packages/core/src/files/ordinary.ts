@@ -18,10 +18,15 @@ interface Opened {
 export interface ReadingDisk<File extends Opened> {
   stat(path: string): Promise<Found>
   open(path: string, flags: number): Promise<File>
-  constants: { O_RDONLY: number; O_NONBLOCK: number }
+  constants: { O_RDONLY: number; O_NONBLOCK: number; O_NOFOLLOW: number }
 }
 
-export const largestOrdinary = 1024 * 1024
+export interface Way {
+  /** Whatever is behind it. */
+  followsLinks?: boolean
+}
+
+const largestOrdinary = 1024 * 1024
 
 /** Throws, in words for the person, for what shouldn't be read. */
 export function sizeToRead(found: Found, most = largestOrdinary): number {
@@ -35,11 +40,17 @@ export function createOrdinaryReader<File extends Opened, Bytes extends Uint8Arr
   { stat, open, constants }: ReadingDisk<File>,
   { alloc }: { alloc(size: number): Bytes },
 ) {
+  const withoutWaiting = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+
   /** For who reads no more than `size` of it: some say that they are empty, and could be read for days. */
-  async function openOrdinary(path: string, most?: number): Promise<{ file: File; size: number }> {
+  async function openOrdinary(
+    path: string,
+    most?: number,
+    { followsLinks = true }: Way = {},
+  ): Promise<{ file: File; size: number }> {
     sizeToRead(await stat(path), most)
     // It can be another one by now.
-    const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+    const file = await open(path, withoutWaiting | (followsLinks ? 0 : (constants.O_NOFOLLOW ?? 0)))
     try {
       return { file, size: sizeToRead(await file.stat(), most) }
     } catch (error) {
@@ -48,8 +59,8 @@ export function createOrdinaryReader<File extends Opened, Bytes extends Uint8Arr
     }
   }
 
-  async function readOrdinary(path: string, most?: number): Promise<Bytes> {
-    const { file, size } = await openOrdinary(path, most)
+  async function readOrdinary(path: string, most?: number, way?: Way): Promise<Bytes> {
+    const { file, size } = await openOrdinary(path, most, way)
     try {
       const bytes = alloc(size)
       let at = 0
