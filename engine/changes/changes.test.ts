@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import { openAsks } from '#engine/threads/asks.ts'
 import { loadThread, saveThread } from '#engine/threads/threads.ts'
+import { ruleFile, ruleHeading } from '#engine/workspace/ruleFile.ts'
 import { createChanges } from './changes.ts'
 import { createCopies } from './copies.ts'
 import { loadCall, makeRoom } from './records.ts'
@@ -73,6 +74,11 @@ it.each(['a folder', 'a repository'])('knows what the first command makes in %s 
   if (kind === 'a repository') await at.git('init', '--quiet')
   const { changes } = await at.run('echo x > a.txt')
   expect(changes).toMatchObject({ state: 'captured', files: [{ path: 'a.txt', change: 'added', added: 1 }] })
+})
+
+it('takes the list of what is always allowed for nobody’s change', async () => {
+  const { changes } = await at.run(`mkdir .ridavuz; printf ${JSON.stringify(ruleHeading)} > ${ruleFile}; touch made`)
+  expect(changes.files).toMatchObject([{ path: 'made' }])
 })
 
 it('knows a file whose name git writes between quotes', async () => {

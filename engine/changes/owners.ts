@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { isInside } from '#engine/run/sandbox.ts'
 import type { Store } from '#engine/store/store.ts'
 import { linkRevision } from '#engine/workspace/names.ts'
+import { ruleFile, ruleHeading } from '#engine/workspace/ruleFile.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import type { Difference } from './differences.ts'
 import { newFile } from './patches.ts'
@@ -101,6 +102,8 @@ export function createOwners({ store, workspaces }: OwnersNeeds) {
       }
       if (!stats.isFile() || stats.size > largestFile) return nothing
       const file = await workspaces.files.read(inside, path)
+      // We write it ourselves, right after the person has allowed the call.
+      if (path === ruleFile && file.content.startsWith(ruleHeading)) return { ...nothing, changed: -Infinity }
       if (change !== 'added' || file.encoding !== 'utf-8') return { ...nothing, revision: file.revision }
       const { diff, added } = newFile(path, file.content)
       return { ...nothing, revision: file.revision, diff, added: file.truncated ? null : added }
