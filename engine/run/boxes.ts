@@ -1,5 +1,6 @@
 /** The sandbox: whether there is one here, and what it puts around a program. */
 import { join } from 'node:path'
+import type { Clock } from '#core/clock.ts'
 import { absoluteEntries } from './environment.ts'
 import { createOutput } from './output.ts'
 import { findProgram } from './programs.ts'
@@ -16,12 +17,14 @@ import {
   shutDisplays,
   strictlyHidden,
 } from './sandbox.ts'
+import { createSharedTmp } from './sharedTmp.ts'
 import type { Start, Started } from './start.ts'
 import { temporaryFolders } from './temporary.ts'
 
 export type SandboxKind = 'linux-bwrap' | 'none'
 
 export interface BoxNeeds {
+  clock: Clock
   /** The Engine's own environment. */
   environment: Record<string, string | undefined>
   /** What programs get of it. */
@@ -46,8 +49,9 @@ type Around = Pick<Start, 'inside' | 'environment' | 'after'>
 
 export type Boxes = ReturnType<typeof createBoxes>
 
-export function createBoxes({ environment, base, path, home, hidden, find, start }: BoxNeeds) {
+export function createBoxes({ clock, environment, base, path, home, hidden, find, start }: BoxNeeds) {
   const gitGuard = createGitGuard(home)
+  const tmp = createSharedTmp(clock)
   let box: Promise<Box | null> | undefined
 
   /** The program that makes the sandbox, once it has shown that it works here. */
@@ -84,7 +88,12 @@ export function createBoxes({ environment, base, path, home, hidden, find, start
   const hiddenFrom = (folder: string, isFree = false) =>
     shortestFirst([...hidden, ...temporaryFolders(), ...(isFree ? [] : alwaysHidden(folder, environment))])
 
-  function fence({ file, shut }: Box, folder: string, own: Record<string, string>, reach: Reach = {}) {
+  function fence(
+    { file, shut }: Box,
+    folder: string,
+    own: Record<string, string>,
+    reach: Reach & { tmp?: string | undefined } = {},
+  ) {
     const isFree = reach.profile === 'off'
     const isStrict = reach.profile === 'strict'
     const places = [...hiddenFrom(folder, isFree), ...(isStrict ? strictlyHidden(environment) : [])]
@@ -114,11 +123,14 @@ export function createBoxes({ environment, base, path, home, hidden, find, start
     const leader = onScreen ? await findLeader() : null
     // What looks into a folder for the Engine is over soon, and has no need to change git.
     const git = reach ? gitGuard.enter(folder, reach) : gitAtRest(folder)
-    const { inside, environment } = fence(box, folder, own, { ...reach, git })
-    return { inside: leader ? [...inside, leader] : inside, environment, after: git.leave }
+    const shared = reach?.shares === undefined ? null : tmp.enter(reach.shares)
+    const { inside, environment } = fence(box, folder, own, { ...reach, git, tmp: shared?.folder })
+    function after() {
+      git.leave?.()
+      shared?.leave()
+    }
+    return { inside: leader ? [...inside, leader] : inside, environment, after }
   }
 
-  const isThere = async () => (await findBoxOnce()) !== null
-
-  return { isThere, sandbox, hiddenFrom, takesTerminals, around }
+  return { endSharing: tmp.forget, sandbox, hiddenFrom, takesTerminals, around }
 }

@@ -4,7 +4,6 @@ import type { Clock } from '#core/clock.ts'
 import type { Boxes } from './boxes.ts'
 import { createOutput, type Output, outputText, plainText, withoutTerminal } from './output.ts'
 import type { Reach } from './sandbox.ts'
-import { createSharedTmp } from './sharedTmp.ts'
 import { hasScreens, openScreen, type Size } from './screen.ts'
 import type { Ended, Limits, Start, Started } from './start.ts'
 import { keepWhole, outputsNamedIn } from './whole.ts'
@@ -258,12 +257,5 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
     return [(await find('bash')) ?? '/bin/sh', '-c', line]
   }
 
-  const tmp = createSharedTmp(command)
-
-  /** What the commands of a conversation share. Where there is no sandbox, all have the computer's own `/tmp`. */
-  const sharedBy = async (conversation: string): Promise<Pick<Reach, 'tmp'>> => ({
-    tmp: (await boxes.isThere()) ? tmp.of(conversation) : undefined,
-  })
-
-  return { begin, shell, beginFreely, hook, command, sharedBy, endSharing: tmp.forget }
+  return { begin, shell, beginFreely, hook, command }
 }

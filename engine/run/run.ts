@@ -83,7 +83,7 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   const found = new Map<string, string>()
   const start = createStart({ clock, ...(environment.SystemRoot && { systemRoot: environment.SystemRoot }) })
   const [home = homeFolder(environment)] = shortestFirst([homeFolder(environment)])
-  const boxes = createBoxes({ environment, base, path, home, hidden, find, start })
+  const boxes = createBoxes({ clock, environment, base, path, home, hidden, find, start })
   const commands = createCommands({ environment, base, boxes, clock, find, start })
 
   /** The absolute path of a program; null when it isn't installed. It can come and go while the Engine runs. */
@@ -129,6 +129,6 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   const open = (address: string) =>
     void openPage(address, { environment: base, systemRoot: environment.SystemRoot ?? 'C:\\Windows', find })
 
-  const { sandbox, hiddenFrom } = boxes
-  return { find, sandbox, program, talk, open, ...commands, hiddenFrom, home }
+  const { sandbox, hiddenFrom, endSharing } = boxes
+  return { find, sandbox, program, talk, open, ...commands, hiddenFrom, endSharing, home }
 }

@@ -28,8 +28,8 @@ export interface Reach {
   shown?: readonly string[]
   /** Links that it finds there, and where they lead. */
   links?: readonly Link[]
-  /** A folder that it finds as its `/tmp`. Without one it has an empty one. */
-  tmp?: string | undefined
+  /** Programs that name the same have one `/tmp`. All others begin with an empty one. */
+  shares?: string
 }
 
 export interface GitReach {
@@ -64,7 +64,7 @@ export function sandboxArguments(
     shown = [],
     links = [],
     tmp,
-  }: Reach = {},
+  }: Reach & { tmp?: string | undefined } = {},
   system = thisSystem(),
 ): string[] {
   const isFree = profile === 'off'

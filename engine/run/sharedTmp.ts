@@ -1,45 +1,77 @@
 import { mkdtempSync } from 'node:fs'
-import { rmdir } from 'node:fs/promises'
+import { chmod, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { foldersLeft, ownFolder } from './temporary.ts'
+import type { Clock } from '#core/clock.ts'
+import { foldersLeft, inUse, ownFolder } from './temporary.ts'
 
-export type SharedTmp = ReturnType<typeof createSharedTmp>
+/** So long programs may live on whose Engine has died. */
+const longestDying = 5000
+
+interface Shared {
+  folder: string
+  /** How many programs are at work there. */
+  users: number
+  isForgotten: boolean
+}
 
 /**
- * The `/tmp` that the commands of a conversation share, as long as the Engine runs. `command` runs a line in a folder and
- * can change nothing around it: links in there may lead anywhere, and whoever put them there may still be at work.
+ * The `/tmp` that the programs of a conversation share, as long as the Engine runs. Links in there can lead anywhere, and
+ * whoever works there could change them at any moment: so it is removed only when nobody does.
  */
-export function createSharedTmp(command: (line: string, given: { folder: string }) => Promise<unknown>) {
-  const folders = new Map<string, string>()
+export function createSharedTmp(clock: Clock) {
+  const all = new Map<string, Shared>()
   let hasTidied = false
 
-  async function remove(folder: string) {
-    await command('chmod -R u+rwX .; rm -rf "$PWD"', { folder })
-    await rmdir(folder).catch(() => {})
-  }
-
-  function tidy() {
+  function tidyLater() {
     if (hasTidied) return
     hasTidied = true
-    for (const left of foldersLeft('tmp')) void remove(left)
+    clock.after(longestDying, async () => {
+      for (const left of foldersLeft('tmp')) await remove(left)
+    })
   }
 
   return {
-    /** Undefined where none can be made: then each command begins with an empty one. */
-    of(conversation: string): string | undefined {
+    /** Null where none can be made: then each program begins with an empty one. */
+    enter(conversation: string): { folder: string; leave(): void } | null {
       try {
-        const known = folders.get(conversation) ?? mkdtempSync(join(ownFolder('tmp'), '-'))
-        folders.set(conversation, known)
-        tidy()
-        return known
+        const make = () => ({ folder: mkdtempSync(join(ownFolder('tmp'), '-')), users: 0, isForgotten: false })
+        const shared = all.get(conversation) ?? make()
+        const { folder } = shared
+        all.set(conversation, shared)
+        shared.users++
+        inUse.add(folder)
+        tidyLater()
+        return {
+          folder,
+          leave() {
+            if (--shared.users) return
+            inUse.delete(folder)
+            if (shared.isForgotten) void remove(folder)
+          },
+        }
       } catch {
-        return undefined
+        return null
       }
     },
     forget(conversation: string) {
-      const folder = folders.get(conversation)
-      folders.delete(conversation)
-      if (folder) void remove(folder)
+      const shared = all.get(conversation)
+      if (!shared) return
+      all.delete(conversation)
+      shared.isForgotten = true
+      if (!shared.users) void remove(shared.folder)
     },
+  }
+}
+
+const remove = (folder: string) =>
+  rm(folder, { recursive: true, force: true })
+    .catch(() => unlock(folder).then(() => rm(folder, { recursive: true, force: true })))
+    .catch(() => {})
+
+/** Some programs leave folders from which nobody may remove anything. */
+async function unlock(folder: string) {
+  await chmod(folder, 0o700)
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) await unlock(join(folder, entry.name))
   }
 }

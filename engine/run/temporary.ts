@@ -18,18 +18,22 @@ const own = new Map<Kind, string>()
 export function ownFolder(kind: Kind): string {
   const known = own.get(kind)
   if (known && existsSync(known)) return known
-  for (const left of foldersLeft(kind)) remove(kind, left)
+  // Where programs were at work that have lost their Engine, some may still be.
+  if (kind === 'output') for (const left of foldersLeft(kind)) remove(left)
   const made = mkdtempSync(join(tmpdir(), `ridavuz-${kind}-${process.pid}-`))
-  process.once('exit', () => remove(kind, made))
+  process.once('exit', () => remove(made))
   own.set(kind, made)
   return made
 }
 
-/** What commands have left may hold links to anywhere, and is emptied elsewhere. */
-function remove(kind: Kind, folder: string) {
+/** What lies in one of the folders, and stays as long as it is in here. */
+export const inUse = new Set<string>()
+
+function remove(folder: string) {
   try {
-    if (kind === 'tmp') rmdirSync(folder)
-    else rmSync(folder, { recursive: true, force: true })
+    const all = readdirSync(folder).map((name) => join(folder, name))
+    for (const one of all) if (!inUse.has(one)) rmSync(one, { recursive: true, force: true })
+    rmdirSync(folder)
   } catch {
     // The next Engine sees to it.
   }

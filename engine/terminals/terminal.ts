@@ -47,11 +47,11 @@ export interface TerminalNeeds {
   id: string
   name: string
   run: Pick<Run, 'begin' | 'shell'>
-  /** What its programs have in common with those of the conversation's other terminals. */
-  shared(): Promise<Reach>
+  /** Whose it is. */
+  thread: string
 }
 
-export function createTerminal({ id, name, run, shared }: TerminalNeeds) {
+export function createTerminal({ id, name, run, thread }: TerminalNeeds) {
   const log = createLog()
   let size: Size = { columns: leastColumns, rows: 30 }
   let front: Front | null = null
@@ -96,7 +96,7 @@ export function createTerminal({ id, name, run, shared }: TerminalNeeds) {
     }
     try {
       const wide = { ...size, columns: Math.max(size.columns, leastColumns) }
-      const reach = { ...given.reach, ...(await shared()) }
+      const reach = { ...given.reach, shares: thread }
       const begun = await run.begin(line, { ...given, reach, size: wide, show })
       settle(one, begun)
       listen(one)
@@ -126,7 +126,7 @@ export function createTerminal({ id, name, run, shared }: TerminalNeeds) {
       last = last.slice(-longestPromptSign)
     }
     try {
-      const shell = await run.shell({ folder, reach: { ...(await reach()), ...(await shared()) }, size, show })
+      const shell = await run.shell({ folder, reach: { ...(await reach()), shares: thread }, size, show })
       if (!shell) return leave(one)
       // Its own prompt takes the place of ours.
       if (front === one) say('\r\x1b[K')

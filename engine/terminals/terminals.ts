@@ -8,15 +8,14 @@ export type Terminals = ReturnType<typeof createTerminals>
 /** So many conversations keep theirs. */
 const mostThreads = 50
 
-export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell' | 'sharedBy' | 'endSharing'> }) {
+export function createTerminals({ run }: { run: Pick<Run, 'begin' | 'shell' | 'endSharing'> }) {
   /** The one that was used last stands last. */
   const threads = new Map<string, Terminal[]>()
 
   function findFree(thread: string): { terminal: Terminal; isNew: boolean } {
     const all = (threads.get(thread) ?? []).filter(({ isOver }) => !isOver)
     const free = all.find(({ isBusy }) => !isBusy)
-    const shared = () => run.sharedBy(thread)
-    const terminal = free ?? createTerminal({ id: randomUUID(), name: nameBeside(all), run, shared })
+    const terminal = free ?? createTerminal({ id: randomUUID(), name: nameBeside(all), run, thread })
     threads.delete(thread)
     threads.set(thread, free ? all : [...all, terminal])
     return { terminal, isNew: !free }
