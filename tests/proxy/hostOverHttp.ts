@@ -23,7 +23,7 @@ export function hostOverHttp(
         ...(ifMatch !== undefined && { 'if-match': `"${ifMatch}"` }),
       }
       const text = body === undefined ? undefined : JSON.stringify(body)
-      const endsAt = clock.now() + 60_000
+      const endsAt = clock.elapsed() + 60_000
       return exchange(
         { url: new URL(path, service), method, headers, body: text, fetch, endsAt },
         { clock, failed() {} },
