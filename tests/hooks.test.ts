@@ -105,7 +105,7 @@ test('a skill is known from the start, read when it is called by name, and costs
   await say('play\nsay Hello.')
   write(join(home, 'skills', 'maps', 'SKILL.md'), '---\ndescription: Draws maps\n---\nNorth is up.')
   await say('/tables of a.csv\nplay\nsay Three.')
-  const [first, second] = service.requests.flatMap(({ heard, body }) => (heard ? [JSON.stringify(body.messages)] : []))
+  const [first, second] = service.asked().map(({ body }) => JSON.stringify(body.messages))
   expect(first).toContain('- tables: Reads tables')
   expect(first).not.toContain('Count the rows first.')
   for (const words of ['Count the rows first.', '- maps: Draws maps', '/tables of a.csv'])
