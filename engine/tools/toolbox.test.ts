@@ -206,6 +206,9 @@ describe('commands', () => {
     const { say, rows } = begin()
     expect(await say('exec_shell', { command: 'echo one; exit 3' })).toMatch(/^Exit code 3 after \d+\.\d s\.\n\none$/)
     expect(await say('exec_shell', { command: 'true' })).toContain('has written nothing')
+    const left = 'ended with it'
+    expect(await say('exec_shell', { command: 'sleep 600 & echo up' })).toContain(left)
+    expect(await say('exec_shell', { command: 'sleep 0 & wait; true && echo "a&b" 2>&1' })).not.toContain(left)
     const long = await say('exec_shell', { command: 'seq 1 100000' })
     expect(long.length).toBeLessThan(17_000)
     expect(long).toMatch(/\n\n1\n2\n[\s\S]*\[The middle of 589 KB is left out\. Look into [\s\S]*\n100000$/)

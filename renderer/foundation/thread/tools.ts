@@ -203,6 +203,9 @@ export const isCancelledToolItem = ({ status }: { status: string }) =>
 /** It has brought a page of its own, for the person to look at and to use. */
 export const bringsApp = ({ metadata }: EngineItem) => typeof metadata?.app === 'string'
 
+/** A command, a server perhaps, that has outlived its turn. */
+export const isLeftRunning = ({ metadata }: EngineItem): boolean => metadata?.left_running === true
+
 export const isErrorFlagged = (item: EngineItem) => item.metadata?.is_error === true
 
 export const isItemUnsuccessful = (item: EngineItem) =>

@@ -97,7 +97,7 @@ test.each([
   ['unanswered you run reply end', 'work(2 steps, 0 blocked, 0 failed) you1 reply1'],
   ['read reply tasks reply end', 'work(2 steps, 0 blocked, 0 failed) reply1 reply2'],
   ['you read you reply read reply end', 'you1 work(2 steps, 0 blocked, 0 failed) you2 reply1 reply2'],
-  ['read left_on reply end', 'work(2 steps, 0 blocked, 0 failed) [read1 left_on1] reply1'],
+  ['read left_on reply end', 'work(2 steps, 0 blocked, 0 failed) [left_on1] reply1'],
   ['read end start read', 'work(1 steps, 0 blocked, 0 failed) [read2]'],
 ])('"%s" is drawn as "%s"', (words, cells) => expect(cellsOf(words)).toBe(cells))
 

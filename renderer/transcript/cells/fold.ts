@@ -2,9 +2,8 @@
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
-import { bringsApp, isTodoTool } from '#renderer/foundation/thread/tools.ts'
+import { bringsApp, isLeftRunning, isTodoTool } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
-import { isLeftRunning } from '#renderer/transcript/toolFacts/toolFacts.ts'
 import type { TranscriptCell } from './kinds.ts'
 
 const endings = new Set(['completed', 'failed', 'interrupted', 'canceled', 'cancelled', 'budget_exhausted'])

@@ -6,6 +6,7 @@ import { execState } from '#renderer/foundation/thread/receipts.ts'
 import {
   bringsApp,
   isErrorFlagged,
+  isLeftRunning,
   isLive,
   itemToolName,
   toolCategory,
@@ -20,7 +21,7 @@ export const isRoutineTool = remembered(({ item, receipt, autoReviewBlock }: Too
   if (!isLive(item) && item.status !== 'completed') return false
   if (receipt.tone === 'failed' || autoReviewBlock || execState(item).state === 'failed') return false
   if (isErrorFlagged(item) || item.metadata?.blocked === true || item.metadata?.mutation) return false
-  if (item.artifact_refs?.length || itemMediaRefs(item).length || bringsApp(item)) return false
+  if (item.artifact_refs?.length || itemMediaRefs(item).length || bringsApp(item) || isLeftRunning(item)) return false
   const category = toolCategory(item)
   if (category === 'run' && item.status === 'in_progress') return false
   return itemToolName(item) === 'tool_search' || routineCategories.has(category)

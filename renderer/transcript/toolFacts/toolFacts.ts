@@ -7,6 +7,7 @@ import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
 import {
   firstTextField,
+  isLeftRunning,
   isLive,
   itemToolInput,
   itemToolName,
@@ -63,9 +64,6 @@ export function failedExitCode(item: EngineItem): number | null {
   const { state, exitCode } = execState(item)
   return (state === 'failed' && exitCode) || null
 }
-
-/** A command, a server perhaps, that has outlived its turn. */
-export const isLeftRunning = ({ metadata }: EngineItem): boolean => metadata?.left_running === true
 
 /** None for a call that runs or went well: those need no word. */
 export function toolStateWord(item: EngineItem): StateWord | null {

@@ -6,7 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
-import { isLive, itemApprovalState, toolCategory } from '#renderer/foundation/thread/tools.ts'
+import { isLeftRunning, isLive, itemApprovalState, toolCategory } from '#renderer/foundation/thread/tools.ts'
 import type { ApprovalView, ToolRow as Row } from '#renderer/foundation/thread/types.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
@@ -17,7 +17,6 @@ import { useToolDetails } from '#renderer/transcript/threadInfo/toolDetails.ts'
 import { toolLineCounts } from '#renderer/transcript/toolFacts/lineCounts.ts'
 import {
   failedExitCode,
-  isLeftRunning,
   shownLabel,
   shownText,
   type StateWord,
