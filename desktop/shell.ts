@@ -530,12 +530,18 @@ export interface WebView {
   /** What it shows now. Wider pictures are made smaller. */
   picture(options: { format: 'png' | 'jpeg'; quality?: number; maxWidth: number }): Promise<Uint8Array>
   /** The browser's own tools for this page, in a window of theirs. */
-  readonly developerTools: { readonly open: boolean; show(near: ShellWindow): Promise<void>; close(): void }
+  readonly developerTools: {
+    readonly open: boolean
+    /** The page stands still at a breakpoint, and answers nothing. */
+    readonly holding: boolean
+    show(near: ShellWindow): Promise<void>
+    close(): void
+  }
   close(): void
 
   /** What the person does there, before the page hears of it. Who answers true keeps it from the page. */
   intercept(hear: (input: ViewInput, at: { x: number; y: number } | null) => boolean): Off
-  /** Address, title, loading or history changed, or its tools were opened or closed. */
+  /** Address, title, loading or history changed, or its tools were opened or closed, or hold it or let it go. */
   readonly onChange: Listen
   /** A new document begins. */
   readonly onNavigationStart: Listen<[url: string]>

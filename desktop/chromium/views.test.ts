@@ -77,8 +77,8 @@ let view: WebView
 const opened: WebView[] = []
 const refused: string[] = []
 
-const until = (what: () => unknown) =>
-  vi.waitFor(async () => (await what()) || Promise.reject(new Error(`Never came: ${what}`)), 15_000)
+const until = (what: () => unknown, ms = 15_000) =>
+  vi.waitFor(async () => (await what()) || Promise.reject(new Error(`Never came: ${what}`)), ms)
 const page = (source: string) => window.page.call(`() => (${source})`)
 const inView = (source: string) => view.call(`() => (${source})`, [], 15_000)
 
@@ -334,18 +334,17 @@ test('The browser’s own tools inspect it from a window of theirs, and let it g
   await view.developerTools.show(window)
   const stop =
     '() => { const code = document.createElement("script"); code.text = "debugger"; document.body.append(code) }'
-  const held = Symbol()
-  let answer: Promise<unknown> = Promise.resolve()
-  // The page's own code stops there only while somebody inspects it.
-  await until(async () => {
-    answer = view.call(stop, [], 30_000)
-    const late = new Promise((done) => setTimeout(done, 300, held))
-    return (await Promise.race([answer, late])) === held
-  })
+  // The page's own code stops there only while somebody inspects it. Then nobody waits for its answer.
+  const held = 'The page stands still at a breakpoint.'
+  const tryToStop = () => view.call(stop, [], 30_000).catch(({ message }) => message)
+  // They take their time to load.
+  await until(async () => (await tryToStop()) === held, 45_000)
+  expect(view.developerTools.holding).toBe(true)
+  await expect(view.type('x')).rejects.toThrow(held)
   expect(all.shell.windows.all()).toEqual([window])
   view.developerTools.close()
-  await answer
-  expect(view.developerTools.open).toBe(false)
+  expect(await inView('1 + 1')).toBe(2)
+  expect([view.developerTools.open, view.developerTools.holding]).toEqual([false, false])
 })
 
 test('What fails is named, and the stored goes when it is cleared', async () => {

@@ -34,6 +34,8 @@ export interface ShownView {
   opens(url: string): Promise<ShownView | null>
   says(line: Parameters<Parameters<WebView['onConsole']>[0]>[0]): void
   asks(kind: WebDialog['kind'], message: string): Promise<boolean | string>
+  /** Its developer tools have stopped it, or let it go on. */
+  holds(holding: boolean): void
   /** It wants something of the person's computer. */
   wants(permission: WebRefusal['permission']): void
   gives(name: string): FakeDownload
@@ -103,6 +105,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
     }
 
     let hasTools = false
+    let holding = false
     const setTools = (open: boolean) => {
       hasTools = open
       changed.tell()
@@ -161,6 +164,9 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       developerTools: {
         get open() {
           return hasTools
+        },
+        get holding() {
+          return holding
         },
         async show() {
           await soon()
@@ -224,6 +230,10 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
             dialogs.tell({ kind, message, text: '', answer: (accept, text = '') => done(accept && (text || true)) })
           else done(false)
         }),
+      holds(next) {
+        holding = next
+        changed.tell()
+      },
       wants: (permission) => refused.tell({ permission, url: view.url }),
       gives(name) {
         const progress = createSignal<[number, number | null]>()

@@ -23,7 +23,7 @@ export function askDialog(tab: Tab, view: WebView, id: string, { kind, message, 
 }
 
 /** Files that were given stay, whatever comes of their page. */
-const isDialog = ({ shown }: Question) => shown.kind !== 'downloads'
+export const isDialog = ({ shown }: Question) => shown.kind !== 'downloads'
 
 export function answerQuestion(
   tab: Tab | null,

@@ -1,8 +1,14 @@
 /** Whose turn it is in a page: while the person types or clicks there, it is theirs. */
 import type { ViewInput } from '#core/bridge/viewApi.ts'
 import { type Clock, pause } from '#core/clock.ts'
-import { dismissDialogs } from './dialogs.ts'
+import { dismissDialogs, isDialog } from './dialogs.ts'
 import type { Tab } from './tab.ts'
+
+/** What a page waits for, that only the person can do: an answer, or a step in its developer tools. */
+export function waitsFor({ questions, view }: Tab): 'answer' | 'step' | null {
+  if (questions.some(isDialog)) return 'answer'
+  return view?.developerTools.holding ? 'step' : null
+}
 
 const theirsFor = 3_000
 const patience = 20_000

@@ -6,7 +6,7 @@ import { normalizeAddress, partitionName } from './addresses.ts'
 import { createConsole } from './console.ts'
 import { ask } from './dialogs.ts'
 import { createRules } from './rules.ts'
-import { isTheirs, lead } from './hands.ts'
+import { isTheirs, lead, waitsFor } from './hands.ts'
 import {
   activeTab,
   createState,
@@ -267,7 +267,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
     openForAgent(url: string): Tab {
       const front = activeTab(state)
       const own = agentTab()
-      const isFree = own && !own.typed && !isTheirs(own, clock)
+      const isFree = own && !own.typed && !isTheirs(own, clock) && !waitsFor(own)
       // The person's pane knows its own empty tab, but not the one that stands for none.
       const isEmpty = front === null && state.activeId !== firstTab
       const id = isFree ? own.id : isEmpty ? state.activeId : addTab(null).id

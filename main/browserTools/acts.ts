@@ -5,7 +5,7 @@ import type { WebView } from '#desktop/shell.ts'
 import { normalizeAddress } from '#main/browser/addresses.ts'
 import type { BrowserService } from '#main/browser/browser.ts'
 import { troublesOf } from '#main/browser/console.ts'
-import { untilFree } from '#main/browser/hands.ts'
+import { untilFree, waitsFor } from '#main/browser/hands.ts'
 import { describePage } from '#main/browser/state.ts'
 import type { Tab } from '#main/browser/tab.ts'
 import type { BrowserPrefsService, UrlVerdict } from '#main/browserPrefs/browserPrefs.ts'
@@ -33,6 +33,11 @@ const widest = 1280
 /** A page that shows no more may have failed to. Then it tells why. */
 const littleText = 200
 const mostErrors = 10
+
+const standsStill = {
+  answer: 'The page has asked the person something, and stands still until they answer it in the side browser.',
+  step: 'The page stands still at a breakpoint until the person lets it go on in its developer tools.',
+}
 
 const siteOf = (url: string) => URL.parse(url)?.host ?? null
 
@@ -104,12 +109,13 @@ export function createActs(
   }
 
   /** What was just done may lead elsewhere a moment later. */
-  async function waitForPage(view: WebView) {
+  async function waitForPage(view: WebView, tab: Tab) {
     const end = clock.elapsed() + patience
+    const isOnItsWay = () => view.loading && !view.closed && !waitsFor(tab) && clock.elapsed() < end
     do {
-      while (view.loading && !view.closed && clock.elapsed() < end) await pause(clock, 50)
+      while (isOnItsWay()) await pause(clock, 50)
       if (!view.closed) await pause(clock, settle)
-    } while (view.loading && !view.closed && clock.elapsed() < end)
+    } while (isOnItsWay())
   }
 
   function assertAgentStayedAllowed(view: WebView) {
@@ -127,6 +133,8 @@ export function createActs(
       throw new Error('The person is using this page, so nothing was done in it. Ask them whether they have finished.')
     }
     const { tab, view } = pageContents(isAct)
+    const still = waitsFor(tab)
+    if (still) throw new Error(standsStill[still])
     if (site !== undefined && site !== siteOf(view.url)) throw new WrongSite(siteOf(view.url))
     assertAgentUrlAllowed(view.url)
     const rest = view.stayAwake()
@@ -140,10 +148,11 @@ export function createActs(
     }
   }
 
-  async function after(view: WebView): Promise<Content[]> {
-    await waitForPage(view)
+  async function after(view: WebView, tab: Tab): Promise<Content[]> {
+    await waitForPage(view, tab)
     assertAgentStayedAllowed(view)
-    return [says(pageSummary())]
+    const still = waitsFor(tab)
+    return [says(pageSummary()), ...(still ? [says(standsStill[still])] : [])]
   }
 
   return {
@@ -165,7 +174,7 @@ export function createActs(
           // It is on its way from the moment on in which it was told to go.
           const end = clock.elapsed() + patience
           while (tab.pendingUrl !== null && !view.closed && clock.elapsed() < end) await pause(clock, 50)
-          return answer(...(await after(view)))
+          return answer(...(await after(view, tab)))
         } finally {
           rest()
         }
@@ -185,8 +194,8 @@ export function createActs(
       }),
 
     browser_screenshot: (_: Input<'browser_screenshot'>, site?: string) =>
-      inPage({ site, isAct: false }, async (view) => {
-        await waitForPage(view)
+      inPage({ site, isAct: false }, async (view, tab) => {
+        await waitForPage(view, tab)
         check()
         assertAgentStayedAllowed(view)
         const picture = await view.picture({ format: 'png', maxWidth: widest })
@@ -197,10 +206,10 @@ export function createActs(
 
     browser_click({ selector, text }: Input<'browser_click'>, site?: string) {
       if (!selector && !text) throw new Error('Give a selector or the visible text.')
-      return inPage({ site, isAct: true }, async (view) => {
+      return inPage({ site, isAct: true }, async (view, tab) => {
         const found = await view.call(clickInPage, [selector ?? null, text ?? null], patience)
         if (!found) throw new Error('Nothing on the page matches that.')
-        return after(view)
+        return after(view, tab)
       })
     },
 
@@ -222,7 +231,7 @@ export function createActs(
         }
         checkHands()
         await view.pressEnter()
-        return after(view)
+        return after(view, tab)
       }),
 
     browser_history: ({ action }: Input<'browser_history'>, site?: string) =>
@@ -233,7 +242,7 @@ export function createActs(
           )
         }
         browser.applyBrowserCommand(window, { op: action, tabId: tab.id }, folder, null, 'agent')
-        return after(view)
+        return after(view, tab)
       }),
   }
 }

@@ -127,6 +127,25 @@ test('what was stopped while it waited is not done any more', async () => {
   expect(view().typed).toEqual([])
 })
 
+test('a page that stands still until the person does something says so at once, and isn’t taken from them', async () => {
+  const { within, view, window, browser, shell } = await createWorld()
+  const told = async (name: string, given = {}) => (await within(1_000, name, given))?.content[0]?.text
+  const person = (command: BrowserCommand) => browser.handlers['vl:browser'](window, command, null)
+  person({ op: 'bounds', x: 0, y: 0, width: 400, height: 300 })
+  person({ op: 'visible', visible: true })
+  await told('browser_open', { url: 'example.com' })
+  view().answers(() => true)
+  view().holds(true)
+  expect(await told('browser_click', { text: 'Send' })).toMatch(/^The page stands still at a breakpoint/)
+  view().holds(false)
+  expect(await told('browser_click', { text: 'Send' })).toContain('example.com')
+
+  void view().asks('confirm', 'Really?')
+  expect(await told('browser_read')).toMatch(/^The page has asked the person something/)
+  await told('browser_open', { url: 'example.org' })
+  expect(shell.seen.views.map(({ view }) => view.url)).toEqual(['https://example.com/', 'https://example.org/'])
+})
+
 test('a page that stays blank tells its errors, and not those of the one before', async () => {
   const { within, view } = await createWorld()
   const fails = (text: string, source = '', line = 0) => view().says({ level: 'error', text, source, line })

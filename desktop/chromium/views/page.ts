@@ -16,7 +16,7 @@ import { inOwnWorld } from './ownWorld.ts'
 import { followProgress } from './progress.ts'
 import { createQuestions, worldName } from './questions.ts'
 import { createScreencast, type Picture } from './screencast.ts'
-import { createTools } from './tools.ts'
+import { createTools, type PageTools } from './tools.ts'
 
 /** What the shell itself has of a foreign page. */
 export interface ForeignPage {
@@ -59,8 +59,8 @@ export interface ForeignPageNeeds {
   touched(): void
 }
 
-/** How long a picture of a page may take. */
-const picturePatience = 20_000
+/** How long it may take to show a picture, or to take what is typed. */
+const patience = 20_000
 /** What a page does so soon after the person has pressed something in it may be their doing. */
 const gestureTime = 5_000
 
@@ -89,7 +89,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   ready.catch(() => {})
   session.tell('Inspector.enable')
   prepare(session)
-  const questions = createQuestions(session, clock, () => tools.open)
+  const questions = createQuestions(session, clock, () => tools)
   const { call, inTime, onDialog, onFileChooser } = questions
   const progress = followProgress({ session, clock, frames, ask: call })
   const { state } = progress
@@ -98,13 +98,14 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   resize(size)
   const awake = createAwake(root, session, clock, needs.awake)
   let restFromTools: Off = () => {}
-  const tools = createTools({
+  const tools: PageTools = createTools({
     root,
     targetId,
+    clock,
     opener: needs.opener,
     changed() {
+      restFromTools()
       if (tools.open) restFromTools = view.stayAwake()
-      else restFromTools()
       progress.changed()
     },
   })
@@ -229,15 +230,16 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
       return rest
     },
     call,
-    type: async (text) => void (await session.send('Input.insertText', { text })),
+    type: async (text) => void (await inTime(session.send('Input.insertText', { text }), patience)),
     async pressEnter() {
       const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 }
-      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...enter })
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+      const press = session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', ...enter })
+      session.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+      await inTime(press, patience)
     },
     picture(options) {
       const rest = awake.hold()
-      return inTime(takePicture(options), picturePatience).finally(rest)
+      return inTime(takePicture(options), patience).finally(rest)
     },
     developerTools: tools,
     close: () => root.tell('Target.closeTarget', { targetId }),

@@ -3,6 +3,7 @@ import type { Clock } from '#core/clock.ts'
 import { createSignal, type Off } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { WebDialog } from '#desktop/shell.ts'
+import type { PageTools } from './tools.ts'
 
 export const worldName = 'shell'
 
@@ -10,7 +11,11 @@ export const worldName = 'shell'
 const soonMs = 500
 const mostInARow = 20
 
-export function createQuestions(session: Session, clock: Clock, isInspected: () => boolean) {
+export function createQuestions(
+  session: Session,
+  clock: Clock,
+  tools: () => Pick<PageTools, 'open' | 'holding' | 'onHeld'>,
+) {
   const frameId = session.target!.targetId
   const dialogs = createSignal<[WebDialog]>()
   const choosers = createSignal<[{ multiple: boolean; choose(files: string[]): void }]>()
@@ -47,16 +52,24 @@ export function createQuestions(session: Session, clock: Clock, isInspected: () 
   }
   hearFileChooser(session)
 
+  /** A page that is held at a breakpoint isn't waited for. */
   async function inTime<Answer>(answer: Promise<Answer>, patience: number, ifLate = () => {}): Promise<Answer> {
-    let cancel: Off = () => {}
-    const late = new Promise<never>((_, failed) => {
-      cancel = clock.after(patience, () => {
-        ifLate()
-        failed(new Error('The page gave no answer in time.'))
-      })
+    const offs: Off[] = []
+    const never = new Promise<never>((_, failed) => {
+      const giveUp = () => failed(new Error('The page stands still at a breakpoint.'))
+      if (tools().holding) giveUp()
+      offs.push(
+        tools().onHeld(giveUp),
+        clock.after(patience, () => {
+          ifLate()
+          failed(new Error('The page gave no answer in time.'))
+        }),
+      )
     })
     answer.catch(() => {})
-    return Promise.race([answer, late]).finally(cancel)
+    return Promise.race([answer, never]).finally(() => {
+      for (const off of offs) off()
+    })
   }
 
   async function call(source: string, values: unknown[], patience: number): Promise<unknown> {
@@ -72,7 +85,7 @@ export function createQuestions(session: Session, clock: Clock, isInspected: () 
     )
     const { result, exceptionDetails } = await inTime(answer, patience, () => {
       // A script that never comes to an end would hold every later question too. One that somebody inspects may only stand.
-      if (!asking && !isInspected()) session.tell('Runtime.terminateExecution')
+      if (!asking && !tools().open) session.tell('Runtime.terminateExecution')
     })
     if (exceptionDetails) {
       const { exception, text } = exceptionDetails

@@ -2,12 +2,16 @@
  * The browser's developer tools for a foreign page. Its own browser has no windows, so that of the application shows them,
  * and what they ask goes through here: no port is open for it.
  */
+import type { Clock } from '#core/clock.ts'
+import { createSignal, type Off } from '#core/signal.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { Opener } from '#desktop/chromium/windows/opener.ts'
 import type { ShellWindow } from '#desktop/shell.ts'
 
 const toolsAddress = 'devtools://devtools/bundled/devtools_app.html?ws=page'
 const size = { width: 1000, height: 700 }
+/** The tools themselves stop a page for moments, as it loads. */
+const momentMs = 500
 /** So far from the window's corner that both can be seen. */
 const aside = 48
 
@@ -38,6 +42,7 @@ export interface ToolsNeeds {
   /** Of the page's browser. */
   root: Session
   targetId: string
+  clock: Clock
   opener(): Opener
   /** They were opened, or are closed. */
   changed(): void
@@ -48,10 +53,15 @@ interface ToolsWindow {
   session: Session | null
 }
 
-export function createTools({ root, targetId, opener, changed }: ToolsNeeds) {
+export type PageTools = ReturnType<typeof createTools>
+
+export function createTools({ root, targetId, clock, opener, changed }: ToolsNeeds) {
   let window: ToolsWindow | null = null
   let inspected: Session | null = null
   const sessions = new Map<string | undefined, Session>()
+  const held = createSignal()
+  let holding = false
+  let forgetPause: Off = () => {}
 
   function set(next: ToolsWindow | null) {
     window = next
@@ -82,7 +92,21 @@ export function createTools({ root, targetId, opener, changed }: ToolsNeeds) {
     session.onEnded(() => sessions.delete(sessionId))
   }
 
+  function hold() {
+    holding = true
+    held.tell()
+    changed()
+  }
+
+  function letGo() {
+    forgetPause()
+    if (!holding) return
+    holding = false
+    changed()
+  }
+
   function leave() {
+    letGo()
     if (inspected && !inspected.ended) root.tell('Target.detachFromTarget', { sessionId: inspected.id })
     inspected = null
   }
@@ -114,6 +138,10 @@ export function createTools({ root, targetId, opener, changed }: ToolsNeeds) {
     get open() {
       return window !== null
     },
+    get holding() {
+      return holding
+    },
+    onHeld: held.on,
     async show(near: ShellWindow) {
       if (window) return
       const own: ToolsWindow = { session: null }
@@ -141,6 +169,11 @@ export function createTools({ root, targetId, opener, changed }: ToolsNeeds) {
       inspected = session
       if (!window) return leave()
       join(session)
+      session.on('Debugger.paused', () => {
+        forgetPause()
+        forgetPause = clock.after(momentMs, hold)
+      })
+      session.on('Debugger.resumed', letGo)
       run('line.onopen()')
     },
   }
