@@ -60,6 +60,7 @@ export const choices = {
   'cloud-failure-notice:*': { live: true },
   'sessions.pinned': { live: true },
   'sessions.returned': { live: true, most: 12 },
+  'sessions.changed': { live: true },
   'sessions.missing': { of: 'window', most: 12 },
   'sessions.grouping': {},
   'sessions.order': {},

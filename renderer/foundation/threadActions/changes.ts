@@ -6,6 +6,7 @@ import type { RequestEnvelope } from '#core/records/requests.ts'
 import { z } from '#core/schema.ts'
 import { ask, type EngineHost, lookAs, requestTo } from '#renderer/foundation/failure/ask.ts'
 import { type Answer, isDone } from '#renderer/foundation/failure/failure.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
 import { markThreadRead } from '#renderer/foundation/state/window/markRead.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
@@ -16,6 +17,12 @@ export type ThreadTarget = RequestEnvelope['target']
 const askHolder = (api: EngineHost, target: ThreadTarget, request: RequestEnvelope): Promise<Answer> =>
   api.request({ ...request, target }).catch(() => null)
 
+/** Each time other words, so that all other windows hear it. */
+function tellWindows(isDone: boolean) {
+  if (isDone) writePref('sessions.changed', newOperationKey())
+  return isDone
+}
+
 export async function patchThread(
   api: EngineHost,
   id: string,
@@ -23,7 +30,7 @@ export async function patchThread(
   target: ThreadTarget = 'engine',
 ): Promise<boolean> {
   const answer = await askHolder(api, target, requestTo('PATCH /v1/threads/{id}', { params: { id }, body }))
-  return answer !== null && isDone(answer)
+  return tellWindows(answer !== null && isDone(answer))
 }
 
 /** Answers the status, since 409 means that it is still working; null without an answer. */
@@ -32,7 +39,9 @@ export async function deleteThread(
   id: string,
   target: ThreadTarget = 'engine',
 ): Promise<number | null> {
-  return (await askHolder(api, target, requestTo('DELETE /v1/threads/{id}', { params: { id } })))?.status ?? null
+  const answer = await askHolder(api, target, requestTo('DELETE /v1/threads/{id}', { params: { id } }))
+  tellWindows(answer !== null && isDone(answer))
+  return answer?.status ?? null
 }
 
 /** Has what was said so far condensed, so that the model has room for more. */

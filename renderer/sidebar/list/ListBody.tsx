@@ -1,8 +1,10 @@
 /** What stands below the list's header: the sections, or what there is to say in their place. */
 import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { type FolderEntry, plainPath, recentFolderEntries } from '#renderer/foundation/state/list/folders.ts'
 import { DEFAULT_SESSIONS_VIEW } from '#renderer/foundation/state/list/view.ts'
+import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PreferredStopButton } from '#renderer/kit/button/StyledToolbar.tsx'
@@ -44,7 +46,9 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
   const localRead = useApp(({ localRead }) => localRead)
   const isEngineThere = useHost(({ state }) => state.engine.state === 'starting' || state.engine.state === 'ready')
   const isBare = visible.length === 0 && !isFiltered
-  const isLoading = isBare && !localRead && isEngineThere
+  const api = useHost(({ api }) => api)
+  const isRead = useStore(threadSummaries(api).store, ({ isRead }) => isRead) && localRead
+  const isLoading = isBare && !isRead && isEngineThere
   const folders = useRecentFolders(visible.length === 0)
 
   function resetFilters() {

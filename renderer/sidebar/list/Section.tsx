@@ -20,10 +20,12 @@ export interface SectionHeaderProps {
   /** How many of the rows that don't show call the person. */
   needs?: number
   icon?: ReactNode
+  /** By it the heading moves together with the rows around it. */
+  flipId?: string
 }
 
-export const SectionHeader = ({ label, shut, count, onToggle, needs = 0, icon }: SectionHeaderProps) => (
-  <h2>
+export const SectionHeader = ({ label, shut, count, onToggle, needs = 0, icon, flipId }: SectionHeaderProps) => (
+  <h2 data-flip-id={flipId}>
     <PreferredStopButton className={styles.heading} aria-expanded={!shut} onClick={onToggle} data-ring="inside">
       {icon ?? <ChevronRightIcon size={12} className={list.chevron} data-open={shut ? undefined : ''} />}
       <span className={`${styles.label} cut`} dir="auto">
@@ -86,6 +88,7 @@ export function Section({ section, drawRow, children }: SectionProps) {
           count={rows.length}
           needs={needs}
           onToggle={section.toggleShut}
+          flipId={`heading ${key}`}
         />
       )}
       {!shut && children}
@@ -95,6 +98,8 @@ export function Section({ section, drawRow, children }: SectionProps) {
           className={`${styles.row} ${list.fold}`}
           onClick={() => section.setUnfolded(!unfolded)}
           data-ring="inside"
+          // Unfolded it stands elsewhere, and is another one.
+          data-flip-id={`fold ${key} ${unfolded}`}
         >
           <span className={`${styles.label} cut`}>
             {unfolded

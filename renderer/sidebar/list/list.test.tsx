@@ -26,6 +26,21 @@ it('folds a long section, and never the open conversation away', async () => {
   expect(JSON.parse(readPref('sessions.shut')!)).toMatchObject({ pinned: true, 'status:idle': true })
 })
 
+it('shuts no folder when somebody goes from there to another, and hides nothing that is found', async () => {
+  writePref('sessions.grouping', 'repo')
+  writePref('workspace-view.["/work",null].active', 'c')
+  const inFolders = [...'dcba'].map((id) => [id, { workspace: `/${id}`, title: `quay ${id}` }])
+  await showSidebar({ world: worldOf(Object.fromEntries(inFolders)) })
+  await expect.poll(rowIds).toEqual(['a', 'c'])
+  await userEvent.click(row('a'))
+  await expect.poll(activeId).toBe('a')
+  expect(rowIds()).toEqual(['a', 'c'])
+  // What is found shows all the same.
+  await button('Filter sessions').click()
+  await userEvent.keyboard('quay')
+  await expect.poll(rowIds).toEqual([...'abcd'])
+})
+
 it('has a conversation from the archive again, however many are newer', async () => {
   const newer = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`n${at}`, {}]))
   await showSidebar({ world: worldOf({ old: { archived: true }, ...newer }) })

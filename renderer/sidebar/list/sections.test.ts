@@ -53,9 +53,12 @@ const on = (id: string) => ({ environment: { id, provider_kind: 'cloud' } })
 it.each<[string, Record<string, Given>, Partial<Arrangement>, string]>([
   [
     'by status, where only the person pins',
-    { a: {}, b: { latest_turn_status: 'failed' }, c: { state: 'running' }, d: { pending_attention_count: 1 }, e: {} },
+    {
+      ...{ a: {}, b: { latest_turn_status: 'failed', unread: true }, c: { state: 'running' } },
+      ...{ d: { pending_attention_count: 1 }, e: {}, read: { latest_turn_status: 'failed' } },
+    },
     { pinned: new Set(['e']) },
-    'Pinned: e | Needs you: d | In progress: c | Failed: b | Idle: a',
+    'Pinned: e | Needs you: d | In progress: c | Failed: b | Idle: a read',
   ],
   ['the open one as seen', { a: { state: 'ready' }, b: { state: 'ready' } }, { activeId: 'a' }, 'Ready: b | Idle: a'],
   ['a lone one without heading, shared ones last', { g: { group: true }, a: {} }, {}, ': a | Groups: g'],
@@ -89,7 +92,7 @@ describe('of many folders', () => {
   const given = {
     a: at('/a'),
     b: at('/b'),
-    c: { ...at('/c'), latest_turn_status: 'failed' },
+    c: { ...at('/c'), latest_turn_status: 'failed', unread: true },
     d: at('/d'),
     t: at('/tmp/t'),
   }

@@ -10,7 +10,7 @@ import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { readLocalProjects, useCloudEnvironments } from '#renderer/sidebar/slots.ts'
 import { useHiddenSessions } from './hidden.ts'
-import { useListPreferences, useShutSections } from './preferences.ts'
+import { type ShutSections, useListPreferences, useShutSections } from './preferences.ts'
 import { arrangeSections, capOf, isSectionShut, type Section } from './sections.ts'
 import { type Session, wordsOfSession } from './session.ts'
 import { useListClock } from './useListClock.ts'
@@ -32,6 +32,13 @@ function useHeld(sessions: ReadonlyMap<string, Session>, id: string | null): Ses
   const [held, setHeld] = useState<{ id: string | null; session?: Session }>({ id: null })
   if (held.id !== id) setHeld({ id, session: sessions.get(id ?? '') })
   return held.session
+}
+
+/** All keys that were among these at any time. */
+function useEver(keys: readonly string[]): ReadonlySet<string> {
+  const [ever, setEver] = useState<ReadonlySet<string>>(new Set())
+  if (keys.some((key) => !ever.has(key))) setEver(new Set([...ever, ...keys]))
+  return ever
 }
 
 /**
@@ -60,6 +67,8 @@ export function useListView(sessions: ReadonlyMap<string, Session>, filter: Sess
   const [showsArchive, setShowsArchive] = useState(false)
   const [showsHiddenFor, setShowsHiddenFor] = useState<string | null>(null)
   const [unfolded, setUnfolded] = useState<Readonly<Record<string, boolean>>>({})
+  /** What was found isn't behind a heading that was shut before. */
+  const [shutFound, setShutFound] = useState<ShutSections>({})
 
   const { grouping, customOrder, view } = preferences
   const { recent, automations, plugins, environments: places } = view.filter
@@ -81,15 +90,23 @@ export function useListView(sessions: ReadonlyMap<string, Session>, filter: Sess
   const how = { grouping, sort, customOrder, pinned, autoPin: view.autoPin, ...place }
   const { sections, depths } = arrangeSections(visible, how)
 
+  const isShutNow = (section: Section) => isSectionShut(section, sections, shut, place)
+  const isOpen = (section: Section) => !filter.isFiltering && !isShutNow(section)
+  // None shuts by itself: all below it would jump under the pointer that has just opened a conversation there.
+  const staysOpen = useEver(sections.filter(isOpen).map(({ key }) => key))
+
   function fold(section: Section): FoldedSection {
     const { key, rows } = section
-    const state = { shut: isSectionShut(section, sections, shut, place), unfolded: unfolded[key] ?? false }
+    const isShut = filter.isFiltering
+      ? shutFound[key] === true
+      : isShutNow(section) && (Object.hasOwn(shut, key) || !staysOpen.has(key))
+    const state = { shut: isShut, unfolded: unfolded[key] ?? false }
     return {
       ...section,
       ...state,
       ...foldRows(rows, { ...state, cap: capOf(section), activeId, inUse }),
       hasOlder: hasOlder && key !== 'groups',
-      toggleShut: () => toggleShut(key, state.shut),
+      toggleShut: () => (filter.isFiltering ? setShutFound({ ...shutFound, [key]: !isShut }) : toggleShut(key, isShut)),
       setUnfolded(on) {
         setUnfolded({ ...unfolded, [key]: on })
         if (on) threadSummaries(api).loadMore()

@@ -5,7 +5,11 @@ import { useShallow } from 'zustand/react/shallow'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
-import { type ThreadSummary, useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import {
+  type ThreadSummary,
+  threadSummaries,
+  useThreadSummaries,
+} from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
@@ -88,6 +92,8 @@ export function useSessions(marksStore: MarksStore, found: readonly ThreadSummar
   const endings = useApp(useShallow(({ vuzez }) => new Map(vuzez.endings.map(({ id, kind }) => [id, kind]))))
   const marks = useStore(marksStore)
   const listed = useSummaries(conversations)
+  // Only they tell where each one works: rows that came sooner would jump into other sections.
+  const isRead = useStore(threadSummaries(api).store, ({ isRead }) => isRead)
   const summaries = useMemo(
     () => new Map([...listed, ...found.filter(({ id }) => !listed.has(id)).map((one) => [one.id, one] as const)]),
     [listed, found],
@@ -126,11 +132,14 @@ export function useSessions(marksStore: MarksStore, found: readonly ThreadSummar
     const ids = new Set([...rows.keys(), ...summaries.keys(), ...marks.archived.keys()])
     const sessions = [...ids]
       .map((id) => describeSession(id, rows.get(id), summaries.get(id), around))
-      .filter(({ id, conversation, archived }) => id !== homeId && (conversation || archived))
+      .filter(
+        ({ id, local, conversation, archived }) => id !== homeId && (isRead || !local) && (conversation || archived),
+      )
     return new Map(sessions.map((session) => [session.id, session]))
   }, [
     rows,
     summaries,
+    isRead,
     homeId,
     marks,
     jobIds,

@@ -14,7 +14,8 @@ export const rowOfUnfollowed = remembered(
     group: false,
     dayLabel: formatDay(summary.updatedAt),
     updatedAt: summary.updatedAt,
-    row: withSummaryRowState(rowStateOf('resting'), null, summary),
+    // How it ended is news until the person has read it.
+    row: withSummaryRowState(rowStateOf('resting'), null, summary, summary.unread ? undefined : null),
     ended: null,
     needId: null,
     needs: null,

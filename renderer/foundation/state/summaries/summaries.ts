@@ -60,6 +60,8 @@ export type SummaryIndex = ReadonlyMap<string, ThreadSummary>
 
 interface Summaries {
   rows: SummaryIndex
+  /** They were asked for once, whatever has come of it. */
+  isRead: boolean
   /** There are older ones. */
   hasMore: boolean
 }
@@ -68,7 +70,7 @@ interface Summaries {
 const [listedAtFirst, listedAtMost] = [100, 500]
 
 export function createThreadSummaryStore(host: EngineHost) {
-  const store: StoreApi<Summaries> = createStore(() => ({ rows: new Map(), hasMore: false }))
+  const store: StoreApi<Summaries> = createStore(() => ({ rows: new Map(), isRead: false, hasMore: false }))
   /** Those that searches have come upon, the older ones among them. */
   const found = new Map<string, ThreadSummary>()
   const begin = latest()
@@ -79,9 +81,11 @@ export function createThreadSummaryStore(host: EngineHost) {
     const isLatest = begin()
     const asked = { limit, include_archived: true }
     const list = await look(host, 'GET /v1/threads/summary', { query: asked })
+    if (!list) store.setState({ isRead: true })
     if (!list || !isLatest()) return
     const { rows } = store.getState()
     store.setState({
+      isRead: true,
       // A summary that says the same is the same object: its row isn't drawn again.
       rows: new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))])),
       hasMore: list.length >= asked.limit && asked.limit < listedAtMost,

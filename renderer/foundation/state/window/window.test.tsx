@@ -250,6 +250,15 @@ test('a conversation that is put away elsewhere stays open while words stand in 
   expect([app().activeId, app().conversations.some(({ id }) => id === 'a')]).toEqual(['a', true])
 })
 
+test('what another window puts away leaves the list', async () => {
+  const world = threads('a', 'b')
+  const { app } = await open(world)
+  world.thread('b', { archived: true })
+  dispatchEvent(new StorageEvent('storage', { key: 'ridavuz.sessions.changed' }))
+  await world.settle(1000)
+  expect(app().conversations.map(({ id }) => id)).toEqual(['a'])
+})
+
 test('a conversation that was shown and doesn’t exist is told to whoever keeps its words', async () => {
   localStorage.setItem(key('/work', 'ann'), 'gone')
   const world = threads('a')

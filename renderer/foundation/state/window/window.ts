@@ -10,7 +10,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { adoptRecords, clearRecords } from '#renderer/foundation/kept/adoptRecords.ts'
-import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { followPref, PREF_PREFIX, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { hasUnsentWords, sendingConversations } from '#renderer/foundation/kept/queues.ts'
 import { recordsLost } from '#renderer/foundation/kept/records.ts'
 import { latest } from '#renderer/foundation/latest.ts'
@@ -68,13 +68,15 @@ export interface WindowNeeds {
 
 export type WindowModel = ReturnType<typeof createWindow>
 
+const gatherMs = 200
+
 const personOf = ({ account }: HostState) => account.person?.id ?? null
 
 export function createWindow({ api, toasts, first, clock = systemClock, board }: WindowNeeds) {
   const host = createStore<HostView>(() => ({ state: first, api }))
   const roster = createSessionRoster(api, { clock })
   const workspace = createWorkspaceStatus(api)
-  const { store: summaries } = threadSummaries(api)
+  const { store: summaries, reload: reloadSummaries } = threadSummaries(api)
   const { layout, panes, ...panels } = createWindowLayout(readWidths())
   const notices = createNotices(toasts)
   const beginConfig = latest()
@@ -479,6 +481,19 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     workspace.look()
   }
 
+  /** Another window has named a conversation, put it away or deleted it. It may do so with many in a row. */
+  let endListening: Off = () => {}
+  function hearOthers({ key }: StorageEvent) {
+    if (key !== `${PREF_PREFIX}sessions.changed`) return
+    endListening()
+    endListening = clock.after(gatherMs, () => {
+      // Who comes back to the window looks anyway.
+      if (document.hidden || engine() !== 'ready') return
+      void lists.refresh()
+      void reloadSummaries()
+    })
+  }
+
   /** Somebody has put away the worktree in which this window is. */
   async function leaveGoneFolder() {
     const folder = folderNow()
@@ -513,6 +528,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         toasts.add({ title: translate('composer.drafts_lost'), timeout: 0, data: { tone: 'error' } })
       })
       addEventListener('focus', look)
+      addEventListener('storage', hearOthers)
       const showTerminal = () => {
         // It would stay behind it.
         closeCustomize({ restoreFocus: false })
@@ -557,6 +573,8 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       void loadConfig()
       return () => {
         removeEventListener('focus', look)
+        removeEventListener('storage', hearOthers)
+        endListening()
         removeEventListener(SHOW_TERMINAL_EVENT, showTerminal)
         for (const end of ends) end?.()
         askedFor = ''
