@@ -67,6 +67,7 @@ export interface RunningCommand {
   /** Where all of it can be read; null while it is short. */
   readonly whole: string | null
   input(text: string): void
+  folders: Started['folders']
   /** Whether it runs in a terminal. */
   readonly isShown: boolean
   /** Never rejects. */
@@ -83,7 +84,7 @@ export interface ShellStart {
 }
 
 /** A shell in a terminal, for a person. */
-export interface Shell extends Pick<Started, 'input' | 'resize' | 'stop'> {
+export interface Shell extends Pick<Started, 'input' | 'folders' | 'resize' | 'stop'> {
   readonly ended: Promise<unknown>
 }
 
@@ -157,7 +158,7 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
       },
     }
     const text = () => plainText(outputText(output.read()))
-    const { ended, input, stop } = start({
+    const { ended, input, folders, stop } = start({
       ...given,
       ...around,
       command,
@@ -177,6 +178,7 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
         return whole.file
       },
       input,
+      folders,
       isShown: screen !== null,
       ended: ended.then(async ({ failure, ...how }) => {
         await whole.end()

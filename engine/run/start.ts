@@ -7,6 +7,7 @@ import type { Clock } from '#core/clock.ts'
 import { endMarked, endMarkedInShell, type Mark, newMark } from './leftovers.ts'
 import type { Output } from './output.ts'
 import { type Screen, type Size, withoutScreens } from './screen.ts'
+import { foldersOf } from './whereabouts.ts'
 
 export interface Limits {
   /** Stops it from outside. */
@@ -53,6 +54,8 @@ export interface Started {
   /** Never rejects. `failure` says why it never ran. */
   readonly ended: Promise<Ended & { failure: string }>
   input(text: string | Uint8Array): void
+  /** Where its programs work by now, as far as anybody can tell. */
+  folders(): string[]
   resize(size: Size): void
   stop(): void
 }
@@ -86,7 +89,7 @@ export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Cloc
       how = 'stopped'
       screen?.end()
       given.after?.()
-      return { ended: Promise.resolve(endedAs()), input() {}, resize() {}, stop() {} }
+      return { ended: Promise.resolve(endedAs()), input() {}, folders: () => [], resize() {}, stop() {} }
     }
 
     const mark = given.endsAll && !inside.length ? newMark() : null
@@ -155,6 +158,7 @@ export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Cloc
     return {
       ended,
       input: (text) => void (screen ? screen.type(text) : typed?.write(text)),
+      folders: () => (child.pid === undefined ? [] : foldersOf(child.pid)),
       resize: (size) => screen?.resize(size),
       stop,
     }

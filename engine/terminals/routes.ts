@@ -45,7 +45,7 @@ export function terminalRoutes({ workspaces, folder, threadFolder, threadPosture
 
   return answers(terminalLines, {
     'GET /v1/terminals/running': () =>
-      ok({ terminals: terminals.running().map(({ id, name, folder }) => ({ terminal_id: id, name, folder })) }),
+      ok({ terminals: terminals.running().map(({ id, name, folders }) => ({ terminal_id: id, name, folders })) }),
 
     async 'GET /v1/threads/{id}/terminals'({ params: { id } }) {
       const own = threadFolder(id)

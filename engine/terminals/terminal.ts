@@ -27,7 +27,7 @@ interface Front {
   readonly isFree: boolean
   readonly folder: string
   /** Null while it is being started. */
-  program: Pick<Shell, 'input' | 'stop'> | null
+  program: Pick<Shell, 'input' | 'folders' | 'stop'> | null
   /** What is typed before it reads. Null once it does. */
   early: string | null
 }
@@ -157,9 +157,9 @@ export function createTerminal({ id, name, run, thread }: TerminalNeeds) {
     get isBusy() {
       return isOver || (front !== null && (front.isAgents || !isAtPrompt))
     },
-    /** Where that began which has the keyboard. */
-    get folder() {
-      return front?.folder ?? null
+    /** Where that began which has the keyboard, and where its programs have gone since. */
+    get folders() {
+      return front ? [...new Set([front.folder, ...(front.program?.folders() ?? [])])] : []
     },
 
     /** What the person types. Nothing gets in that could do more than the conversation is allowed by now. */

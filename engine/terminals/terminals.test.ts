@@ -142,10 +142,12 @@ it('takes nothing for a task that begins none', async () => {
 })
 
 it('leaves a server running that the person has put into the background', async () => {
-  await run('true')
-  await type('sleep 600 &\r')
+  await run('mkdir copy')
+  await type('(cd copy; sleep 600) &\r')
   await expect.poll(seen).toMatch(/\[1\] \d+\n[$#] $/)
-  expect((await ask('/terminals/running')).terminals).toMatchObject([{ name: 'Agent', folder: at.folder }])
+  // Whoever wants to remove a folder hears also where it has gone since.
+  const running = { name: 'Agent', folders: expect.arrayContaining([at.folder, join(at.folder, 'copy')]) }
+  await expect.poll(async () => (await ask('/terminals/running')).terminals).toMatchObject([running])
   expect((await begin('true')).isNew).toBe(true)
   await type('kill %1; wait\r')
   await expect.poll(seen).toMatch(/Terminated[^\n]*\n[$#] $/)

@@ -27,7 +27,7 @@ export type WorktreeHost = EngineHost & Pick<HostApi, 'terminal'>
 /** What the person runs in a terminal there, of their own or the agent's, is no job. Null when that is nothing. */
 export async function terminalInTheWay(host: WorktreeHost, path: string): Promise<EngineFailure | null> {
   const [isBusy, running] = await Promise.all([host.terminal?.isBusy(path), look(host, 'GET /v1/terminals/running')])
-  const isTaken = isBusy || running?.terminals.some(({ folder }) => folder && pathWithin(path, folder))
+  const isTaken = isBusy || running?.terminals.some(({ folders }) => folders.some((folder) => pathWithin(path, folder)))
   return isTaken ? { ...notSent('worktree_busy'), message: translate('work.jobs_busy') } : null
 }
 

@@ -27,7 +27,7 @@ function world({ there = true, dirty = false, runs }: World) {
       return ok({ capabilities: { job_operations: true }, job_operation_store_id: 's' })
     }
     if (line.includes('terminals/running')) {
-      return ok({ terminals: runs === 'agent' ? [{ terminal_id: 't', name: 'Agent', folder }] : [] })
+      return ok({ terminals: runs === 'agent' ? [{ terminal_id: 't', name: 'Agent', folders: [folder] }] : [] })
     }
     if (line.startsWith('GET /v1/job')) return ok({ jobs: [], operations: [] })
     if (line.includes('worktrees/remove')) {

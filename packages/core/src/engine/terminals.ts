@@ -1,5 +1,5 @@
 /** The terminals in which the agent's commands run. The person can watch them, and type there too. */
-import { count, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
+import { count, listOfWords, record, someWords, words } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
@@ -9,7 +9,7 @@ export const terminalLines = {
   /** Those of all conversations in which something runs: it would end with the Engine. */
   'GET /v1/terminals/running': {
     answer: record(() => ({
-      terminals: z.array(record(() => ({ terminal_id: someWords, name: words, folder: wordsOrNone }))),
+      terminals: z.array(record(() => ({ terminal_id: someWords, name: words, folders: listOfWords }))),
     })),
   },
   'GET /v1/threads/{id}/terminals': {
