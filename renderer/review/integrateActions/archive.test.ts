@@ -15,11 +15,12 @@ interface World {
   /** The worktree's folder. */
   there?: boolean
   dirty?: boolean
+  ignored?: string[]
   /** In whose terminal something runs there. */
   runs?: 'person' | 'agent'
 }
 
-function world({ there = true, dirty = false, runs }: World) {
+function world({ there = true, dirty = false, ignored = [], runs }: World) {
   const thread = { id: 't', archived: false, workspace: folder }
   const state = { there }
   const fake = createFakeHost(({ method }, line) => {
@@ -30,6 +31,7 @@ function world({ there = true, dirty = false, runs }: World) {
       return ok({ terminals: runs === 'agent' ? [{ terminal_id: 't', name: 'Agent', folders: [folder] }] : [] })
     }
     if (line.startsWith('GET /v1/job')) return ok({ jobs: [], operations: [] })
+    if (line.includes('worktrees/ignored')) return ok({ files: ignored })
     if (line.includes('worktrees/remove')) {
       if (dirty) return { status: 409, body: { error: { code: 'worktree_dirty', message: '' }, files: ['a.txt'] } }
       state.there = false
@@ -67,6 +69,7 @@ it.each<[string, World, { isMarked: boolean; why: string | null }]>([
 it.each<[string, World, string[], string]>([
   ['a program in a terminal', { runs: 'person' }, [], inTerminal],
   ['words that nobody has saved', {}, ['a.ts'], 'a.ts · Not saved yet'],
+  ['files that git ignores, and that nobody was told of', { ignored: ['.env'] }, [], '.env'],
 ])('begins nothing where %s would be lost', async (_, how, unsaved, why) => {
   fill(unsavedFiles, async () => unsaved)
   const { api, fake, state } = world(how)

@@ -14,7 +14,7 @@ import {
   releaseWorkspaceCommand,
   withWorkspaceCommandLock,
 } from '#renderer/foundation/workspace/marks/commandClaims.ts'
-import { removeWorktree, terminalInTheWay } from '#renderer/foundation/workspace/worktrees.ts'
+import { readIgnored, removeWorktree, terminalInTheWay } from '#renderer/foundation/workspace/worktrees.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { jobsProblem } from './folderJobs.ts'
 import { runArchiveScript } from './scripts.ts'
@@ -49,14 +49,18 @@ export async function archiveWorktree(
   const summaries = threadSummaries(api)
   await summaries.reload()
   if (hasOtherActiveThreadInWorktree(summaries.store.getState().rows.values(), threadId, tree.path)) return inTheWay()
+  const unseen = (await readIgnored(api, tree.path, threadId)).filter((path) => !ignored.includes(path))
+  if (unseen.length > 0) return problem(translate('integrate.archive_ignored_kept'), unseen.join('\n'))
   const left = script === null ? null : await runArchiveScript(site, script)
   if (left === 'left') return null
   if (left) return left
   if (!isHere()) return problem(translate('integrate.uncertain'))
+  // What the script itself has left there goes too.
+  const given = script === null ? ignored : [...ignored, ...(await readIgnored(api, tree.path, threadId))]
   const told = await withWorkspaceCommandLock(tree.path, async () => {
     const isSameStore = (await readJobOperationStoreId(api)) === storeId
     if (!isSameStore || !isHere() || !(await claimWorkspaceCommand(threadId, tree.path, storeId))) return inTheWay()
-    return (await remove(site, tree.path, storeId, ignored)) ?? archived(site)
+    return (await remove(site, tree.path, storeId, given)) ?? archived(site)
   })
   return told.held ? told.value : inTheWay()
 }

@@ -40,11 +40,11 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   const staysThere = keepsFolder(seen.tree, company)
   const script = staysThere ? null : (seen.scripts?.archive ?? null)
   const trust = useTrust(home.threadId, seen.tree.path, script !== null)
-  const ignored = useIgnored(home.threadId, staysThere ? null : seen.tree.path)
+  const ignored = useIgnored(home.threadId, staysThere ? null : seen.tree.path, steps.outcome)
   const { canRemove, around } = home.traffic
   const [path, branch] = [seen.tree.path, describeHead(seen.status).name]
   const dirtyCount = home.work?.dirtyCount ?? work.dirtyCount
-  const isFree = !company.isWorking && dirtyCount === 0 && canRemove && ignored !== null
+  const isFree = !company.isWorking && dirtyCount === 0 && canRemove
   const reason = staysThere ? null : reasonToKeep()
 
   function reasonToKeep(): TextKey | null {
@@ -54,7 +54,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   }
 
   async function archive(site: Parameters<typeof archiveWorktree>[0]) {
-    const outcome = staysThere ? await archiveConversation(site) : await archiveWorktree(site, script, ignored ?? [])
+    const outcome = staysThere ? await archiveConversation(site) : await archiveWorktree(site, script, ignored)
     if (outcome?.tone === 'done') await steps.leave(staysThere ? null : seen.tree.path)
     return outcome
   }
@@ -77,7 +77,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
         <Notice tone="warning">{translate('integrate.archive_external_jobs')}</Notice>
       )}
       {reason && <Notice>{translate(reason)}</Notice>}
-      {ignored !== null && ignored.length > 0 && (
+      {ignored.length > 0 && (
         <>
           <Notice tone="warning">{translate('integrate.archive_ignored')}</Notice>
           <Script text={ignored.join('\n')} />
@@ -89,17 +89,18 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
   )
 }
 
-/** What would go with the folder though git has no copy of it. Null until that is known. */
-function useIgnored(threadId: string, path: string | null): readonly string[] | null {
+/** What would go with the folder though git has no copy of it. Read anew after each try. */
+function useIgnored(threadId: string, path: string | null, lastTry: unknown): readonly string[] {
   const api = useHost(({ api }) => api)
-  const [ignored, setIgnored] = useState<readonly string[] | null>(null)
+  const [ignored, setIgnored] = useState<readonly string[]>([])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a try can fail because there are others by now
   useEffect(() => {
     let isOver = false
     if (path !== null) void readIgnored(api, path, threadId).then((files) => isOver || setIgnored(files))
     return () => {
       isOver = true
     }
-  }, [api, threadId, path])
+  }, [api, threadId, path, lastTry])
   return ignored
 }
 
