@@ -258,16 +258,14 @@ it('names the branch whose commits git is putting elsewhere', async () => {
   expect((await look()).rebasing).toBeUndefined()
 })
 
-it('compares with the usual branch where no remote names one, and tells when that has moved', async () => {
+it('tells again only what has changed since, be it where another branch ends', async () => {
   await at.git('switch', '--quiet', '--create', 'feature')
   const before = await look()
-  expect(before.default_branch).toBe('main')
-  expect((await look()).refs_token).toBe(before.refs_token)
+  const ask = async () => (await call(`GET ?unless=${before.mark}`)).body
+  expect(await ask()).toEqual({ git_repo: true, workspace: at.folder, unchanged: true, files: [] })
   const commit = await at.git('commit-tree', '-p', 'main', '-m', 'By hand', 'main^{tree}')
   await at.git('update-ref', 'refs/heads/main', commit.trim())
-  const { refs_token, revision } = await look()
-  expect(refs_token).not.toBe(before.refs_token)
-  expect(revision).toBe(before.revision)
+  expect(await ask()).toMatchObject({ branch: 'feature', revision: before.revision })
 })
 
 it('begins no clean-up where git doesn’t see the other worktrees', async () => {

@@ -81,9 +81,12 @@ export function gitRoutes(needs: ScopeNeeds): Route[] {
   }
 
   return answers(gitLines, {
-    'GET /v1/git': within(async ({ root }) => {
+    'GET /v1/git': within(async ({ root }, { query }) => {
       const found = await stateOf(root)
-      if (found.kind === 'known') return ok(found.state)
+      if (found.kind === 'known') {
+        const isKnown = found.state.mark === query.get('unless')
+        return ok(isKnown ? { git_repo: true, workspace: root, unchanged: true, files: [] } : found.state)
+      }
       const isThere = found.kind === 'unavailable'
       return ok({ git_repo: isThere, workspace: root, files: [], ...(isThere && { status_unavailable: true }) })
     }),

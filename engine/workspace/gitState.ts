@@ -35,7 +35,6 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
       ahead: upstream?.ahead ?? null,
       behind: upstream?.behind ?? null,
       index_token: index,
-      refs_token: token,
       revision: markOf([index, ...revs]),
       ...{ staged, unstaged, untracked, branches, remotes },
       default_branch: defaultBranch,
@@ -49,7 +48,8 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
         ...(oldPath !== undefined && { old_path: oldPath }),
       })),
     }
-    return { kind: 'known', state }
+    // The files are in the revision.
+    return { kind: 'known', state: { ...state, mark: markOf([token, JSON.stringify({ ...state, files: null })]) } }
   }
 }
 

@@ -5,8 +5,12 @@ import { type EngineResult, engineCall } from './engineCall.ts'
 
 const of = (threadId: string | null | undefined) => ({ query: { thread_id: threadId } })
 
-export const readGitSummary = (host: EngineHost, threadId?: string | null): Promise<EngineResult<GitStatus>> =>
-  engineCall(host, 'GET /v1/git', of(threadId))
+/** `unless`: the mark of what the caller knows. As long as that holds, the answer is only that nothing has changed. */
+export const readGitSummary = (
+  host: EngineHost,
+  threadId?: string | null,
+  unless?: string | null,
+): Promise<EngineResult<GitStatus>> => engineCall(host, 'GET /v1/git', { query: { thread_id: threadId, unless } })
 
 type Done = EngineResult<{ current: GitStatus }>
 const currentOf = (told: Done): EngineResult<GitStatus> => (told.ok ? { ok: true, value: told.value.current } : told)

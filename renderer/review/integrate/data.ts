@@ -19,9 +19,12 @@ export interface IntegratePanelData {
   scripts: ScriptsManifest | null
 }
 
-/** How far the work is from its base depends on where that ends, too. */
-const marksOf = ({ workspace, head_oid, branch, revision, refs_token, upstream, ahead, behind, branches }: GitStatus) =>
-  JSON.stringify([workspace, head_oid, branch, revision, refs_token, upstream, ahead, behind, branches])
+/** For an Engine that gives no mark of its own. */
+const marksOf = ({ workspace, head_oid, branch, revision, upstream, ahead, behind, branches }: GitStatus) =>
+  JSON.stringify([workspace, head_oid, branch, revision, upstream, ahead, behind, branches])
+
+const isSame = (now: GitStatus, last: GitStatus) =>
+  now.unchanged === true || (now.mark ? now.mark === last.mark : marksOf(now) === marksOf(last))
 
 /**
  * Null when there is nothing to tell, or nobody can. `last`: what was read before. As long as git says the same of the
@@ -32,10 +35,10 @@ export async function readIntegrateData(
   threadId: string,
   last: IntegratePanelData | null,
 ): Promise<IntegratePanelData | null> {
-  const told = await readGitSummary(api, threadId)
+  const told = await readGitSummary(api, threadId, last?.status.mark)
   if (!told.ok || !told.value.git_repo) return null
   const status = told.value
-  if (last && marksOf(last.status) === marksOf(status)) return last
+  if (last && isSame(status, last.status)) return last
 
   if (!(await supportsWorktrees(api))) return null
   const [list, scripts] = await Promise.all([listWorktrees(api, threadId), readScriptsManifest(api, threadId)])

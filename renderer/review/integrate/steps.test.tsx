@@ -1,5 +1,5 @@
 import { Activity, useState } from 'react'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { WorktreePreview } from '#core/records/worktrees.ts'
@@ -152,11 +152,44 @@ it.each([
 it('counts anew once the branch that the work is for has moved', async () => {
   const { world, host, status, addTree } = createRepository()
   addTree('side')
-  Object.assign(status, { branch: 'side', workspace: treePath('side'), refs_token: 'then' })
+  Object.assign(status, { branch: 'side', workspace: treePath('side'), mark: 'then' })
   const [api, preview] = [{ ...world.host, ...host } as HostApi, host.worktrees!.preview]
   const first = await readIntegrateData(api, 't', null)
   host.worktrees!.preview = async (path) => ({ ...(await preview(path)), behind: 5 }) as WorktreePreview
   expect(await readIntegrateData(api, 't', first)).toBe(first)
-  status.refs_token = 'now'
+  status.mark = 'now'
   expect((await readIntegrateData(api, 't', first))?.preview?.behind).toBe(5)
+})
+
+it('rests the longer, the longer a look takes, and then hears only that nothing has changed', async () => {
+  let now = 0
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const time = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => {
+    time.mockRestore()
+    vi.useRealTimers()
+  })
+  const repository = createRepository({
+    answer(line) {
+      if (!line.startsWith('GET /v1/git')) return undefined
+      now += 1000
+      return line.includes('unless=then') ? ok({ git_repo: true, unchanged: true }) : undefined
+    },
+  })
+  const { status, addTree, world } = repository
+  addTree('side')
+  Object.assign(status, { branch: 'side', workspace: treePath('side'), mark: 'then' })
+  showInWindow(<IntegratePanelHost threadId="t" />, repository)
+  await expect.element(page.getByText('side', { exact: true })).toBeVisible()
+  await world.settle()
+  const looks = () => world.fake.asked('GET /v1/git?').length
+  const before = looks()
+  for (const more of [0, 0, 1]) {
+    now += 4000
+    vi.advanceTimersByTime(4000)
+    await world.settle()
+    expect(looks() - before).toBe(more)
+  }
+  expect(world.fake.asked('unless=then').length).toBeGreaterThan(0)
+  await expect.element(page.getByText('side', { exact: true })).toBeVisible()
 })

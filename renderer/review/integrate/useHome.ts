@@ -12,6 +12,8 @@ import { pullOf, trafficOf, workOf } from './facts.ts'
 import { useMarks } from './useMarks.ts'
 
 const everyMs = 4000
+/** Where very many files have changed, a look takes long: so many times as long nobody looks again by the clock. */
+const restFactor = 10
 
 export interface Refresh {
   /** Also asks the code host. */
@@ -71,6 +73,9 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
     [api, threadId, beginLookup],
   )
 
+  /** By the clock one never looks before that, nor while a look is under way. */
+  const restsUntil = useRef(0)
+
   /** Somebody wants to know what the code host says: whichever reading is the last one asks, once git has answered. */
   const isLookupDue = useRef(false)
 
@@ -78,7 +83,11 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
     async ({ looksUp = false }: Refresh) => {
       isLookupDue.current ||= looksUp
       const isLatest = begin()
+      const began = performance.now()
+      restsUntil.current = Number.POSITIVE_INFINITY
       const read = await readIntegrateData(api, threadId, isLookupDue.current ? null : last.current)
+      const ended = performance.now()
+      restsUntil.current = ended + restFactor * (ended - began)
       if (!isLatest()) return last.current
       last.current = read
       setData(read)
@@ -108,6 +117,9 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
   const tick = useEffectEvent(() => {
     if (!isBusy) void refresh()
   })
+  const lookAgain = useEffectEvent(() => {
+    if (performance.now() >= restsUntil.current) tick()
+  })
   useEffect(() => {
     let timer: ReturnType<typeof setInterval> | undefined
     const rest = () => clearInterval(timer)
@@ -116,10 +128,10 @@ function useGitAndHost(threadId: string, isBusy: boolean) {
       if (!windowAttentive()) return
       void refreshChanges()
       void refresh({ looksUp: true })
-      timer = setInterval(tick, everyMs)
+      timer = setInterval(lookAgain, everyMs)
     }
     void refresh({ looksUp: true })
-    if (windowAttentive()) timer = setInterval(tick, everyMs)
+    if (windowAttentive()) timer = setInterval(lookAgain, everyMs)
     addEventListener('focus', come)
     addEventListener('blur', rest)
     return () => {

@@ -49,8 +49,10 @@ export const GitStatus = record(() => ({
   /** What the index is made of, and what all of it is, files included. */
   index_token: wordsOrNone,
   revision: wordsOrNone,
-  /** Another one whenever a branch of this computer ends elsewhere. */
-  refs_token: wordsOrNone,
+  /** Another one whenever anything here is, or a branch of this computer ends elsewhere. */
+  mark: wordsOrNone,
+  /** The mark that the question named still holds, and nothing else is told. */
+  unchanged: z.boolean().optional(),
   staged: orElse(z.number(), 0),
   unstaged: orElse(z.number(), 0),
   untracked: orElse(z.number(), 0),
@@ -103,7 +105,8 @@ const chosen = late(() => z.object({ paths: z.array(words).optional(), all: z.li
 const GitDone = record(() => ({ ok: z.literal(true), output: wordsOrEmpty, current: GitStatus }))
 
 export const gitLines = {
-  'GET /v1/git': { query: scope, answer: GitStatus },
+  /** `unless`: the mark of what is known already. */
+  'GET /v1/git': { query: { unless: wordsOrNone, ...scope }, answer: GitStatus },
   'GET /v1/git/graph': {
     query: { limit: countOrNone, ...scope },
     answer: record(() => ({ commits: z.array(GitCommit), truncated: z.boolean().default(false) })),
