@@ -553,6 +553,8 @@ export interface WebView {
   /** The page waits for an answer. Nobody hears it: it is dismissed. */
   readonly onDialog: Listen<[dialog: WebDialog]>
   readonly onFileChooser: Listen<[chooser: { multiple: boolean; choose(files: string[]): void }]>
+  /** Colours are written as "#rrggbb". */
+  readonly onColourChooser: Listen<[chooser: { colour: string; choose(colour: string): void }]>
   /** It asked for something of the person's computer. No page gets any of that. */
   readonly onRefused: Listen<[refusal: WebRefusal]>
   readonly onDownload: Listen<[download: WebDownload]>

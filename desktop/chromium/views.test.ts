@@ -66,6 +66,10 @@ const site: Record<string, string> = {
     tone.start()
     context.onstatechange = () => (document.title = context.state)">`,
   '/again': '<title>Again</title><script>setTimeout(() => { for (;;) alert("Again") }, 100)</script>',
+  '/fields': `<title>Fields</title><style>* { position: absolute; margin: 0 }</style>
+    <input id="fruit" list="all" style="left: 20px; top: 20px; width: 100px; height: 20px">
+    <datalist id="all"><option>Apple<option>Pear<option>Plum</datalist>
+    <input type="color" value="#ff0000" style="left: 200px; top: 20px" oninput="document.title = this.value">`,
   '/second': '<title>Second</title><script>document.title += document.cookie || "none"</script>',
 }
 
@@ -156,6 +160,30 @@ test('It is used in its picture: keys, choices and the clipboard', async () => {
 
   await page('press(240, 30)')
   await until(async () => (await page('colour()')) === '192,0,0')
+})
+
+test('What a field suggests is chosen in the page, and a colour by whoever shows it', async () => {
+  const off = view.onColourChooser(({ colour, choose }) => choose(colour === '#ff0000' ? '#00ff00' : colour))
+  view.load(`${address}/fields`)
+  await until(() => view.title === 'Fields')
+  const fruit = () => inView('document.querySelector("#fruit").value')
+  await page('press(60, 30)')
+  await page('stream.send({ kind: "text", text: "p" })')
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'])
+    await page(`write("${key}", "${key}", ${key === 'Enter' ? 13 : 40})`)
+  await until(async () => (await fruit()) === 'Pear')
+  // By hand too: the third of three rows.
+  await page('write("Backspace", "Backspace", 8)')
+  for (const _ of 'Pea') await page('write("Backspace", "Backspace", 8)')
+  await until(async () => (await fruit()) === '')
+  await page('press(60, 30)')
+  await page('press(40, 95)')
+  await until(async () => (await fruit()) === 'Plum')
+  await page('press(220, 30)')
+  await until(() => view.title === '#00ff00')
+  off()
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
 })
 
 test('The last of many quick changes is in its picture', async () => {

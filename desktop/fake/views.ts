@@ -192,6 +192,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       onConsole: lines.on,
       onDialog: dialogs.on,
       onFileChooser: createSignal<[{ multiple: boolean; choose(files: string[]): void }]>().on,
+      onColourChooser: createSignal<[{ colour: string; choose(colour: string): void }]>().on,
       onRefused: refused.on,
       onDownload: downloads.on,
       onCrashed: crashed.on,

@@ -123,6 +123,13 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
   view.onFileChooser((chooser) => {
     if (canAsk()) void chooseFiles(needs.shell, window, chooser)
   })
+  view.onColourChooser(({ colour, choose }) => {
+    if (!canAsk()) return
+    ask(tab, view, { id: needs.uuid(), kind: 'colour', text: colour }, (accept, chosen) => {
+      if (accept && chosen) choose(chosen)
+    })
+    publish()
+  })
   view.onRefused(({ permission, url }) => {
     const from = [url, view.url].find(readWebUrl) ?? tab.lastUrl ?? ''
     tab.permissionDenied = { permission, url: cleanText(from, 512) }

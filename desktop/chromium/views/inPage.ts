@@ -2,7 +2,7 @@
  * What runs in each document of a foreign page before its own code, in a world that the page can't see.
  *
  * - Lists of choices open in windows of their own, which a picture doesn't have: in this style they are drawn in the page.
- *   Calendars never are, so no button offers them; dates are typed.
+ *   Calendars never are, so no button offers them; dates are typed. Colours are chosen in the application.
  * - A cursor that blinks would be a new picture twice a second.
  * - The page's browser has a clipboard that nobody else sees, so what is copied is told.
  * - Addresses for other programs, like those of mail, would start them without a question.
@@ -40,6 +40,20 @@ export const beforePage = (binding: string, refusal: string) => `(() => {
     document.exitPointerLock()
     if (document.fullscreenElement) document.exitFullscreen()
   }, true)
+  let colourField = null
+  addEventListener('click', (event) => {
+    const [field] = event.composedPath()
+    if (!(field instanceof HTMLInputElement) || field.type !== 'color' || field.disabled) return
+    event.preventDefault()
+    // As in a browser's own window, it takes the person to open one.
+    if (!navigator.userActivation.isActive) return
+    colourField = field
+    tell('colour', field.value)
+  }, true)
+  globalThis.takeColour = (value) => {
+    colourField.value = value
+    for (const type of ['input', 'change']) colourField.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }))
+  }
   let told = 'default'
   addEventListener('mousemove', ({ target }) => {
     const cursor = target instanceof Element ? getComputedStyle(target).cursor : 'default'

@@ -16,6 +16,7 @@ import { inOwnWorld } from './ownWorld.ts'
 import { followProgress } from './progress.ts'
 import { createQuestions, worldName } from './questions.ts'
 import { createScreencast, type Picture } from './screencast.ts'
+import { suggestions } from './suggestions.ts'
 import { createTools, type PageTools } from './tools.ts'
 
 /** What the shell itself has of a foreign page. */
@@ -74,6 +75,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
   const crashed = createSignal()
   const closed = createSignal()
   const refused = createSignal<[WebRefusal]>()
+  const colours = createSignal<[{ colour: string; choose(colour: string): void }]>()
   const cursors = createSignal<[string]>()
   const pictures = createSignal<[Picture]>()
   const interceptors = new Set<Parameters<WebView['intercept']>[0]>()
@@ -138,15 +140,20 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     one.tell('Runtime.enable')
     one.tell('Runtime.addBinding', { name: binding, executionContextName: worldName })
     one.tell('Page.addScriptToEvaluateOnNewDocument', { source: beforePage(binding, refusal), worldName })
+    one.tell('Page.addScriptToEvaluateOnNewDocument', { source: suggestions, worldName })
     one.tell('Page.addScriptToEvaluateOnNewDocument', { source: inOwnWorld(refusal) })
     one.on('Page.windowOpen', ({ url }) => {
       page.opensOutside = !isForPages.test(url)
       if (page.opensOutside) told.outside({ url, main: true })
     })
-    one.on('Runtime.bindingCalled', ({ name, payload }) => {
+    one.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== binding) return
-      const [what, value] = JSON.parse(payload) as [keyof typeof told, never]
-      told[what](value)
+      const [what, value] = JSON.parse(payload) as [keyof typeof told | 'colour', never]
+      if (what !== 'colour') return told[what](value)
+      const functionDeclaration = 'function (colour) { takeColour(colour) }'
+      const choose = (colour: string) =>
+        one.tell('Runtime.callFunctionOn', { functionDeclaration, arguments: [{ value: colour }], executionContextId })
+      colours.tell({ colour: value, choose })
     })
   }
 
@@ -254,6 +261,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     onConsole,
     onDialog,
     onFileChooser,
+    onColourChooser: colours.on,
     onRefused: refused.on,
     onDownload: downloads.on,
     onCrashed: crashed.on,

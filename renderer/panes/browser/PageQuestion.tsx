@@ -27,14 +27,19 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
   const isArmed = useArmed(armingMs)
   const [text, write] = useState(question.text)
   const own = kind === 'downloads' || kind === 'resend' ? ours[kind] : null
-  const heading = own ? translate(own.heading, { site: question.from }) : question.from
+  const heading = own
+    ? translate(own.heading, { site: question.from })
+    : kind === 'colour'
+      ? translate('browser.question.colour')
+      : question.from
+  const isAnswerWritten = kind === 'prompt' || kind === 'colour'
   useEffect(() => {
     // Whoever is elsewhere stays there, and hears of it.
     if (!place.current!.contains(focusedElement())) announce([heading, message].filter(Boolean).join(': '))
   }, [heading, message])
 
   function answer(accept: boolean, silence = false) {
-    if (isArmed) browser.answer(question.id, accept, { silence, ...(kind === 'prompt' && accept ? { text } : {}) })
+    if (isArmed) browser.answer(question.id, accept, { silence, ...(isAnswerWritten && accept ? { text } : {}) })
   }
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -65,9 +70,10 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
             {message}
           </p>
         )}
-        {kind === 'prompt' && (
+        {isAnswerWritten && (
           <span className={fields.box}>
             <input
+              type={kind === 'colour' ? 'color' : 'text'}
               aria-labelledby={message ? words : title}
               autoComplete="off"
               dir="auto"
@@ -87,7 +93,7 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
           <Button {...press} type="submit" variant={own ? 'glass' : 'primary'}>
             {translate(own?.yes ?? 'action.ok')}
           </Button>
-          {(kind === 'confirm' || kind === 'prompt') && (
+          {(kind === 'confirm' || isAnswerWritten) && (
             <Button {...press} onClick={() => answer(false)}>
               {translate('action.cancel')}
             </Button>

@@ -43,9 +43,9 @@ const BrowserQuestion = z.strictObject({
   id: text(1, 64),
   /**
    * `downloads`: it gives one file after another, and nobody has pressed anything. `resend`: it is the result of a form, which
-   * would be sent once more.
+   * would be sent once more. `colour`: the answer is one.
    */
-  kind: z.enum(['alert', 'confirm', 'prompt', 'downloads', 'resend']),
+  kind: z.enum(['alert', 'confirm', 'prompt', 'colour', 'downloads', 'resend']),
   /** The site that asks. */
   from: text(0, 255),
   message: text(0, 2000),
