@@ -66,7 +66,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
 
   /** Whether it may run. */
   const decide: ToolItem['allowed'] = async ({ kind, summary, description, grantKey, trusted, ...more }) => {
-    const { permission_posture: posture = 'ask', mode } = work.thread()
+    const { permission_posture: posture = 'ask', mode, executor } = work.thread()
     const verdict = judge(kind, trusted ? posture : 'ask', mode)
     if (verdict === 'allow') return 'yes'
     if (verdict === 'refuse') {
@@ -77,12 +77,12 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
       item.metadata = { ...item.metadata, approval: { decision: 'approved_with_policy' } }
       return 'yes'
     }
-    /** They have said something instead: it can be asked again once that is heard. */
+    /** They have said something instead: it can be asked again once that is heard. Agent programs hear nothing yet. */
     const leave = async () => {
       await save('item.canceled', { status: 'canceled' }, { executed: false })
       return 'unanswered' as const
     }
-    if (work.hasSteers()) return leave()
+    if (!executor && work.hasSteers()) return leave()
     const record: ApprovalRecord = {
       id: newId('ask'),
       turn_id: work.turnId,

@@ -105,7 +105,7 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
         'too many files are off limits',
       )
     }
-    const folders = [...closed, ...hidden.filter((place) => isInside(place, root))].filter(isFolder)
+    const folders = [...closed, ...hidden.filter((place) => place !== root && isInside(place, root))].filter(isFolder)
     const profile = rules.extends === 'off' ? 'workspace' : rules.extends
     const inHere = (path: string) => path !== root && isInside(path, root)
     return {

@@ -1,4 +1,7 @@
-/** The steps of a finished turn stand behind one line, with the words that announced them. What went wrong stays in sight, and what one can use. */
+/**
+ * The steps of a finished turn stand behind one line, with the words that announced them. What went wrong stays in sight, and
+ * what one can use.
+ */
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
@@ -26,8 +29,9 @@ const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
   const stopped = autoReviewBlock !== undefined || state === 'blocked'
   // One that was taken back was in nobody's way.
   const blocked = stopped || (state !== 'stopped' && isToolRefused(item))
-  // Making room is no step of the turn at whose end it stands, and nothing else tells of it. An app or a server is there to be used.
+  // An app, or a server that runs on.
   const isUsed = bringsApp(item) || isLeftRunning(item)
+  // Making room is no step of the turn at whose end it stands, and nothing else tells of it.
   const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction' || isUsed
   return { blocked, failed: !blocked && state === 'failed', staysInSight }
 })
