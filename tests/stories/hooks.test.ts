@@ -70,7 +70,7 @@ test('hooks tidy up edits and refuse what they must, an endless one holds nobody
     .at(-1)!
     .heard!.said.map(({ text }) => text)
   expect(heard.join()).toMatch(/Nothing is removed here.*hasn’t answered within 1 s/s)
-  expect(place.processes().map(commandOf).join()).not.toContain('sleep 600')
+  await expect.poll(() => place.processes().map(commandOf).join()).not.toContain('sleep 600')
 
   await keyboard.type(window.composer, 'My password is 123')
   await page.keyboard.press('Enter')
