@@ -105,6 +105,7 @@ export type StartOutcome =
         | 'profile_in_use'
         | 'sandbox_blocked'
         | 'disk_full'
+        | 'read_only'
         | 'not_writable'
         | 'refused_control'
         | 'died'

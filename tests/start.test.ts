@@ -1,8 +1,13 @@
 import { spawn } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
-import { placeForTest } from './helpers/forTest.ts'
+import { chromium } from 'playwright'
+import { expect, onTestFinished, test } from 'vitest'
+import { virtualDisplay } from '../scripts/setup/display.mjs'
+import { hostProgram } from './helpers/application.ts'
+import { pictureFile, placeForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
 import { commandOf, until } from './helpers/processes.ts'
 
@@ -46,4 +51,37 @@ test('the next "npm start" installs and builds nothing, and gives the host a pla
   const [, platform] = /\0RIDAVUZ_PLATFORM_URL=([^\0]+)/.exec(readFileSync(`/proc/${host}/environ`, 'utf8')) ?? []
   expect(await (await fetch(new URL('/health', platform))).json()).toMatchObject({ service: 'ridavuz-platform' })
   await end()
+})
+
+test('a disk that can only be read is named in a window, for whoever reads no terminal', async () => {
+  const { root, userData, environment } = placeForTest()
+  const display = await virtualDisplay()
+  onTestFinished(display.end)
+  const readOnly = [
+    '--dev-bind',
+    '/',
+    '/',
+    ...[userData, environment['RIDAVUZ_HOME']!].flatMap((at) => ['--ro-bind', at, at]),
+  ]
+  const host = spawn('bwrap', [...readOnly, '--die-with-parent', process.execPath, hostProgram], {
+    env: { ...environment, DISPLAY: display.name, RIDAVUZ_DEBUG_PORT: '0' },
+    stdio: 'ignore',
+  })
+  const exit = once(host, 'exit')
+
+  const run = join(root, 'run')
+  const port = await until('the window', () => {
+    const question = readdirSync(run).find((name) => name.startsWith('ridavuz-question-'))
+    const file = join(run, question ?? '', 'browser/DevToolsActivePort')
+    return existsSync(file) && readFileSync(file, 'utf8').split('\n')[0]
+  })
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const pages = browser.contexts()[0]!
+  const window = await until('its page', () => pages.pages().find((page) => page.url().includes('/message.html')))
+  await window.getByText('The disk with the files of Ridavuz can only be read.').waitFor()
+  await window.screenshot({ path: pictureFile('read-only disk') })
+  // The page goes with it.
+  const quit = window.getByRole('button', { name: 'Quit' }).click()
+  await quit.catch(() => {})
+  expect(await exit).toEqual([1, null])
 })

@@ -48,8 +48,6 @@ export const problem = (
   more: Record<string, unknown> = {},
 ): Answer<never> => ({ status, body: { error: { code, message, ...more } } as never })
 
-export const diskFull = (status: number) => problem(status, 'disk_full', 'There is no room left on the disk.')
-
 /** The members of a body that should be a record; none when it is something else. */
 export const fields = (body: unknown): Record<string, unknown> =>
   typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Record<string, unknown>) : {}

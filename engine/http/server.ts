@@ -3,10 +3,10 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { addAbortSignal, type Duplex } from 'node:stream'
 import { lineName } from '#core/routes/line.ts'
 import { createMatcher } from '#core/routes/match.ts'
-import { isFull } from '#engine/store/sql.ts'
 import { openEvents } from './events.ts'
 import { refuseLine, serveLine } from './line.ts'
-import { type Answer, diskFull, problem, type Route, type RouteRequest } from './route.ts'
+import { refusedByDisk } from './disk.ts'
+import { type Answer, problem, type Route, type RouteRequest } from './route.ts'
 
 export interface ServerNeeds {
   routes: Route[]
@@ -44,7 +44,8 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
     try {
       return await route.handle(request)
     } catch (error) {
-      if (isFull(error)) return diskFull(507)
+      const refusal = refusedByDisk(error, 507)
+      if (refusal) return refusal
       log(`${route.method} ${route.path}: ${error instanceof Error ? error.stack : String(error)}`)
       return problem(500, 'internal', 'Something went wrong in the Engine.')
     }

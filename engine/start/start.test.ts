@@ -95,6 +95,16 @@ it('doesn’t start with a mistake in the settings file, and says where it is', 
   await expect(started).rejects.toThrow(`failed to parse config at "${file}" (line 2, `)
 })
 
+it('says that the disk can only be read, at its start and when it has something to write', async () => {
+  const { folder } = engines
+  const readOnly = ['bwrap', '--dev-bind', '/', '/', '--ro-bind', folder, folder, '--die-with-parent']
+  const elsewhere = { RIDAVUZ_RUNTIME_DIR: join(folder, 'never/made') }
+  await expect(engines.start(elsewhere, readOnly)).rejects.toThrow('read-only file system')
+  await (await engines.start()).stop()
+  const engine = await engines.start({}, readOnly)
+  expect(await engine.ask('POST', '/v1/threads', {})).toMatchObject({ body: { error: { code: 'disk_read_only' } } })
+})
+
 it('hears what is said in a folder where pipes lie in place of files', async () => {
   const real = await createEngines('engine/start/engine.ts')
   onTestFinished(real.end)

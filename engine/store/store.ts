@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { accessSync, constants, existsSync, mkdirSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import { type Alive, createAlive } from './alive.ts'
 import { type Changes, createChanges } from './changes.ts'
@@ -38,7 +38,7 @@ export interface StoreNeeds {
 
 export async function openStore({ folder, clock, replaced = () => {} }: StoreNeeds): Promise<Store> {
   const path = join(folder, 'store.db')
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  makeFolder(folder)
   const rescue = createRescue(path, clock)
   const { sql, isInPlace } = await openSound(path, rescue, clock)
 
@@ -96,6 +96,18 @@ export async function openStore({ folder, clock, replaced = () => {} }: StoreNee
         console.error(`The store's log could not be emptied: ${String(error)}`)
       }
     },
+  }
+}
+
+function makeFolder(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+  } catch (error) {
+    // On a disk that can only be read Node misses a folder. The nearest one that is there tells the reason.
+    let there = folder
+    while (!existsSync(there)) there = dirname(there)
+    accessSync(there, constants.W_OK)
+    throw error
   }
 }
 

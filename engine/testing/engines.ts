@@ -44,9 +44,10 @@ export async function createEngines(source = 'engine/testing/engine.ts') {
   })
   const started = new Set<ChildProcess>()
 
-  /** Starts the program and nothing more. */
-  function launch(words: string[], environment: Record<string, string> = {}) {
-    const child = spawn(process.execPath, [program, ...words], {
+  /** Starts the program and nothing more. `inside` stands before it. */
+  function launch(words: string[], environment: Record<string, string> = {}, inside: string[] = []) {
+    const [file, ...rest] = [...inside, process.execPath, program, ...words]
+    const child = spawn(file!, rest, {
       cwd: folder,
       env: {
         ...process.env,
@@ -61,11 +62,9 @@ export async function createEngines(source = 'engine/testing/engine.ts') {
     return child
   }
 
-  async function start(environment: Record<string, string> = {}): Promise<TestEngine> {
-    const child = launch(['app-server', '--http', '--host', '127.0.0.1', '--port', '0'], {
-      RIDAVUZ_RUNTIME_TOKEN: token,
-      ...environment,
-    })
+  async function start(environment: Record<string, string> = {}, inside: string[] = []): Promise<TestEngine> {
+    const words = ['app-server', '--http', '--host', '127.0.0.1', '--port', '0']
+    const child = launch(words, { RIDAVUZ_RUNTIME_TOKEN: token, ...environment }, inside)
     const url = await new Promise<string>((done, failed) => {
       let said = ''
       const hear = (chunk: Buffer) => {

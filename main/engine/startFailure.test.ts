@@ -11,6 +11,7 @@ test.each([
   ['failed to inspect config path /x: Not a directory (os error 20)', 'settings_path_not_directory'],
   ['failed to inspect config path /x: Permission denied', 'the_operating_system_blocked_ridavuz_from_o'],
   ['The Engine could not start: database or disk is full', 'disk_full'],
+  ['The Engine could not start: EROFS: read-only file system, mkdir /x', 'disk_read_only'],
   ['failed to parse config at "relative.toml" (line 3)', 'ridavuz_exited_during_startup_check_its_con'],
   ['', 'ridavuz_exited_during_startup_check_its_con'],
 ])('“%s” means %s', (output, key) => {

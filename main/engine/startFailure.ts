@@ -38,6 +38,7 @@ const reasons: [key: HostTextKey, fits: (text: string) => boolean][] = [
       (text.includes('not a directory') || text.includes(notAFolder)),
   ],
   ['engine.disk_full', (text) => text.includes('disk is full') || text.includes('no space left')],
+  ['engine.disk_read_only', (text) => text.includes('read-only file system') || text.includes('readonly database')],
   [
     'engine.the_operating_system_blocked_ridavuz_from_o',
     (text) => text.includes('operation not permitted') || text.includes('permission denied'),

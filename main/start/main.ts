@@ -19,6 +19,7 @@ import { createStartupDialog } from './question.ts'
 import { refuseWithoutSandbox, runsWithoutSandbox } from './sandbox.ts'
 import { debugPort, readBuild, userDataFolder } from './settings.ts'
 import { startSwitches } from './switches.ts'
+import { createTellOfDisk } from './unwritable.ts'
 
 const here = fileURLToPath(new URL('.', import.meta.url))
 const environment = process.env
@@ -30,7 +31,11 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 const build = readBuild(here)
 settleEnvironment(build, environment, console.warn)
 const userData = resolve(userDataFolder(environment))
-mkdirSync(userData, { recursive: true, mode: 0o700 })
+try {
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
+} catch {
+  // The shell finds out why.
+}
 
 const browser = findBrowser()
 if (!browser) {
@@ -62,9 +67,13 @@ if (runsWithoutSandbox(words, process.getuid?.() === 0, build)) {
   await refuseWithoutSandbox({ build, texts, showStartupDialog, end: process.exit })
 }
 const instance = { shell, clock, userData, processes, texts, hostname: hostname(), processStartTime, showStartupDialog }
-const mayRun = await acquireSingleInstance(instance).catch((error) => {
-  console.error(error)
-  process.exit(1)
+const tellOfDisk = createTellOfDisk(instance)
+const mayRun = await acquireSingleInstance(instance).catch(async (error) => {
+  const started = await shell.app.start(startSwitches())
+  console.error(started.kind === 'failed' ? started.message : error)
+  if (started.kind === 'failed') await tellOfDisk(started)
+  await shell.app.exit(1)
+  return false
 })
 if (!mayRun) process.exit(0)
 
@@ -78,4 +87,4 @@ const picture = build.packaged ? undefined : environment.RIDAVUZ_PICTURE
 if (picture) pictureFirstWindow(shell, picture)
 
 const { runHost } = await import('./run.ts')
-await runHost({ shell, userData, build, texts, processes, words, pageFolder: join(here, 'renderer') })
+await runHost({ shell, tellOfDisk, userData, build, texts, processes, words, pageFolder: join(here, 'renderer') })

@@ -9,6 +9,7 @@ import type { HostTexts } from '#main/texts/texts.ts'
 import { createHost } from './host.ts'
 import { folderToOpen, type ThisBuild } from './settings.ts'
 import { runStartup } from './startup.ts'
+import type { TellOfDisk } from './unwritable.ts'
 
 interface Begun {
   shell: Shell
@@ -19,9 +20,10 @@ interface Begun {
   /** What the person gave this start. */
   words: string[]
   pageFolder: string
+  tellOfDisk: TellOfDisk
 }
 
-export async function runHost({ shell, userData, build, texts, processes, words, pageFolder }: Begun) {
+export async function runHost({ shell, userData, build, texts, processes, words, pageFolder, tellOfDisk }: Begun) {
   await heedProxy(process.env)
   const secrets = createRedaction()
   const host = createHost({
@@ -31,6 +33,6 @@ export async function runHost({ shell, userData, build, texts, processes, words,
     folder: folderToOpen(words, build),
   })
   host.comingBack.begin(words)
-  await runStartup(host)
+  await runStartup(host, tellOfDisk)
   if (process.env['RIDAVUZ_GALLERY']) await host.menu.openGalleryWindow()
 }

@@ -6,8 +6,9 @@ import { liveContexts } from '#main/windows/context.ts'
 import type { Host } from './host.ts'
 import { watchLastWindow } from './lastWindow.ts'
 import { startSwitches } from './switches.ts'
+import type { TellOfDisk } from './unwritable.ts'
 
-export async function runStartup(host: Host) {
+export async function runStartup(host: Host, tellOfDisk: TellOfDisk = async () => {}) {
   const { shell, windowContexts, services, diagnostics, quit, engines, state, windows, links, comingBack, tray, menu } =
     host
   const { app } = shell
@@ -37,6 +38,7 @@ export async function runStartup(host: Host) {
   const started = await app.start(startSwitches())
   if (started.kind === 'failed') {
     console.error(started.message)
+    await tellOfDisk(started)
     return end(1)
   }
   if (started.debugAddress) console.log(`Debugging: ${started.debugAddress}`)

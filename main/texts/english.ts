@@ -58,6 +58,7 @@ export const HOST_CATALOG = {
   'engine.browser_recovery':
     'After your current work finishes, quit and reopen Ridavuz to reconnect its browser tools.',
   'engine.disk_full': 'There is no room left on the disk. Free some space, then try again.',
+  'engine.disk_read_only': 'The disk with the files of Ridavuz can only be read. Make it writable, then try again.',
   'engine.local_connection_path_too_long': 'Ridavuz couldn’t open its local connection. Try again.',
   'engine.no_local_port_is_available': 'Ridavuz can’t open a connection on this computer.',
   'engine.ridavuz_could_not_start': 'Ridavuz could not start.',

@@ -13,7 +13,7 @@ import type { OwnNetwork } from './network.ts'
 import type { Place } from './place.ts'
 import { commandOf, isRunning, until } from './processes.ts'
 
-const program = fileURLToPath(new URL('../../dist/host/main.js', import.meta.url))
+export const hostProgram = fileURLToPath(new URL('../../dist/host/main.js', import.meta.url))
 
 export type Application = Awaited<ReturnType<typeof startApplication>>
 
@@ -28,7 +28,7 @@ export async function startApplication(
 ) {
   const display = options.display ? null : await virtualDisplay()
   const DISPLAY = options.display ?? display!.name
-  const [file, ...words] = [...(options.network?.enter ?? []), process.execPath, program]
+  const [file, ...words] = [...(options.network?.enter ?? []), process.execPath, hostProgram]
   const host = spawn(file!, [...words, ...(options.words ?? [place.folder])], {
     cwd: place.folder,
     env: {

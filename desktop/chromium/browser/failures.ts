@@ -1,6 +1,6 @@
 /** Why the browser ended or didn't start, from what it said, and what a person can do about it. */
-import { rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { accessSync, constants, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { GoneReason, StartOutcome } from '#desktop/shell.ts'
 import type { Exit } from './process.ts'
 
@@ -76,18 +76,32 @@ export function controlFailure(folder: string, detail: string): Failure {
 
 /** Something could not be written to the browser's folder. */
 export function folderFailure(folder: string, error: unknown): Failure {
+  const code = codeOf(folder, error)
+  const failure = (reason: Failure['reason'], message: string): Failure => ({ kind: 'failed', reason, message })
+  if (code === 'ENOSPC' || code === 'EDQUOT') {
+    const what = `The disk is full: there is no room for the files of Ridavuz in ${folder}.`
+    return failure('disk_full', `${what} Free some space, then start it again.`)
+  }
+  if (code === 'EROFS') {
+    const what = `The disk can only be read, so Ridavuz can't write to its own folder ${folder}.`
+    return failure('read_only', `${what} Make the disk writable, then start it again.`)
+  }
+  const what = `Ridavuz can't write to its own folder ${folder} (${code}).`
+  return failure('not_writable', `${what} Make it writable, then start it again.`)
+}
+
+function codeOf(folder: string, error: unknown): string {
   const { code = String(error) } = error as NodeJS.ErrnoException
-  return code === 'ENOSPC' || code === 'EDQUOT'
-    ? {
-        kind: 'failed',
-        reason: 'disk_full',
-        message: `The disk is full: there is no room for the files of Ridavuz in ${folder}. Free some space, then start it again.`,
-      }
-    : {
-        kind: 'failed',
-        reason: 'not_writable',
-        message: `Ridavuz can't write to its own folder ${folder} (${code}). Make it writable, then start it again.`,
-      }
+  if (code !== 'ENOENT') return code
+  // Where a folder can't be made, Node says that there is none. The nearest one above tells more.
+  let there = folder
+  while (!existsSync(there)) there = dirname(there)
+  try {
+    accessSync(there, constants.W_OK)
+    return code
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code ?? code
+  }
 }
 
 export function goneReason(exit: Exit, words: string): GoneReason {

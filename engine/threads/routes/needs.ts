@@ -1,10 +1,10 @@
 import type { Clock } from '#core/clock.ts'
-import { type Answer, diskFull, problem } from '#engine/http/route.ts'
+import { refusedByDisk } from '#engine/http/disk.ts'
+import { type Answer, problem } from '#engine/http/route.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { Programs } from '#engine/models/programs/programs.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
 import type { Settings } from '#engine/settings/settings.ts'
-import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { type Deed, findOperation } from '#engine/threads/operations.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
@@ -39,7 +39,8 @@ export const now = (clock: Clock) => new Date(clock.now()).toISOString()
 
 /** A caller takes 507 for "perhaps done" and asks again; here it is known that nothing was begun, and why. */
 export function refuseWhenFull(error: unknown): Answer<never> {
-  if (isFull(error)) return diskFull(422)
+  const refusal = refusedByDisk(error, 422)
+  if (refusal) return refusal
   throw error
 }
 
