@@ -2,7 +2,6 @@
  * Where a repository lies, and whether git may work there. Git believes all that a repository says of itself, and writes
  * through every link in there. Host and Engine bring the disk.
  */
-
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { managedPlaceIgnored, parseWorktreePorcelain } from './worktrees.ts'
 
