@@ -34,7 +34,7 @@ export interface LeftOut {
   large: Map<string, string>
   /** Ignored folders that were looked into. */
   entered: readonly string[]
-  /** Files in there that had no room. */
+  /** What is in there and nobody has looked at: it had no room, or tools make it anew. */
   rest: Set<string>
   /** Folders without a file that the index knows. Null where there are too many. */
   folders: ReadonlySet<string> | null
@@ -77,9 +77,9 @@ export async function lookAtLeftOut(git: OwnGit, index = git.index, given = allR
   ])
   if (!listed?.isWhole) return null
   const ignored = ignoredIn(git, listed.output)
-  const { files, entered } = await findOwnIgnored(git.folder, ignored.names, given.files)
+  const { files, entered, skipped } = await findOwnIgnored(git.folder, ignored.names, given.files)
   const room = { ...given }
-  const found: LeftOut = { ignored, small: [], room, large: new Map(), entered, rest: new Set(), folders: null }
+  const found: LeftOut = { ignored, small: [], room, large: new Map(), entered, rest: new Set(skipped), folders: null }
   for (const name of files) {
     const one = statOf(git, name)
     if (git.isClosed(name)) continue

@@ -73,15 +73,17 @@ export function createRestore({ files, copies }: { files: Workspaces['files']; c
   /** Puts something in the place of what lies there, or nothing. Answers its revision. */
   async function replace(inside: Inside, path: string, now: string | null, to: Content | null) {
     const target = await targetOf(inside, path)
-    // A file takes the place of another without a gap. Anything else has to go first.
-    const isInPlace = target === null && to && 'bytes' in to
-    if (!isInPlace && target !== null) {
+    if (target !== null) {
       if (linkRevision(target) !== now) throw new FileConflict('changed', `${path} has changed meanwhile.`)
       await removeLink(inside, path, target)
-    } else if (!isInPlace && now !== null) await files.remove(inside, path, now)
+    }
+    // A file takes the place of another without a gap.
+    const isFile = to !== null && 'bytes' in to
+    const old = target === null ? now : null
+    if (old !== null && !isFile) await files.remove(inside, path, old)
     if (!to) return null
     try {
-      if ('bytes' in to) return (await files.write(inside, path, to.bytes, isInPlace ? now : null, to.mode)).revision
+      if (isFile) return (await files.write(inside, path, to.bytes, old, to.mode)).revision
       await makeLink(inside, path, to.target)
       return linkRevision(to.target)
     } catch (error) {

@@ -20,7 +20,7 @@ const pathOf = (name: string) => join(at.folder, name)
 
 beforeEach(async () => {
   at = await createTestStage()
-  at.write('.gitignore', '.env*\n*.db\nnode_modules/\nuploads/\nmany/\n*.tmp\n')
+  at.write('.gitignore', '*.log\n.env*\n*.db\nnode_modules/\nuploads/\nmany/\n*.tmp\n')
   for (const name of ['a.txt', 'b.txt', 'src/x.ts', 'src/deep/y.ts']) at.write(name, `${name}\n`)
   writeFileSync(pathOf('run.sh'), 'true\n', { mode: 0o755 })
   symlinkSync('src', pathOf('link'))
@@ -102,7 +102,12 @@ Git ignores these, and they were too much to be kept, so they stay deleted: many
 })
 
 it('takes nothing from the person, whatever stands in its way', async () => {
-  await at.run('rm a.txt b.txt src/x.ts; mkdir a.txt; echo > a.txt/theirs; chmod -x run.sh; rmdir logs; mkdir new')
+  at.write('uploads/run.log', 'mine\n')
+  at.write('uploads/node_modules/x', 'mine\n')
+  // Git now takes files for new that it has left out so far.
+  await at.run(
+    'echo > .gitignore; rm a.txt b.txt src/x.ts; mkdir a.txt; echo > a.txt/theirs; chmod -x run.sh; rmdir logs; mkdir new',
+  )
   at.write('a.txt/mine', 'mine\n')
   at.write('b.txt', 'mine\n')
   at.write('new/mine', 'mine\n')
@@ -115,7 +120,8 @@ run.sh stays as it is: changed by somebody else since.
 a.txt stays deleted: something else lies in its place.
 src/x.ts stays deleted: something else lies in its place.`,
   )
-  for (const name of ['a.txt/mine', 'b.txt', 'new/mine', 'src', 'run.sh']) {
+  const mine = ['a.txt/mine', 'b.txt', 'new/mine', 'src', 'run.sh', 'uploads/run.log', 'uploads/node_modules/x']
+  for (const name of mine) {
     expect(readFileSync(pathOf(name), 'utf8')).toBe('mine\n')
   }
   expect([existsSync(pathOf('a.txt/theirs')), existsSync(pathOf('logs'))]).toEqual([false, true])

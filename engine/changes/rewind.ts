@@ -118,7 +118,9 @@ async function findInWay(inside: Inside, path: string, changed: { has(path: stri
 async function holdsOnly(inside: Inside, path: string, files: ReadonlySet<string>): Promise<boolean> {
   const folders = (await statsAt(inside, path))?.isDirectory() ? [path] : []
   for (const folder of folders) {
-    for (const entry of await readdir(join(inside.root, folder), { withFileTypes: true })) {
+    const entries = await readdir(join(inside.root, folder), { withFileTypes: true }).catch(() => null)
+    if (!entries) return false
+    for (const entry of entries) {
       const inner = `${folder}/${entry.name}`
       if (entry.isDirectory()) folders.push(inner)
       else if (!files.has(inner)) return false

@@ -34,13 +34,14 @@ export interface OwnIgnored {
   files: string[]
   /** Of these it would take too long to look at each file, or they are other repositories. With "/" at the end. */
   folders: string[]
-  /** Those whose files are among `files`. */
+  /** Those whose files are among `files`, and what was left out in there because tools make it anew. */
   entered: string[]
+  skipped: string[]
 }
 
 /** What somebody may have made among the ignored `names`, with at most so many files. */
 export async function findOwnIgnored(folder: string, names: Iterable<string>, most: number): Promise<OwnIgnored> {
-  const found: OwnIgnored = { files: [], folders: [], entered: [] }
+  const found: OwnIgnored = { files: [], folders: [], entered: [], skipped: [] }
   for (const name of names) {
     const room = most - found.files.length
     const isFolder = name.endsWith('/')
@@ -49,16 +50,18 @@ export async function findOwnIgnored(folder: string, names: Iterable<string>, mo
       found.files.push(name)
       continue
     }
-    const files = await filesIn(folder, name, room)
-    found.files.push(...(files ?? []))
-    ;(files ? found.entered : found.folders).push(name)
+    const inside = await lookInto(folder, name, room)
+    found.files.push(...(inside?.files ?? []))
+    found.skipped.push(...(inside?.skipped ?? []))
+    ;(inside ? found.entered : found.folders).push(name)
   }
   return found
 }
 
 /** Null where there are more than so many, or another repository. */
-async function filesIn(folder: string, name: string, most: number): Promise<string[] | null> {
+async function lookInto(folder: string, name: string, most: number) {
   const files: string[] = []
+  const skipped: string[] = []
   const folders = [name]
   let seen = 0
   for (const at of folders) {
@@ -67,13 +70,13 @@ async function filesIn(folder: string, name: string, most: number): Promise<stri
     for await (const entry of entries ?? []) {
       if (entry.name === '.git' || ++seen > most) return null
       if (marksOfTools.has(entry.name)) {
+        skipped.push(at)
         inner.length = 0
         break
       }
-      const path = `${at}${entry.name}${entry.isDirectory() ? '/' : ''}`
-      if (!isMadeAnew(path)) inner.push(path)
+      inner.push(`${at}${entry.name}${entry.isDirectory() ? '/' : ''}`)
     }
-    for (const path of inner) (path.endsWith('/') ? folders : files).push(path)
+    for (const path of inner) (isMadeAnew(path) ? skipped : path.endsWith('/') ? folders : files).push(path)
   }
-  return files
+  return { files, skipped }
 }
