@@ -87,7 +87,8 @@ export function createRunner({
       const folder = await look(work, start.workspace)
       const more = await endIt(work, { ...ending, folder })
       if (!more) {
-        if (ending.status === 'completed' && start.makeRoom === undefined) titles.replied(turnFor(work, start))
+        if (ending.status === 'completed' && start.makeRoom === undefined)
+          titles.replied(work, () => turnFor(work, start))
         return tellEnd(start, ending)
       }
       prompt = more.join('\n\n')

@@ -16,6 +16,8 @@ interface TitleNeeds {
   provider: Pick<Thinker, 'nameFor'>
 }
 
+type Ended = Pick<Turn, 'threadId' | 'turnId'>
+
 /** What didn't work at the first reply is tried at the next ones, and then no more. */
 const mostTries = 3
 const patienceMs = 60_000
@@ -27,14 +29,13 @@ const patienceMs = 60_000
 export function createTitles({ store, clock, provider }: TitleNeeds) {
   const over = new AbortController()
 
-  async function find(turn: Turn) {
-    const { threadId, turnId } = turn
+  async function find({ threadId, turnId }: Ended, turnFor: () => Turn) {
     const thread = store.read((sql) => (isNew(sql, threadId) ? loadThread(sql, threadId) : null))
     if (!provider.nameFor || !thread || !isNameless(thread)) return
     const late = new AbortController()
     const inTime = clock.after(patienceMs, () => late.abort())
     const signal = AbortSignal.any([over.signal, late.signal])
-    const found = await provider.nameFor(turn, { besides: thread.title ?? null, signal }).finally(inTime)
+    const found = await provider.nameFor(turnFor(), { besides: thread.title ?? null, signal }).finally(inTime)
     if (!found || over.signal.aborted) return
     const { title, usage } = found
     await store.write((sql) => {
@@ -49,7 +50,7 @@ export function createTitles({ store, clock, provider }: TitleNeeds) {
 
   return {
     /** The turn has ended with a reply. */
-    replied: (turn: Turn) => void find(turn).catch(() => {}),
+    replied: (ended: Ended, turnFor: () => Turn) => void find(ended, turnFor).catch(() => {}),
     stop: () => over.abort(),
   }
 }

@@ -137,8 +137,9 @@ export function createMind(needs: MindNeeds): Thinker {
       }
     },
     async nameFor(turn, { besides, signal }) {
+      const undisturbed = AbortSignal.any([signal, naming.signal])
       const route = await routeFor(turn)
-      return name(turn, route, { besides, signal: route.own ? AbortSignal.any([signal, naming.signal]) : signal })
+      return name(turn, route, { besides, signal: route.own ? undisturbed : signal })
     },
   }
 }

@@ -41,7 +41,7 @@ export function createSessionActions(needs: ActionNeeds) {
   function open(id: string) {
     needs.onNavigate()
     const unfollowed = rowOf(id) ? undefined : summaries.get(id)
-    if (unfollowed && !unfollowed.archived) app.getState().openResumed(id, unfollowed.title)
+    if (unfollowed && !unfollowed.archived) app.getState().openResumed(id, conversationTitle(null, unfollowed))
     else app.getState().open(id)
   }
 
