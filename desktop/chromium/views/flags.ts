@@ -17,7 +17,7 @@ const always = [
   // Who asks for the screen is refused, instead of waiting for a person who never sees the question.
   '--use-fake-ui-for-media-stream=deny',
   // These would wait for a choice in a window that nobody sees. So pages know that there are none.
-  '--disable-blink-features=Serial,WebAuth,WebBluetooth,WebHID,WebUSB',
+  '--disable-blink-features=DocumentPictureInPictureAPI,EyeDropperAPI,FileSystemAccessLocal,Serial,WebAuth,WebBluetooth,WebHID,WebShare,WebUSB',
   // The pages' requests are all that it sends.
   '--disable-background-networking',
   '--disable-component-update',
