@@ -66,6 +66,7 @@ const site: Record<string, string> = {
     tone.start()
     context.onstatechange = () => (document.title = context.state)">`,
   '/again': '<title>Again</title><script>setTimeout(() => { for (;;) alert("Again") }, 100)</script>',
+  '/hangs': '<title>Hangs</title><script>console.log("Begun"); setTimeout(() => { for (;;); })</script>',
   '/fields': `<title>Fields</title><style>* { position: absolute; margin: 0 }</style>
     <input id="fruit" list="all" style="left: 20px; top: 20px; width: 100px; height: 20px">
     <datalist id="all"><option>Apple<option>Pear<option>Plum</datalist>
@@ -148,6 +149,14 @@ test('It is used in its picture: keys, choices and the clipboard', async () => {
   await all.shell.clipboard.writeText('pasted')
   await page('write("v", "KeyV", 86, { ctrlKey: true })')
   await until(async () => (await inView('document.querySelector("#name").value')) === 'pasted')
+  // Some pages take it themselves.
+  await inView(`void addEventListener('paste', (event) => {
+    event.preventDefault()
+    document.querySelector('#name').value = event.clipboardData.getData('text/plain') + ' by hand'
+  }, { once: true })`)
+  await page('write("v", "KeyV", 86, { ctrlKey: true })')
+  await until(async () => (await inView('document.querySelector("#name").value')) === 'pasted by hand')
+  expect(await all.shell.clipboard.readText()).toBe('pasted')
 
   const list = 'document.querySelector("#part").shadowRoot.querySelector("select")'
   await page('press(60, 70)')
@@ -351,6 +360,18 @@ test('A page that never answers is stopped, and one that asks waits for its answ
   view.load(`${address}/again`)
   await until(() => asked > 1)
   expect(await view.call('() => 1 + 1', [], 60_000)).toBe(2)
+  view.load(`${address}/`)
+  await until(() => view.title === 'First')
+})
+
+test('A page whose script never ends can be loaded again, and left', async () => {
+  let begun = 0
+  const off = view.onConsole(() => void begun++)
+  view.load(`${address}/hangs`)
+  await until(() => begun === 1)
+  view.reload()
+  await until(() => begun === 2)
+  off()
   view.load(`${address}/`)
   await until(() => view.title === 'First')
 })

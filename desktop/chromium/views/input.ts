@@ -21,9 +21,24 @@ export interface InputNeeds {
   size(): Size
   clipboard: Clipboard
   mac: boolean
+  ask(source: string, values: unknown[], patience: number): Promise<unknown>
 }
 
-export function createInput({ session, size, clipboard, mac }: InputNeeds) {
+/** Lays a text into the clipboard of the page's browser, unheard by the page. */
+const layIntoClipboard = `(text) => {
+  const lay = (event) => {
+    event.stopImmediatePropagation()
+    event.preventDefault()
+    event.clipboardData.setData('text/plain', text)
+  }
+  addEventListener('copy', lay, true)
+  const isLaid = document.execCommand('copy')
+  removeEventListener('copy', lay, true)
+  return isLaid
+}`
+const layPatience = 2_000
+
+export function createInput({ session, size, clipboard, mac, ask }: InputNeeds) {
   const drag = createDrag(session, size)
   const point = (event: Protocol.Input.DispatchMouseEventRequest) =>
     drag.take(event) ?? session.send('Input.dispatchMouseEvent', event).catch(() => {})
@@ -52,10 +67,13 @@ export function createInput({ session, size, clipboard, mac }: InputNeeds) {
     void point(event).then(done)
   }
 
-  /** The page's browser has a clipboard of its own, which nobody else sees. */
-  async function paste() {
+  /** The page's browser has a clipboard of its own, which nobody else sees. Many pages take what is pasted themselves. */
+  async function paste(key: Protocol.Input.DispatchKeyEventRequest) {
     const text = await clipboard.readText().catch(() => '')
-    if (text) session.tell('Input.insertText', { text })
+    if (!text) return
+    const isLaid = await ask(layIntoClipboard, [text], layPatience).catch(() => false)
+    if (isLaid) session.tell('Input.dispatchKeyEvent', { ...key, commands: ['paste'] })
+    else session.tell('Input.insertText', { text })
   }
 
   function key(input: Extract<ViewInput, { kind: 'key' }>) {
@@ -65,9 +83,8 @@ export function createInput({ session, size, clipboard, mac }: InputNeeds) {
     const text = input.key === 'Enter' ? '\r' : writes && [...input.key].length === 1 ? input.key : undefined
     const letter = input.key.toLowerCase()
     const edits = input.type === 'down' && command && !input.altKey && !input.shiftKey
-    if (edits && letter === 'v') return void paste()
     const means = mac && edits ? macCommands[letter] : undefined
-    session.tell('Input.dispatchKeyEvent', {
+    const event: Protocol.Input.DispatchKeyEventRequest = {
       type: input.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
       modifiers: modifiersOf(input),
       key: input.key,
@@ -78,7 +95,9 @@ export function createInput({ session, size, clipboard, mac }: InputNeeds) {
       autoRepeat: input.repeat,
       ...(input.type === 'down' && text ? { text } : {}),
       ...(means ? { commands: [means] } : {}),
-    })
+    }
+    if (edits && letter === 'v') void paste(event)
+    else session.tell('Input.dispatchKeyEvent', event)
   }
 
   /** Where in the page a part of its picture lies. */

@@ -117,6 +117,7 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
     size: () => size,
     clipboard: needs.clipboard,
     mac: process.platform === 'darwin',
+    ask: call,
   })
 
   let repeats = false
@@ -223,8 +224,8 @@ export function createForeignPage(needs: ForeignPageNeeds): ForeignPage {
       return session.ended
     },
     load: progress.load,
-    reload: () => session.tell('Page.reload'),
-    stop: () => session.tell('Page.stopLoading'),
+    reload: () => void progress.reload(),
+    stop: progress.stop,
     go: (steps) => void progress.go(steps).catch(() => {}),
     forgetHistory() {
       const forgotten = session.send('Page.resetNavigationHistory')

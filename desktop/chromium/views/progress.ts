@@ -7,6 +7,8 @@ import { failureCode } from './failures.ts'
 import { failureName } from './inPage.ts'
 
 const patience = 2_000
+/** Whoever leaves a page doesn't wait longer for its script to end. */
+const leavePatience = 1_000
 const historyPatience = 5_000
 const historyRest = 50
 
@@ -79,6 +81,24 @@ export function followProgress({ session, clock, frames, ask }: ProgressNeeds) {
     }
   }
 
+  let leaving = 0
+  /**
+   * A script that never ends keeps every other document away, so it is ended first: later the browser passes nothing on to it.
+   * False: the person has wanted something else meanwhile.
+   */
+  async function leave(): Promise<boolean> {
+    const own = ++leaving
+    await ask('() => {}', [], leavePatience).catch(() => {})
+    return own === leaving
+  }
+
+  /** Why it couldn't. */
+  async function navigate(url: string): Promise<string> {
+    if (!(await leave())) return ''
+    const { errorText = '' } = await session.send('Page.navigate', { url })
+    return errorText.replace('net::', '')
+  }
+
   session.on('Page.frameStartedLoading', ({ frameId }) => setLoading(frameId, true))
   session.on('Page.frameStoppedLoading', ({ frameId }) => setLoading(frameId, false))
   frames.onNavigationStart(({ main, url, sameDocument }) => {
@@ -97,11 +117,15 @@ export function followProgress({ session, clock, frames, ask }: ProgressNeeds) {
     state,
     rename,
     readHistory,
+    async reload() {
+      if (await leave()) session.tell('Page.reload')
+    },
+    stop() {
+      leaving++
+      session.tell('Page.stopLoading')
+    },
     load(url: string) {
-      const failure = session.send('Page.navigate', { url }).then(
-        ({ errorText = '' }) => errorText.replace('net::', ''),
-        () => '',
-      )
+      const failure = navigate(url).catch(() => '')
       asked = { url, failure }
       // What was stopped on its way, or became a download, shows no page that says so.
       void failure.then((name) => {
@@ -109,6 +133,7 @@ export function followProgress({ session, clock, frames, ask }: ProgressNeeds) {
       })
     },
     async go(steps: number) {
+      if (!(await leave())) return
       const { currentIndex, entries } = await askHistory()
       const entry = entries[currentIndex + steps]
       if (entry) session.tell('Page.navigateToHistoryEntry', { entryId: entry.id })
