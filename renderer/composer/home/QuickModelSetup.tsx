@@ -15,7 +15,6 @@ import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { brandKindOf } from '#renderer/kit/marks/brandGlyphs.ts'
 import { ConnectHost } from '#renderer/shell/slots.ts'
-import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import styles from './quickSetup.module.css'
 import rows from './rows.module.css'
 import { useDefault, useQuickSetupChoices, useReadyDefault } from './useQuickSetup.ts'
@@ -37,13 +36,7 @@ export function QuickModelSetup({ agents, onConnected }: QuickModelSetupProps) {
   const total = choices?.total ?? 0
 
   return (
-    <section
-      ref={takeLostFocus}
-      tabIndex={-1}
-      className={styles.setup}
-      aria-label={translate('action.connect_model')}
-      data-quick-setup=""
-    >
+    <section className={styles.setup} aria-label={translate('action.connect_model')} data-quick-setup="">
       {ready && (
         <Button variant="primary" loading={isApplying} data-action="use-default-model" onClick={() => void apply()}>
           {translate('empty.use_default_model', { model: nameOf(ready.provider, ready.model) })}
@@ -109,11 +102,6 @@ function LookAround({ guide, onConnected }: { guide: EngineProvider; onConnected
       {translate('empty.look_around')}
     </Button>
   )
-}
-
-/** The button that led here is gone with its block. */
-function takeLostFocus(setup: HTMLElement | null) {
-  if (setup && !focusedElement()) giveFocus(setup)
 }
 
 const Cards = ({ label, isLabelShown, children }: { label: string; isLabelShown: boolean; children: ReactNode }) => (

@@ -20,7 +20,7 @@ export function useHomeFocus(
 
   // The button that settled something is gone with its block.
   useEffect(() => {
-    if (isCovered || focusedElement() || state === 'no_model') return
+    if (isCovered || focusedElement()) return
     // The question as a whole: a key that was meant for the composer must not answer it.
     if (state === 'trust') giveFocus(page.current?.querySelector<HTMLElement>('[data-trust-question]'))
     else composer.current?.focus()

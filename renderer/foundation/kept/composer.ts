@@ -25,7 +25,6 @@ export const activeComposer = (): ComposerHandle | null => active
 const above = [
   ...['dialog', 'alertdialog', 'menu'].map((role) => `[role="${role}"]:not([data-closed])`),
   '[data-trust]',
-  '[data-quick-setup]',
 ].join()
 
 /** Something asks for an answer, and keeps the focus. */
