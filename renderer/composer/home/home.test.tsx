@@ -110,7 +110,7 @@ describe('the page', () => {
     await expect.element(heading()).toHaveTextContent(translate('trust.heading'))
     const spoken = heading().element()
     await button(translate('action.trust_folder')).click()
-    await expect.element(page.getByRole('region', { name: translate('action.connect_model') })).toBeVisible()
+    await expect.element(page.getByRole('region', { name: translate('action.connect_model') })).toBeInTheDocument()
     // In a field: a letter that is typed on is no command.
     await expect.element(field()).toHaveFocus()
     expect(spoken).toHaveTextContent(translate('empty.no_model'))

@@ -100,7 +100,7 @@ function WaitingCard({ approval, from, decision, details, canAct }: FormProps & 
           {category === 'other' && <Chip tone="muted">{effect}</Chip>}
         </div>
         {outside && (
-          <p role="status" className={styles.outside} data-approval-outside="">
+          <p className={styles.outside} data-approval-outside="">
             <WarningIcon size={14} />
             {outside}
           </p>
@@ -190,7 +190,7 @@ function Receipt({ approval, from, decision, details, isLive }: FormProps & { is
       >
         <div className={styles.receipt} data-approval-receipt="">
           {state === 'allowed' ? <CheckIcon /> : <BlockedIcon />}
-          <span role="status">{status ?? heading}</span>
+          <span>{status ?? heading}</span>
           {subject && (
             <>
               <span aria-hidden>·</span>

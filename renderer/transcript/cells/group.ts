@@ -82,7 +82,7 @@ function cellOf(row: PersonRow | DispatchRow | AgentMessageRow | NoticeRow): Tra
   }
 }
 
-function turnOf(entries: ThreadState['entries'], { id }: { id: string }): string | null {
+export function turnOf(entries: ThreadState['entries'], { id }: { id: string }): string | null {
   const entry = entries.get(id)
   return entry && 'turnId' in entry ? entry.turnId : null
 }

@@ -38,9 +38,10 @@ type PropsOf<Kind extends TranscriptCell['kind']> = CellViewProps<CellOf<Kind>>
 
 export const CellView = memo(function CellView(props: CellViewProps) {
   useLocale()
-  const { cell, setting, tabbable, arrived, following, mayCarryOn } = props
+  const { cell, setting, tabbable, arrived, following, mayCarryOn, isNews, place, count } = props
   const { commands, canAnswer, threadId, carryOn } = setting
 
+  const newsId = isNews ? cell.id : null
   switch (cell.kind) {
     case 'person':
       return <PersonCell {...props} cell={cell} />
@@ -60,18 +61,19 @@ export const CellView = memo(function CellView(props: CellViewProps) {
     case 'dispatch':
       return <DispatchCard agent={cell.row.agent} commands={commands} mayStop={setting.mayStop(cell.row.agent)} />
     case 'agent_message':
-      return <AgentMessageRow row={cell.row} agent={cell.row.agent} tabbable={tabbable} />
+      return <AgentMessageRow row={cell.row} agent={cell.row.agent} {...{ tabbable, place, count }} />
     case 'notice':
       return <NoticeRow row={cell.row} liveShake={arrived} />
     case 'retry': {
       const { gaveUp, lines, latest, at } = cell
       const isOver = gaveUp || !setting.running
-      return <RetryNotice {...{ lines, latest, at }} gaveUp={isOver} onRetry={mayCarryOn ? carryOn : null} />
+      return <RetryNotice {...{ lines, latest, at, newsId }} gaveUp={isOver} onRetry={mayCarryOn ? carryOn : null} />
     }
     case 'provider': {
       const { trouble, detail } = cell
       // A key that is refused is refused again.
-      return <ProviderProblemRow {...{ trouble, detail }} onRetry={mayCarryOn && trouble !== 'key' ? carryOn : null} />
+      const retry = mayCarryOn && trouble !== 'key' ? carryOn : null
+      return <ProviderProblemRow {...{ trouble, detail, newsId }} onRetry={retry} />
     }
     case 'agents_left':
       return <AgentsLeftCell cell={cell} />
@@ -91,7 +93,9 @@ export const CellView = memo(function CellView(props: CellViewProps) {
 
 const remark = (id: string, text: string, time = '') => ({ kind: 'notice', id, tone: 'info', text, time }) as const
 
-function PersonCell({ cell: { id, row }, setting, arrived, tabbable }: PropsOf<'person'>): ReactNode {
+function PersonCell(props: PropsOf<'person'>): ReactNode {
+  const { cell, setting, arrived, tabbable, place, count } = props
+  const { id, row } = cell
   const { isMine, onEditMessage, onRewindMessage } = setting
   const mine = isMine(row)
   const { text } = row
@@ -99,11 +103,11 @@ function PersonCell({ cell: { id, row }, setting, arrived, tabbable }: PropsOf<'
     () => mine && { onEdit: onEditMessage?.(id), onRewind: onRewindMessage?.(id, text) },
     [mine, id, text, onEditMessage, onRewindMessage],
   )
-  return <UserMessageRow row={row} mine={mine} arrived={mine && arrived} tabbable={tabbable} {...actions} />
+  return <UserMessageRow {...{ row, mine, tabbable, place, count }} arrived={mine && arrived} {...actions} />
 }
 
 function ReplyCell(props: PropsOf<'reply'>): ReactNode {
-  const { cell, setting, turnId, tabbable, latest = false, summarised = false } = props
+  const { cell, setting, turnId, tabbable, latest = false, summarised = false, place, count } = props
   const { threadId, onFork, onRetry, onRetryWithModel } = setting
   const fork = useMemo(() => onFork?.(cell.id), [onFork, cell.id])
   return (
@@ -111,7 +115,7 @@ function ReplyCell(props: PropsOf<'reply'>): ReactNode {
       row={cell.row}
       thought={cell.thought}
       onFork={fork}
-      {...{ threadId, turnId, latest, summarised, tabbable }}
+      {...{ threadId, turnId, latest, summarised, tabbable, place, count }}
       {...(latest && { onRetry, onRetryWithModel })}
     />
   )

@@ -1,13 +1,15 @@
 /** What a cell's view needs beside the cell: what holds for all cells, and what follows from its place among them. */
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { effortFor } from '#renderer/foundation/engine/modelChoice.ts'
 import { requestComposerFocus } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
 import { makeRoom } from '#renderer/foundation/threadActions/changes.ts'
+import { turnOf } from '#renderer/transcript/cells/group.ts'
 import type { TranscriptCell } from '#renderer/transcript/cells/kinds.ts'
 import type { TranscriptModel } from '#renderer/transcript/cells/model.ts'
+import type { MessagePlace } from '#renderer/transcript/messages/spoken.ts'
 import type { TranscriptProps } from './types.ts'
 import { type TurnFolds, useThreadField } from './useCellModel.ts'
 import { useShallow } from 'zustand/react/shallow'
@@ -20,7 +22,7 @@ export interface CellSetting extends Omit<TranscriptProps, 'rows' | 'at' | 'stop
 }
 
 /** Plain values only, so that a cell is drawn anew when one of them is another, and not otherwise. */
-export interface CellPlace {
+export interface CellPlace extends MessagePlace {
   /** Of a reply. */
   turnId?: string | null
   latest?: boolean
@@ -33,6 +35,8 @@ export interface CellPlace {
   calls?: readonly ToolRow[] | undefined
   /** Of a failure or a stop: the conversation ends with it, and may go on from there. */
   mayCarryOn?: boolean
+  /** Of a failure: it ends the newest turn, and the person was there when it came. */
+  isNews?: boolean
 }
 
 export function useCellSetting(
@@ -46,6 +50,10 @@ export function useCellSetting(
   const entries = useThreadField('entries')
   const turns = useThreadField('turns')
   const running = useThreadField('activeTurnId') !== null
+  const hydrated = useThreadField('hydrated')
+  // The turn that was over already when the conversation was opened. What became of it is no news.
+  const [oldTurn, noteOldTurn] = useState<string | null>()
+  if (hydrated && oldTurn === undefined) noteOldTurn((!running && [...turns.keys()].at(-1)) || null)
   const unmadeRoom = useMemo(() => roomWantedLast(turns), [turns])
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
@@ -71,12 +79,20 @@ export function useCellSetting(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the calls of finished turns stay while a reply streams
   const silentTurns = useMemo(() => callsOfTurnsWithoutReply(model, entries), [order, finished])
 
+  const { messageCells } = model
+  const places = useMemo(() => new Map(messageCells.map(({ id }, at) => [id, at + 1])), [messageCells])
+  const placeAmongMessages = ({ id }: TranscriptCell) => ({ place: places.get(id), count: places.size })
+
   function placeOf(index: number): CellPlace {
     const cell = cells[index]!
     switch (cell.kind) {
+      case 'person':
+      case 'agent_message':
+        return placeAmongMessages(cell)
       case 'reply': {
-        const turnId = turnOfReply(entries, cell.id)
-        return { turnId, latest: cell.id === model.lastReply, summarised: model.summarised.has(turnId ?? '') }
+        const turnId = turnOf(entries, cell)
+        const summarised = model.summarised.has(turnId ?? '')
+        return { turnId, latest: cell.id === model.lastReply, summarised, ...placeAmongMessages(cell) }
       }
       case 'tools': {
         const turnId = cell.rows[0]!.item.turn_id
@@ -93,7 +109,9 @@ export function useCellSetting(
       case 'retry':
       case 'provider': {
         const lastSaid = cells.findLastIndex((cell) => cell.kind === 'person' || cell.kind === 'reply' || hasRoom(cell))
-        return { mayCarryOn: !shared && !running && index > lastSaid }
+        const isNewest = index > lastSaid
+        const isNews = isNewest && oldTurn !== undefined && turnOf(entries, cell) !== oldTurn
+        return { mayCarryOn: !shared && !running && isNewest, isNews }
       }
       case 'stopped':
         return { mayCarryOn: !shared && !cell.mine && index === cells.length - 1 }
@@ -113,18 +131,13 @@ function roomWantedLast(turns: ThreadState['turns']): string | null {
 const hasRoom = (cell: TranscriptCell) =>
   cell.kind === 'tools' && cell.rows.some(({ item }) => item.kind === 'context_compaction')
 
-function turnOfReply(entries: ThreadState['entries'], id: string): string | null {
-  const entry = entries.get(id)
-  return entry?.kind === 'reply' ? entry.turnId : null
-}
-
 /** Such a turn has no other place to say what it changed. */
 function callsOfTurnsWithoutReply({ rows, finished }: TranscriptModel, entries: ThreadState['entries']) {
   const calls = new Map<string | null, ToolRow[]>()
   for (const turnId of finished.keys()) calls.set(turnId, [])
   for (const row of rows) {
     if (row.kind === 'tool') calls.get(row.item.turn_id)?.push(row)
-    if (row.kind === 'reply') calls.delete(turnOfReply(entries, row.id))
+    if (row.kind === 'reply') calls.delete(turnOf(entries, row))
   }
   return calls
 }

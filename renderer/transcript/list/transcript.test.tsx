@@ -379,6 +379,31 @@ test('only the end of a conversation can be tried again or carried on', async ()
   expect(carryOn.query()).toBeNull()
 })
 
+test('each message tells its first words, and its place among all', async () => {
+  await open(30)
+  const { ariaDescription, ariaPosInSet, ariaSetSize } = one('[data-message-id="a-asks29"]')!
+  expect([ariaDescription, ariaPosInSet, ariaSetSize]).toEqual(['Question 29', '59', '60'])
+})
+
+test('a failure is said when it comes, and not again when one scrolls back to it, goes on or opens the conversation', async () => {
+  const { play, switchTo } = await open(30)
+  const troubles = () => [...document.querySelectorAll('[data-provider-problem], [data-retry]')].map(({ role }) => role)
+  play('start badKey end')
+  await expect.poll(troubles).toEqual(['alert'])
+  await rest()
+  await scrollBy(-4000)
+  expect(troubles()).toEqual([])
+  await scrollBy(8000)
+  expect(troubles()).toEqual([null])
+
+  play('start badKey end')
+  await expect.poll(troubles).toEqual([null, 'alert'])
+  switchTo('b')
+  await rest()
+  switchTo('a')
+  await expect.poll(troubles).toEqual([null, null])
+})
+
 test('where no room could be made, trying again makes room, and doesn’t go on with the work', async () => {
   const { play, world } = await open(1, {}, (line) => (line.endsWith('/compact') ? ok({}) : undefined))
   play('start limited')

@@ -18,9 +18,10 @@ import { messageMenuName, messageMenuTarget } from './messageMenu.ts'
 import styles from './messages.module.css'
 import { useReplySlice } from './replySlice.ts'
 import { useCurrentThreadId } from './rowState.ts'
+import { type MessagePlace, useSpoken } from './spoken.ts'
 import { ReplyThought } from './thoughts.tsx'
 
-interface ReplyRowProps {
+interface ReplyRowProps extends MessagePlace {
   row: Reply
   thought: ReasoningRow | null
   /** No other reply follows it. */
@@ -41,6 +42,7 @@ export const ReplyRow = memo(function ReplyRow(props: ReplyRowProps) {
   useLocale()
   const { turnOf } = useThreadInfo()
   const turnId = props.turnId ?? turnOf(id)
+  const spoken = useSpoken(text, props)
   // Only this computer has the files that a reply may show.
   const isLocal = useConversationPart(({ meta }) => meta.kind === 'thread')
 
@@ -49,6 +51,7 @@ export const ReplyRow = memo(function ReplyRow(props: ReplyRowProps) {
       <article
         tabIndex={tabbable ? 0 : -1}
         aria-label={translate('transcript.reply')}
+        {...spoken}
         className={styles.reply}
         data-message-id={id}
         data-message-role="reply"

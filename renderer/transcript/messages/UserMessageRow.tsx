@@ -1,5 +1,5 @@
 /** What a person wrote: this one's words in a bubble, somebody else's under their name. */
-import { memo, type ReactNode, useEffect, useState } from 'react'
+import { memo, type ReactNode } from 'react'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -15,9 +15,10 @@ import { LateResearchBlocks } from '#renderer/transcript/research/late.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import { messageMenuName, messageMenuTarget } from './messageMenu.ts'
 import styles from './messages.module.css'
-import { rememberOnce } from './once.ts'
+import { useOnce } from './once.ts'
+import { type MessagePlace, useSpoken } from './spoken.ts'
 
-interface UserMessageRowProps {
+interface UserMessageRowProps extends MessagePlace {
   row: PersonRow
   mine: boolean
   /** It was sent a moment ago. */
@@ -32,14 +33,16 @@ export const UserMessageRow = memo(function UserMessageRow(props: UserMessageRow
   const { id, text, name, time, images } = row
   useLocale()
   const { turnOf } = useThreadInfo()
-  const isArriving = useArrival(id, mine && arrived)
+  const isArriving = useOnce(arrivedMessageIds, id, mine && arrived)
   const role = mine ? 'mine' : 'other'
+  const spoken = useSpoken(text, props)
 
   return (
     <ActionContextMenu target={messageMenuTarget(id, role, text)} name={messageMenuName(text)}>
       <article
         tabIndex={tabbable ? 0 : -1}
         aria-label={name ?? (mine ? translate('people.you') : undefined)}
+        {...spoken}
         className={styles[role]}
         data-message-id={id}
         data-message-role={role}
@@ -70,15 +73,6 @@ export const UserMessageRow = memo(function UserMessageRow(props: UserMessageRow
 })
 
 export const arrivedMessageIds = new Set<string>()
-
-/** A message comes in once: not again when it has been scrolled away and is drawn anew. */
-function useArrival(id: string, arrived: boolean): boolean {
-  const [isFirstTime] = useState(() => !arrivedMessageIds.has(id))
-  useEffect(() => {
-    if (arrived) rememberOnce(arrivedMessageIds, id)
-  }, [id, arrived])
-  return arrived && isFirstTime
-}
 
 function Said({ row: { text, images, blocks }, turnId }: { row: PersonRow; turnId: string | null }): ReactNode {
   return (

@@ -7,9 +7,10 @@ import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { AgentName } from '#renderer/transcript/marks/marks.tsx'
 import { messageMenuName, messageMenuTarget } from '#renderer/transcript/messages/messageMenu.ts'
+import { type MessagePlace, useSpoken } from '#renderer/transcript/messages/spoken.ts'
 import styles from './notices.module.css'
 
-interface AgentMessageRowProps {
+interface AgentMessageRowProps extends MessagePlace {
   row: Row
   agent: AgentView
   tabbable?: boolean
@@ -19,6 +20,7 @@ interface AgentMessageRowProps {
 export const AgentMessageRow = memo(function AgentMessageRow(props: AgentMessageRowProps): ReactNode {
   const { row, agent, tabbable = false } = props
   useLocale()
+  const spoken = useSpoken(row.text, props)
   const tag = (
     <span className={styles.tag} tabIndex={agent.model ? 0 : undefined} data-agent-tag="">
       <AgentName agent={agent} />
@@ -29,6 +31,7 @@ export const AgentMessageRow = memo(function AgentMessageRow(props: AgentMessage
       <article
         tabIndex={tabbable ? 0 : -1}
         aria-label={agent.title || translate('sessions.agent')}
+        {...spoken}
         className={styles.agentMessage}
         data-message-id={row.id}
         data-message-role="agent"

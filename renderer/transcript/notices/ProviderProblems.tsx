@@ -13,6 +13,7 @@ import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { SettingsSlot } from '#renderer/shell/slots.ts'
 import type { ProviderTroubleKind, RetryLine } from '#renderer/transcript/cells/statusLines.ts'
+import { useOnce } from '#renderer/transcript/messages/once.ts'
 import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
 import { SetupCommandBar } from '#renderer/transcript/setup/SetupCommandBar.tsx'
 import { useCanOpenTerminalHere } from '#renderer/transcript/setup/useCanOpenTerminalHere.ts'
@@ -55,19 +56,27 @@ const drawAction = (action: ProblemAction, isFirst: boolean) => (
   />
 )
 
-interface ProviderTroubleProps {
+const saidProblems = new Set<string>()
+
+interface News {
+  /** Given when the person has just seen the newest turn fail with this: then a screen reader says it, once. */
+  newsId?: string | null
+}
+
+interface ProviderTroubleProps extends News {
   kind: ProviderTroubleKind | 'unreachable'
   text: string
   detail: string
   actions: readonly ProblemAction[]
 }
 
-export function ProviderTrouble({ kind, text, detail, actions }: ProviderTroubleProps): ReactNode {
+export function ProviderTrouble({ kind, text, detail, actions, newsId = null }: ProviderTroubleProps): ReactNode {
+  const isNews = useOnce(saidProblems, newsId ?? '', newsId !== null)
   const canTerminal = useCanOpenTerminalHere()
   const setup = findSetupCommand(detail) ?? findSetupCommand(text)
   const mark = kind === 'unreachable' ? { 'data-retry': 'gave-up' } : { 'data-provider-problem': kind }
   return (
-    <div role="alert" className={joinClasses('card', styles.card, styles.trouble)} {...mark}>
+    <div role={isNews ? 'alert' : undefined} className={joinClasses('card', styles.card, styles.trouble)} {...mark}>
       <div className={styles.troubleHead}>
         <WarningIcon size={16} />
         <p>{text}</p>
@@ -81,14 +90,14 @@ export function ProviderTrouble({ kind, text, detail, actions }: ProviderTrouble
   )
 }
 
-interface ProviderProblemRowProps {
+interface ProviderProblemRowProps extends News {
   trouble: ProviderTroubleKind
   detail: string
   onRetry?: OnRetry
 }
 
 export const ProviderProblemRow = memo(function ProviderProblemRow(props: ProviderProblemRowProps): ReactNode {
-  const { trouble, detail, onRetry } = props
+  const { trouble, detail, onRetry, newsId = null } = props
   useLocale()
   const retry = retryAction(onRetry, trouble === 'dropped' ? 'action.continue' : 'action.try_again')
   // Trying again won't help until something about key or account has changed.
@@ -100,11 +109,12 @@ export const ProviderProblemRow = memo(function ProviderProblemRow(props: Provid
       text={translate(PROVIDER_TROUBLE_KEYS[trouble])}
       detail={detail}
       actions={actions}
+      newsId={newsId}
     />
   )
 })
 
-interface RetryNoticeProps {
+interface RetryNoticeProps extends News {
   gaveUp: boolean
   lines: readonly string[]
   latest: RetryLine | null
@@ -119,6 +129,7 @@ export const RetryNotice = memo(function RetryNotice({
   latest,
   at,
   onRetry,
+  newsId = null,
 }: RetryNoticeProps): ReactNode {
   useLocale()
   const cause = latest?.cause ?? null
@@ -133,6 +144,7 @@ export const RetryNotice = memo(function RetryNotice({
         text={translate(isLimited ? 'provider.limited' : 'transcript.unreachable')}
         detail={lines.join('\n')}
         actions={[...retryAction(onRetry), ...models]}
+        newsId={newsId}
       />
     )
   }
