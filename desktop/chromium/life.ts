@@ -1,9 +1,10 @@
 /** The life of the application: its one place in the data folder, its start, and its end. */
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
-import { createRefusable, createSignal, type Listen, type Refusable } from '#core/signal.ts'
+import { createRefusable, createSignal, type Listen, type Off, type Refusable } from '#core/signal.ts'
 import type { AppLife, GoneReason, StartOutcome, StartSwitches } from '#desktop/shell.ts'
 import { type Claim, claimSingleInstance } from '#desktop/system/singleInstance.ts'
+import type { ScreenReader } from '#desktop/system/screenReader.ts'
 import { watchForWake } from '#desktop/system/wake.ts'
 import { pageOrigin } from './addresses.ts'
 import type { Browser } from './browser/browser.ts'
@@ -21,7 +22,7 @@ export interface LifeNeeds {
   /** What the person gave this start: the words after the program's name. */
   arguments: readonly string[]
   clock: Clock
-  unsupported(what: string): 'unsupported'
+  screenReader: ScreenReader
   startBrowser(
     switches: StartSwitches,
     ended: AbortSignal,
@@ -53,7 +54,9 @@ export function createLife(needs: LifeNeeds): Life {
   const unheard: SecondStart[] = []
   const wake = createSignal<[{ asleepMs: number }]>()
   const never = () => () => {}
+  const { screenReader } = needs
   const stopWatching = watchForWake(needs.clock, wake.tell)
+  let leaveScreenReader: Off | null = null
   const ended = new AbortController()
   let browser: Browser | null = null
   let starting: Promise<StartOutcome> | null = null
@@ -63,6 +66,7 @@ export function createLife(needs: LifeNeeds): Life {
   let next: Parameters<AppLife['relaunch']>[0] | null = null
 
   async function start(switches: StartSwitches): Promise<StartOutcome> {
+    leaveScreenReader ??= screenReader.watch()
     const outcome = await needs.startBrowser(switches, ended.signal)
     if ('kind' in outcome) return outcome
     browser = outcome
@@ -81,6 +85,7 @@ export function createLife(needs: LifeNeeds): Life {
     await starting?.catch(() => {})
     await Promise.all([browser?.end(), needs.endOthers()])
     stopWatching()
+    leaveScreenReader?.()
     if (claim?.kind === 'granted') claim.release()
     if (next) {
       const { executable, arguments: given = needs.arguments } = next
@@ -105,9 +110,9 @@ export function createLife(needs: LifeNeeds): Life {
     },
     onDarkChange: dark.onChange,
     get assistiveTech() {
-      return needs.unsupported('telling whether a screen reader runs')
+      return screenReader.now() ?? 'unsupported'
     },
-    onAssistiveTechChange: never,
+    onAssistiveTechChange: screenReader.onChange,
     crashDumps: crashDumpFolder(needs.profileFolder),
     pageStorage: { folder: join(needs.profileFolder, 'Default', 'Local Storage', 'leveldb'), origin: pageOrigin },
     async claimSingleInstance() {

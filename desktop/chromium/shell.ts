@@ -15,6 +15,7 @@ import { createSignal } from '#core/signal.ts'
 import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
 import { preferredLanguages } from '#desktop/system/languages.ts'
 import { createOutside } from '#desktop/system/outside.ts'
+import { createScreenReader } from '#desktop/system/screenReader.ts'
 import { createSecrets } from '#desktop/system/secrets.ts'
 import { createBridge } from './bridge/bridge.ts'
 import { createParked } from './bridge/parked.ts'
@@ -95,7 +96,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     languages: () => preferredLanguages(environment),
     arguments: options.arguments ?? process.argv.slice(2),
     clock,
-    unsupported,
+    screenReader: createScreenReader(environment),
     async registerLinks() {
       const registered = await registerLinks({ name, environment, clock })
       return registered === 'unsupported' ? unsupported('way to take links') : registered

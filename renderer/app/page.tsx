@@ -44,7 +44,7 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   let known = state
   host.onState?.((pushed) => {
     known = pushed
-    if (pushed.assistiveTech !== undefined) hearAssistiveTech(pushed)
+    hearAssistiveTech(pushed)
   })
   if (state) hearAssistiveTech(state)
   // The first picture is a whole one. What can't be fetched now is tried again when it is drawn.

@@ -157,11 +157,11 @@ export function setAssistiveTech(runs: boolean): void {
 /** What the person chose, or else what the system says. */
 export const effectiveScreenReader = (choice: boolean | null, runs = assistiveTech): boolean => choice ?? runs
 
+export const useScreenReader = (): boolean =>
+  useSyncExternalStore(subscribeAppearance, () => effectiveScreenReader(readAppearance().screenReader))
+
 /**
  * The `aria-live` of regions that change often, such as the status of a running turn. Somebody who has the screen read
  * out would hear nothing else.
  */
-export const useCalmLive = (): 'off' | 'polite' =>
-  useSyncExternalStore(subscribeAppearance, () => effectiveScreenReader(readAppearance().screenReader))
-    ? 'off'
-    : 'polite'
+export const useCalmLive = (): 'off' | 'polite' => (useScreenReader() ? 'off' : 'polite')

@@ -1,7 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { TerminalEvent } from '#core/records/terminals.ts'
+import { setAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { handToTerminal } from '#renderer/shell/stores/shellCommand.ts'
 
@@ -60,6 +61,15 @@ it('opens a shell where the agent works, and what is typed goes there', async ()
   await userEvent.keyboard('ls{Enter}{Control>}k{/Control}')
   await expect.poll(() => typed.join('')).toBe('ls\r\u000b')
   expect(one('[data-palette]')).toBeNull()
+})
+
+it('tells a screen reader how to leave, and how to hear more until that is on', async () => {
+  await showTerminal()
+  const told = () => one('.xterm textarea')?.ariaDescription
+  await expect.poll(told).toMatch(/press F6.*Screen reader support/)
+  setAssistiveTech(true)
+  onTestFinished(() => setAssistiveTech(false))
+  await expect.poll(told).toBe('To leave the terminal, press F6.')
 })
 
 it('a new terminal takes the focus once it hears what is typed', async () => {

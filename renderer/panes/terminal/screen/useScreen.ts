@@ -5,12 +5,14 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { isPlatformModifier, TerminalLinkProvider } from '#renderer/content/links/terminalLinks.ts'
 import { openLinkOrLocal } from '#renderer/content/links/openLink.ts'
 import { useFileLinkOpener } from '#renderer/content/links/useOpeners.ts'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { useScreenReader } from '#renderer/foundation/kept/appearance.ts'
 import { useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TerminalTransport } from '#renderer/panes/terminal/transport/transport.ts'
 import { createEmulator, type Emulator } from './emulator.ts'
 import { routeTerminalKey } from './keys.ts'
+import { copyAloud } from '#renderer/shell/pieces/useCopied.ts'
 import { showView, type View, viewOf } from './view.ts'
 
 export interface ScreenNeeds {
@@ -121,7 +123,14 @@ export function useScreen({ id, label, ...needs }: ScreenNeeds): Screen {
   }, [])
 
   const field = state.emulator?.term.textarea
-  useEffect(() => field?.setAttribute('aria-label', label), [field, label])
+  const isRead = useScreenReader()
+  useEffect(() => {
+    if (!field) return
+    field.ariaLabel = label
+    const setting = translate('settings.row.screen_reader')
+    const remarks = [translate('terminal.leave_key'), isRead ? '' : translate('terminal.unread', { setting })]
+    field.ariaDescription = remarks.filter(Boolean).join(' ')
+  }, [field, label, isRead])
   return { host, ...state }
 }
 
@@ -133,7 +142,7 @@ function passesKey(event: KeyboardEvent, term: Terminal, find: () => void): bool
   if (route !== 'window') event.preventDefault()
   if (route === 'find') find()
   if (route === 'copy') {
-    copyText(term.getSelection())
+    copyAloud(term.getSelection())
     // Pressed again, that key interrupts.
     if (!isMac) term.clearSelection()
   }
