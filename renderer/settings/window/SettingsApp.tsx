@@ -20,6 +20,7 @@ import { useArrival } from './arrival.ts'
 import { SettingsContext, type SettingsGoal, type SettingsWindow } from './context.ts'
 import { useEngineData } from './engineData.ts'
 import { useSettingsPlace } from './place.ts'
+import { useSearchVoice } from './searchVoice.ts'
 import styles from './window.module.css'
 
 fill(pageOfSetting, (row) => findSettingsRow(row)?.page.id ?? null)
@@ -58,6 +59,7 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
 
   useArrival(main, place, matches !== null)
   useFindKey(searchRef)
+  useSearchVoice(main, query, matches?.size)
   const isWriting = query.trim() !== ''
   useEffect(() => {
     // What can't be fetched now says so where it is shown.
@@ -108,7 +110,7 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
             />
           ))}
           {matches?.size === 0 && (
-            <div role="status" className={styles.empty}>
+            <div className={styles.empty}>
               <p>{translate('settings.no_results')}</p>
               <Button variant="ghost" data-settings-search-reset="" onClick={reset}>
                 {translate('settings.reset')}

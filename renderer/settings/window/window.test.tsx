@@ -43,6 +43,19 @@ describe('the search', () => {
     await expect.poll(() => shownRows().length).toBeGreaterThan(9)
   })
 
+  test('says how much it has found, and nothing of the pages on the way until one goes there', async () => {
+    const { search } = openSettingsWindow({ at: '/appearance' })
+    const heard = () => document.querySelector('[data-ui-sdk-announcer=""]')?.textContent
+    const lines = () => [...document.querySelectorAll('[data-settings-page] :is([role="status"], [role="alert"])')]
+    await userEvent.fill(search, 'font size')
+    await expect.poll(heard).toBe('1 result')
+    await userEvent.fill(search, 'e')
+    await expect.poll(heard).toMatch(/^\d+ results$/)
+    expect(new Set(lines().map(({ ariaLive }) => ariaLive))).toEqual(new Set(['off']))
+    document.querySelector<HTMLElement>('[data-settings-page] button')?.focus()
+    expect(lines().map(({ ariaLive }) => ariaLive)).not.toContain('off')
+  })
+
   test('that finds nothing can be taken back', async () => {
     const { search } = openSettingsWindow({ schema })
     await userEvent.fill(search, 'submarine')
