@@ -4,6 +4,7 @@ import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
+import { listen } from '../helpers/ears.ts'
 import { pictureFile, placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard, pointer } from '../helpers/hands.ts'
 import { startModelService } from '../modelService/service.ts'
@@ -63,7 +64,9 @@ test('a comment, its answer, a file taken back, and a commit', async () => {
   await page.keyboard.press('Enter')
   await focusComes(page.getByRole('textbox', { name: 'Comment' }))
   await page.keyboard.type('Isn’t this too stiff?')
+  const heard = await listen(page)
   await page.keyboard.press('Control+Enter')
+  await expect.poll(heard).toContain('Comment added')
   await keyboard.press(page.getByRole('button', { name: 'Send 1 comment' }))
   await expect.poll(async () => (await window.rows()).at(-1)).toContain('it stays as it is')
 

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
+import { listen } from '../helpers/ears.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { windowOf } from '../helpers/window.ts'
@@ -145,6 +146,81 @@ test('a fork, a file of it, the archive and back, another theme, and a report', 
   await keyboard.type(window.composer, '')
   await page.keyboard.press('Control+V')
   await expect.poll(window.draft).toContain('The lamp is out.')
+})
+
+test('the first day by ear: what happens is said once, and nothing old speaks', async () => {
+  const place = placeForTest({ fresh: true })
+  const questions = ['Which port?', 'Which name?'].map((question) => ({ question, options: [{ label: 'The usual' }] }))
+  const plays = {
+    'Good morning': 'say Here is a command:\\n\\n```\\nls -l\\n```',
+    'Ask me': `call request_user_input ${JSON.stringify({ questions })}\nthen\nsay Both are usual.`,
+    'Take your time': 'wait 6000\nsay That was long.',
+    'And then': 'refuse 401 0 99',
+  }
+  const service = await startModelService({ models: ['stand-in'], plays, title: 'Greetings' })
+  onTestFinished(service.end)
+  const home = place.environment['RIDAVUZ_HOME']!
+  nameInSettings(home, service, ['chat'])
+  const settings = join(home, 'config.toml')
+  writeFileSync(settings, readFileSync(settings, 'utf8').replace(/^provider = .*\nmodel = .*\n/, ''))
+  const window = windowOf((await startForTest(place)).page)
+  const { page } = window
+  await keyboard.press(window.button('Trust this folder'))
+  const take = await listen(page)
+  /** Waits for these words, and answers all that was heard until then. */
+  async function hears(words: string | RegExp) {
+    const heard: string[] = []
+    await expect.poll(async () => heard.push(...(await take())) && heard.join('\n')).toMatch(words)
+    return heard
+  }
+
+  // Without a model letters are still letters, not commands.
+  await page.getByRole('region', { name: 'Connect a model' }).waitFor()
+  await page.keyboard.press('Control+N')
+  await focusComes(window.composer)
+  await page.keyboard.type('Good morning, Gecko?')
+  await expect.poll(window.draft).toBe('Good morning, Gecko?')
+  await choose(page, "Control+'", 'stand-in')
+  await page.getByRole('region', { name: 'Connect a model' }).waitFor({ state: 'detached' })
+  await focusComes(window.composer)
+  await page.keyboard.press('Enter')
+  await hears('Done. Here is a command')
+  await keyboard.press(window.transcript.locator('[data-code-copy]'))
+  await hears('Copied')
+
+  await say(keyboard, window, 'Ask me')
+  await hears('Needs you · answer a question · Which port?')
+  await page.keyboard.press('Control+Shift+A')
+  await focusComes(window.transcript.getByRole('toolbar').filter({ hasText: 'Which port?' }))
+  await page.keyboard.press('1')
+  await page.keyboard.press('Control+Enter')
+  await hears('some questions have no answer yet')
+  await page.keyboard.press('1')
+  await page.keyboard.press('Control+Enter')
+  await hears('Done. Both are usual.')
+
+  await say(keyboard, window, 'Take your time')
+  await window.working()
+  await say(keyboard, window, 'And then?', 'Control+Enter')
+  await hears('Added to the queue')
+  await hears(/accept your API key[^]*Failed/)
+  await window.idle()
+
+  await page.keyboard.press('Control+N')
+  await window.transcript.waitFor({ state: 'detached' })
+  await choose(page, 'Control+K', 'Greetings')
+  await window.transcript.getByText('accept your API key').waitFor()
+  await page.keyboard.press('Control+Alt+E')
+  const since = await hears('Session archived')
+  expect(since.join('\n')).not.toMatch(/accept|Failed|Copied|queue/)
+  await keyboard.press(page.getByRole('button', { name: 'Undo' }))
+  await hears('Moved out of the archive')
+
+  await page.keyboard.press('Control+,')
+  await focusComes(page.getByRole('textbox', { name: 'Find a setting' }))
+  await take()
+  await page.keyboard.type('font size')
+  expect(await hears(/results?/)).toEqual(['1 result'])
 })
 
 test('whoever types on at once after a key types where it leads: in the message, a shell and a file', async () => {

@@ -5,7 +5,6 @@ import { recycleVuzezHome } from '#renderer/composer/view/slots.ts'
 import { useHomeOwner } from '#renderer/composer/view/useTitle.ts'
 import { useThreadActions } from '#renderer/composer/view/useThreadActions.ts'
 import { useCrew } from '#renderer/foundation/notices/crew.ts'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { plainPath } from '#renderer/foundation/state/list/folders.ts'
@@ -18,6 +17,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { RightPanelSlot } from '#renderer/shell/slots.ts'
 import { openWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './header.module.css'
+import { copyAloud } from '#renderer/shell/pieces/useCopied.ts'
 import { joinPairs } from './placeLabel.ts'
 
 interface ConversationTitleMenuProps {
@@ -73,7 +73,7 @@ function Options({ facts }: { facts: Facts }): ReactNode {
         <MenuItem
           label={translate('copy.conversation_id')}
           shortcut="I"
-          onClick={() => copyText(sharedId ?? threadId)}
+          onClick={() => copyAloud(sharedId ?? threadId)}
         />
       </Submenu>
       {!shared && !isAgent && (

@@ -8,6 +8,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { pendingQuestion } from '#renderer/foundation/thread/questions.ts'
 import type { CommandOutcome, OperationKey, ThreadState } from '#renderer/foundation/thread/types.ts'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import { type Delivery, isTaken, refusal } from './delivery.ts'
 import type { OutboxParts } from './types.ts'
 
@@ -175,6 +176,8 @@ export function createDrain(parts: OutboxParts, delivery: Delivery) {
       })
       if (!isSaved) giveBack(item.id, before)
       unsaved.delete(item.id)
+      const waitsFor = item.afterAnswer ? 'queue.after_answer' : 'queue.added'
+      if (isSaved && store.getState().activeTurnId !== null) announce(translate(waitsFor))
       look()
       return isSaved ? { kind: 'ok' } : refusal('composer.save_failed')
     },

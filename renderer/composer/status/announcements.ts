@@ -6,7 +6,7 @@ import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { plainText } from '#renderer/content/plainText/plainText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { approvalView } from '#renderer/foundation/thread/approvalView.ts'
-import type { ApprovalView, ThreadState } from '#renderer/foundation/thread/types.ts'
+import type { ApprovalView, NeedsYou, ThreadState } from '#renderer/foundation/thread/types.ts'
 import { cutAt } from './statusRules.ts'
 
 const longestSubject = 200
@@ -22,6 +22,10 @@ export function needAnnouncement({ needs, command, path, summary }: ApprovalView
   return joinPairs([need, command === null ? subjectOf(path ?? summary) : subjectOf(command, redactCommand)])
 }
 
+/** Of a question, or of an agent that has one. */
+export const questionAnnouncement = ({ text, question }: NeedsYou): string =>
+  joinPairs([text, subjectOf(question?.text ?? null)])
+
 /** What has been decided, has begun or has ended between two states. Empty for nothing. */
 export function statusAnnouncement(before: ThreadState, state: ThreadState): string {
   const parts = state.approvals === before.approvals ? [] : decisions(before, state)
@@ -33,7 +37,7 @@ export function statusAnnouncement(before: ThreadState, state: ThreadState): str
 
 function decisions(before: ThreadState, state: ThreadState): string[] {
   return [...state.approvals.values()].flatMap((approval) => {
-    const isDecided = (approval.state === 'allowed' || approval.state === 'denied') && !approval.auto
+    const isDecided = ['allowed', 'denied', 'timed_out'].includes(approval.state) && !approval.auto
     if (!isDecided || before.approvals.get(approval.id)?.state !== 'waiting') return []
     const { status, command, path, heading } = approvalView(state, approval, true)
     return status ? [joinPairs([status, subjectOf(command ?? path ?? heading)])] : []

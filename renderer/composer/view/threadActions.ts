@@ -24,6 +24,7 @@ import {
   type NewThreadRef,
   newThreadOf,
 } from '#renderer/foundation/threadActions/newThreads.ts'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { reloadModelCatalog } from '#renderer/composer/models/catalogStore.ts'
 import { rememberRecentModel } from '#renderer/composer/models/list/recents.ts'
@@ -121,6 +122,7 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
   async function bringBack() {
     const before = place()
     if (!(await patchThread(api, threadId, { archived: false }))) return say('actions.not_done')
+    announce(translate('sessions.unarchived'))
     // Whoever is in it had it listed before too: nothing else tells the archive.
     await Promise.all([app.refresh(), threadSummaries(api).reload()])
     if (place() === before) app.open(threadId)

@@ -1,10 +1,9 @@
 /** Speaks through the page's one voice, which is heard also while something covers the conversation. */
-import { useEffect, useRef } from 'react'
-import { needAnnouncement, statusAnnouncement } from '#renderer/composer/status/announcements.ts'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { needAnnouncement, questionAnnouncement, statusAnnouncement } from '#renderer/composer/status/announcements.ts'
 import { playCue } from '#renderer/foundation/notices/sounds.ts'
 import { useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
 import { announce } from '#renderer/kit/core/page/announce.ts'
 
 export function useAnnouncements(id: string): void {
@@ -15,8 +14,10 @@ export function useAnnouncements(id: string): void {
   const asker = useConversationPart(({ view: { needsYou: need } }) => {
     return need && need.approvalId === null ? (need.questionId ?? need.agentKey) : null
   }, id)
+  const need = useConversationPart(({ view }) => view.needsYou, id)
+  const tellNeed = useEffectEvent(() => need && announce(questionAnnouncement(need)))
   useEffect(() => {
-    if (asker !== null) announce(translate('statusline.waiting_answer'))
+    if (asker !== null) tellNeed()
   }, [asker])
 
   const approvals = useConversationPart(({ view }) => (view.needsYou ? view.approvals : null), id)

@@ -2,7 +2,6 @@ import { memo, type ReactNode, useCallback, useRef, useState } from 'react'
 import { resolveLanguage } from '#renderer/content/highlight/highlight.ts'
 import { useHighlight } from '#renderer/content/highlight/useHighlight.ts'
 import { useComposer } from '#renderer/foundation/kept/composer.ts'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -10,7 +9,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
 import { fenced } from '#renderer/shell/pieces/quotes.ts'
-import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
+import { copyAloud, useCopied } from '#renderer/shell/pieces/useCopied.ts'
 import { shellCommandFromFence } from '#renderer/shell/stores/shellCommand.ts'
 import { CodeActions } from './CodeActions.tsx'
 import { CodeLines } from './CodeLines.tsx'
@@ -151,7 +150,7 @@ function CodeMenu({ markdown, wraps, onWrap, onCopy }: CodeMenuProps) {
       <MenuDivider />
       <Submenu label={translate('action.copy')} shortcut="C">
         <MenuItem label={translate('copy.code')} shortcut={isMac ? '⌘C' : 'Ctrl+C'} onClick={onCopy} />
-        <MenuItem label={translate('copy.markdown')} shortcut="M" onClick={() => copyText(markdown())} />
+        <MenuItem label={translate('copy.markdown')} shortcut="M" onClick={() => copyAloud(markdown())} />
       </Submenu>
     </>
   )

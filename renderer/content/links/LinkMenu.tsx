@@ -1,7 +1,6 @@
 import { type MouseEvent, type ReactNode, useContext, useRef, useState } from 'react'
 import { SignInAskPopover } from '#renderer/content/slots.ts'
 import { useComposer } from '#renderer/foundation/kept/composer.ts'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { HostContext, RegistryContext } from '#renderer/foundation/state/contexts.ts'
@@ -10,6 +9,7 @@ import { ContextMenu, MenuDivider, MenuHeader, MenuItem, Submenu } from '#render
 import { LinkConfirm } from './LinkConfirm.tsx'
 import styles from './links.module.css'
 import { isIssueUrl } from './openLink.ts'
+import { copyAloud } from '#renderer/shell/pieces/useCopied.ts'
 import { useLinkOpener } from './useOpeners.ts'
 
 export interface LinkMenuProps {
@@ -115,7 +115,7 @@ function LinkItems({ href, onOpen, onHandOver, onSignInNeeded }: LinkItemsProps)
       )}
       <MenuDivider />
       <Submenu label={translate('action.copy')} shortcut="C">
-        <MenuItem label={translate('copy.link')} shortcut="L" onClick={() => copyText(href)} />
+        <MenuItem label={translate('copy.link')} shortcut="L" onClick={() => copyAloud(href)} />
       </Submenu>
     </>
   )

@@ -4,7 +4,6 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { isImeComposing } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
-import { announce } from '#renderer/kit/core/page/announce.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import {
   ArrowLeftIcon,
@@ -143,7 +142,7 @@ function LinkTools({ url }: { url: string }) {
         label={translate(copied ? 'action.copied' : 'connect.copy_link')}
         icon={copied ? <CheckIcon size={14} /> : <LinkIcon size={14} />}
         onClick={() => {
-          if (copy()) announce(translate('action.copied'))
+          copy()
         }}
       />
       {/* The system's browser gets nothing without a safe connection. */}

@@ -6,6 +6,7 @@ import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { DiffDocument } from '#renderer/foundation/workspace/diffDocument.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { setProvenanceSpot } from '#renderer/review/provenanceSpot.ts'
 import type { FileComments } from '#renderer/review/comments/types.ts'
@@ -153,6 +154,7 @@ export function ReviewDiffEditor(props: ReviewDiffEditorProps): ReactNode {
               onClose={() => endWriting(drop)}
               onQueue={() => {
                 queue?.(begun)
+                announce(translate('review.pending.added'))
                 endWriting(() => begin(null))
               }}
             />,

@@ -1,7 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import { MOTION } from '#renderer/kit/styled/motion.ts'
+
+/** Copies a text where nothing else says so. Answers whether it worked. */
+export function copyAloud(text: string): boolean {
+  const isCopied = copyText(text)
+  announce(translate(isCopied ? 'action.copied' : 'actions.not_done'))
+  return isCopied
+}
 
 /** Copies a text, and for a moment after each success says that it has. `copy` answers whether it worked. */
 export function useCopied(text: string, forMs: number = MOTION.copyMs) {
@@ -13,7 +22,7 @@ export function useCopied(text: string, forMs: number = MOTION.copyMs) {
     latest.current = text
   })
   const copy = useCallback(() => {
-    const isCopied = copyText(latest.current)
+    const isCopied = copyAloud(latest.current)
     if (isCopied) setLast({ text: latest.current })
     return isCopied
   }, [])

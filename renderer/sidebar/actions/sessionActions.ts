@@ -6,8 +6,10 @@ import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { returnedSessions } from '#renderer/foundation/state/conversations/remembered.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import * as threads from '#renderer/foundation/threadActions/changes.ts'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import { prefersReducedMotion } from '#renderer/kit/styled/motion.ts'
 import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { focusedRowId } from '#renderer/shell/actions/rowCommands.ts'
@@ -71,6 +73,7 @@ export function createSessionActions(needs: ActionNeeds) {
     moving.delete(id)
     mark(marks, 'exiting', [id], false)
     if (!isDone) return notDone()
+    if (!archived) announce(translate('sessions.unarchived'))
 
     marks.setState({ archived: new Map(marks.getState().archived).set(id, archived) })
     if (target === 'platform') mark(marks, 'platformArchived', [id], archived)

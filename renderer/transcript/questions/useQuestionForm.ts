@@ -17,6 +17,7 @@ import type {
   ThreadCommands,
   UserQuestion,
 } from '#renderer/foundation/thread/types.ts'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import { answeringOf, closeAnswer, openAnswer, type Picks, shareAnswer } from './picksCache.ts'
 
 export type QuestionCommands = Pick<ThreadCommands, 'answerQuestion'>
@@ -91,7 +92,9 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
   }
 
   function submit(all = picks) {
-    if (canAnswer && areAnswered(all)) void send(() => commands.answerQuestion(inputId, buildAnswers(questions, all)))
+    if (!canAnswer) return
+    if (areAnswered(all)) void send(() => commands.answerQuestion(inputId, buildAnswers(questions, all)))
+    else announce(translate('question.incomplete'))
   }
 
   /** Answers all picks as they then are; null when nothing may change. */
