@@ -203,7 +203,7 @@ test('the first day by ear: what happens is said once, and nothing old speaks', 
   await window.working()
   await say(keyboard, window, 'And then?', 'Control+Enter')
   await hears('Added to the queue')
-  await hears(/accept your API key[^]*Failed/)
+  await hears(/accept your API key.*Failed/s)
   await window.idle()
 
   await page.keyboard.press('Control+N')
