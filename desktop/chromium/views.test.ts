@@ -103,6 +103,7 @@ beforeAll(async () => {
   server = createServer((request, response) => {
     const path = request.url!
     if (path === '/none') return void request.socket.destroy()
+    if (path === '/favicon.ico') return void response.writeHead(404).end()
     if (path === '/away') return void response.writeHead(302, { location: '/forbidden' }).end()
     if (path === '/file') response.setHeader('content-disposition', 'attachment; filename="report.txt"')
     else response.setHeader('content-type', 'text/html')
@@ -365,15 +366,17 @@ test('A page that never answers is stopped, and one that asks waits for its answ
 })
 
 test('A page whose script never ends can be loaded again, and left', async () => {
-  let begun = 0
-  const off = view.onConsole(() => void begun++)
+  const lines: string[] = []
+  const off = view.onConsole(({ text }) => void lines.push(text))
   view.load(`${address}/hangs`)
-  await until(() => begun === 1)
+  await until(() => lines.length === 1)
   view.reload()
-  await until(() => begun === 2)
-  off()
+  await until(() => lines.length === 2)
   view.load(`${address}/`)
   await until(() => view.title === 'First')
+  off()
+  // That there is no icon is no fault of the page.
+  expect(lines).toEqual(['Begun', 'Begun'])
 })
 
 test('The browser’s own tools inspect it from a window of theirs, and let it go on when they close', async () => {

@@ -41,6 +41,8 @@ export function hearConsole(session: Session, secret: string): Page['onConsole']
     const { level, text, url, lineNumber } = entry
     // The browser says this of every document that may not open windows.
     if (text.startsWith('An iframe which has both allow-scripts and allow-same-origin')) return
+    // It asks every site for an icon that nobody sees.
+    if (url?.endsWith('/favicon.ico')) return
     lines.tell({ level: levels[level] ?? 'info', text, source: toHost(url ?? ''), line: (lineNumber ?? -1) + 1 })
   })
   session.tell('Log.enable')
