@@ -393,6 +393,10 @@ test('The browser’s own tools inspect it from a window of theirs, and let it g
   await until(async () => (await tryToStop()) === held, 45_000)
   expect(view.developerTools.holding).toBe(true)
   await expect(view.type('x')).rejects.toThrow(held)
+  // It can be left there.
+  view.load(`${address}/second`)
+  await until(() => view.title.startsWith('Second') && !view.developerTools.holding)
+  await until(async () => (await tryToStop()) === held, 45_000)
   expect(all.shell.windows.all()).toEqual([window])
   view.developerTools.close()
   expect(await inView('1 + 1')).toBe(2)

@@ -174,6 +174,8 @@ export function createTools({ root, targetId, clock, opener, changed }: ToolsNee
         forgetPause = clock.after(momentMs, hold)
       })
       session.on('Debugger.resumed', letGo)
+      // What it stood in is gone.
+      session.on('Runtime.executionContextsCleared', letGo)
       run('line.onopen()')
     },
   }
