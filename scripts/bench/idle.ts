@@ -46,10 +46,13 @@ export async function measureIdle(
     const engines = place.processes().filter((pid) => commandOf(pid).includes(' app-server '))
     if (engines.length !== windows) throw new Error(`${engines.length} Engines run for ${windows} windows`)
     if (counter.count('process') < windows) throw new Error('The counter has missed the start of the Engines')
+    // It makes each page think that it has the focus, and the browser draw those that are covered.
+    await application.context.browser()!.close()
     const read = () => ({
       requests: counter.count('request'),
       processes: counter.count('process'),
       busyMs: [application.pid, ...engines].reduce((sum, pid) => sum + busyMs(pid), 0),
+      browser: new Map(browserProcesses(place).map((pid) => [pid, busyMs(pid)])),
     })
     // Questions come on the full second: a minute that began on one would count it twice.
     await wait(1500 - (Date.now() % 1000))
@@ -59,11 +62,19 @@ export async function measureIdle(
     await application.quit()
 
     const idle = `idle, ${windows === 1 ? '1 window' : `${windows} windows`}`
-    const share = ((after.busyMs - before.busyMs) / minuteMs) * 100
+    const share = (ms: number) => (ms / minuteMs) * 100
+    // Its helpers come and go.
+    const browserMs = [...after.browser].reduce((sum, [pid, ms]) => sum + ms - (before.browser.get(pid) ?? 0), 0)
     return [
       { what: `${idle}: requests a minute`, value: after.requests - before.requests, most: most.requests, unit: '' },
       { what: `${idle}: processes started`, value: after.processes - before.processes, most: 0, unit: '' },
-      { what: `${idle}: host and Engines, of a core`, value: share, most: most.core, unit: '%' },
+      {
+        what: `${idle}: host and Engines, of a core`,
+        value: share(after.busyMs - before.busyMs),
+        most: most.core,
+        unit: '%',
+      },
+      { what: `${idle}: browser, of a core`, value: share(browserMs), most: null, unit: '%' },
     ]
   } finally {
     await place.clear()
@@ -113,6 +124,10 @@ async function openConversation(page: Page) {
     location.hash = `#/c/${(made.body as { thread: { id: string } }).thread.id}`
   }, `vl-${randomUUID()}`)
 }
+
+/** The browser and all its helpers. */
+const browserProcesses = (place: Place) =>
+  place.processes().filter((pid) => / --(type=|remote-debugging-pipe)/.test(commandOf(pid)))
 
 /** The processor time of all its threads so far. Linux counts it in hundredths of a second. */
 export function busyMs(pid: number) {
