@@ -43,7 +43,7 @@ function paneOf(page: Page) {
       await page.locator('[data-pane-tab="browser"]').click()
     },
     async answer(question: string, button: string) {
-      const asked = page.getByRole('alertdialog').filter({ hasText: question })
+      const asked = page.locator('[data-page-question]').filter({ hasText: question })
       await asked.getByRole('button', { name: button }).click()
     },
     press: (y: number) => field.click({ position: { x: 50, y: y + 8 } }),
@@ -134,6 +134,11 @@ test('a page that asks for ever holds up nothing but itself', async () => {
   await pane.press(250)
   await pane.answer('Again', 'OK')
   await window.talk('list')
+  await page.keyboard.press('Control+,')
+  const settings = page.getByRole('textbox', { name: 'Find a setting' })
+  await settings.waitFor()
+  await page.keyboard.press('Escape')
+  await settings.waitFor({ state: 'detached' })
   await pane.answer('Again', 'No more questions')
   // It is itself again.
   await pane.press(90)
@@ -143,9 +148,9 @@ test('a page that asks for ever holds up nothing but itself', async () => {
   await page.getByRole('button', { name: 'Back', exact: true }).last().click()
   await pane.shows('Order')
   await pane.press(250)
-  await page.getByRole('alertdialog').waitFor()
+  await page.locator('[data-page-question]').waitFor()
   await page.getByRole('button', { name: 'Close tab · Order' }).click()
-  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  await page.locator('[data-page-question]').waitFor({ state: 'detached' })
   // With its only page the browser ends.
   const browsers = () => application.place.processes().filter((pid) => commandOf(pid).includes('Partitions'))
   await until('its page has ended', () => browsers().length === 0)

@@ -1,5 +1,5 @@
 /** What a page asks, in its place: the page waits for the answer, and nothing else does. */
-import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useState } from 'react'
 import type { BrowserQuestion } from '#core/records/browser.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -7,7 +7,6 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { useArmed } from '#renderer/kit/button/useArmed.ts'
 import { announce } from '#renderer/kit/core/page/announce.ts'
 import fields from '#renderer/kit/field/fields.module.css'
-import { focusedElement } from '#renderer/shell/stores/elements.ts'
 import styles from './question.module.css'
 import type { SideBrowser } from './sideBrowser.ts'
 
@@ -23,7 +22,6 @@ const armingMs = 400
 export function PageQuestion({ question, browser }: { question: BrowserQuestion; browser: SideBrowser }): ReactNode {
   const { kind, message, again } = question
   const [title, words] = [useId(), useId()]
-  const place = useRef<HTMLFormElement>(null)
   const isArmed = useArmed(armingMs)
   const [text, write] = useState(question.text)
   const own = kind === 'downloads' || kind === 'resend' ? ours[kind] : null
@@ -33,10 +31,7 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
       ? translate('browser.question.colour')
       : question.from
   const isAnswerWritten = kind === 'prompt' || kind === 'colour'
-  useEffect(() => {
-    // Whoever is elsewhere stays there, and hears of it.
-    if (!place.current!.contains(focusedElement())) announce([heading, message].filter(Boolean).join(': '))
-  }, [heading, message])
+  useEffect(() => announce([heading, message].filter(Boolean).join(': ')), [heading, message])
 
   function answer(accept: boolean, silence = false) {
     if (isArmed) browser.answer(question.id, accept, { silence, ...(isAnswerWritten && accept ? { text } : {}) })
@@ -54,9 +49,8 @@ export function PageQuestion({ question, browser }: { question: BrowserQuestion;
   const press = { 'data-size': 'compact', disabled: !isArmed, focusableWhenDisabled: true }
   return (
     <div className={styles.cover}>
+      {/* No dialog: that would take the window's keys as well. */}
       <form
-        ref={place}
-        role="alertdialog"
         aria-labelledby={title}
         aria-describedby={message ? words : undefined}
         data-page-question={kind}

@@ -154,7 +154,7 @@ it('a page’s question stands in its place: keys that were meant for the page d
   const asks = { id: 'q1', kind: 'prompt' as const, from: 'a.org', message: 'Your name?', text: 'Ada', again: false }
   browser.more = { question: asks }
   browser.tell()
-  const answer = page.getByRole('alertdialog', { name: 'a.org' }).getByRole('textbox', { name: 'Your name?' })
+  const answer = page.getByRole('form', { name: 'a.org' }).getByRole('textbox', { name: 'Your name?' })
   await expect.element(answer).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   expect(browser.last('answer')).toBeUndefined()
