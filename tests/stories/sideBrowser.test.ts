@@ -140,9 +140,11 @@ test('a page that asks for ever holds up nothing but itself', async () => {
   await page.keyboard.press('Escape')
   await settings.waitFor({ state: 'detached' })
   await pane.answer('Again', 'No more questions')
-  // It is itself again.
-  await pane.press(90)
-  await until('the order', () => site.asked.some((path) => path.startsWith('/done')))
+  // It is itself again, a moment later.
+  await until('the order', async () => {
+    await pane.press(90)
+    return site.asked.some((path) => path.startsWith('/done'))
+  })
   await pane.shows('done')
 
   await page.getByRole('button', { name: 'Back', exact: true }).last().click()
