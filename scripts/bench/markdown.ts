@@ -27,15 +27,23 @@ async function openView(browser: Browser, { script, style }: Awaited<ReturnType<
     const { metrics } = await devtools.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'TaskDuration')!.value
   }
-  async function cost(kind: string, length = 20_000) {
+  async function costOf(work: () => Promise<unknown>) {
     const before = await secondsWorked()
-    await page.evaluate(`stream('${view}', '${kind}', ${length}, 40)`)
+    await work()
     return (await secondsWorked()) - before
+  }
+  const cost = (kind: string, length = 20_000) =>
+    costOf(() => page.evaluate(`stream('${view}', '${kind}', ${length}, 40)`))
+
+  /** Of one more word, in milliseconds. */
+  async function wordCost(kind: string, length: number) {
+    const more = await page.evaluateHandle<(words: number) => Promise<void>>(`begin('${kind}', ${length})`)
+    return (1_000 * (await costOf(() => more.evaluate((more) => more(200))))) / 200
   }
 
   // It has run before, and the highlighter is there.
   await cost('mixed', 3000)
-  return cost
+  return { cost, wordCost }
 }
 
 export async function measureMarkdown(): Promise<Figure[]> {
@@ -43,8 +51,8 @@ export async function measureMarkdown(): Promise<Figure[]> {
   const browser = await chromium.launch({ executablePath: process.env['RIDAVUZ_BROWSER'] })
   try {
     // A page for each, so that neither clears away what the other has left.
-    const ours = await openView(browser, built, 'ours')
-    const common = await openView(browser, built, 'common')
+    const { cost: ours, wordCost } = await openView(browser, built, 'ours')
+    const { cost: common } = await openView(browser, built, 'common')
     const figures: Figure[] = []
     for (const [kind, what] of Object.entries(replies)) {
       // A busy computer slows even a thread's own clock. So ours runs again and again while the other does its one run.
@@ -55,6 +63,11 @@ export async function measureMarkdown(): Promise<Figure[]> {
       const runs: number[] = []
       while (isRunning) runs.push(await ours(kind))
       figures.push({ what, value: (100 * median(runs)) / (await theirs), most: 10, unit: '%' })
+    }
+    for (const kind of ['list', 'quote', 'table', 'code']) {
+      const [short, long] = [await wordCost(kind, 5_000), await wordCost(kind, 500_000)]
+      figures.push({ what: `one more word after 500 KB of ${kind}`, value: long, most: 16, unit: 'ms' })
+      figures.push({ what: '  … after 5 KB', value: short, most: null, unit: 'ms' })
     }
     return figures
   } finally {
@@ -69,7 +82,7 @@ export async function measureDrawings(): Promise<Figure[]> {
   const built = await buildPage('markdown.tsx')
   const browser = await chromium.launch({ executablePath: process.env['RIDAVUZ_BROWSER'] })
   try {
-    const cost = await openView(browser, built, 'ours')
+    const { cost } = await openView(browser, built, 'ours')
     const drawn: number[] = []
     const asCode: number[] = []
     // What draws them comes with the first run.

@@ -2,7 +2,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { HIGHLIGHT_LANGUAGES, highlightCode } from '#renderer/content/highlight/highlight.ts'
-import type { Grammar } from '#renderer/content/highlight/tokenize.ts'
+import { type Grammar, tokenize } from '#renderer/content/highlight/tokenize.ts'
 import { hasWorkPane } from '#renderer/content/slots.ts'
 import { ComposerContext } from '#renderer/foundation/kept/composer.ts'
 import { setInterfaceLayout } from '#renderer/foundation/page/host.ts'
@@ -137,4 +137,12 @@ test('a command can be run where a terminal would open, and hides nothing', asyn
   expect(takePendingShellCommand()).toBe('make test')
   setInterfaceLayout('knowledge')
   await expect.poll(() => all('[data-code-run]')).toEqual([])
+})
+
+test('code that has grown is coloured as if it had come at once', async () => {
+  const code = `const a = "b"\n/*\n${'a\n'.repeat(100)}*/ a(\`\n${'b\n'.repeat(50)}\`)\n`
+  for (const end of [50, 150, 250]) await tokenize(code.slice(0, end), 'typescript')
+  const grown = await tokenize(code, 'typescript')
+  await tokenize('{}', 'json')
+  expect(grown).toEqual(await tokenize(code, 'typescript'))
 })

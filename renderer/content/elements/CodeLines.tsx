@@ -10,11 +10,37 @@ export interface CodeLinesProps {
   isCommand: boolean
 }
 
-export const CodeLines = ({ lines, highlighted, isCommand }: CodeLinesProps): ReactNode =>
-  lines.map((text, at) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
-    <CodeLine key={at} number={at + 1} text={text} tokens={highlighted[at]} isCommand={isCommand} />
-  ))
+const partSize = 64
+
+/** In parts, so that a new line among thousands disturbs only its own, and those out of sight needn't be laid out. */
+export function CodeLines({ lines, highlighted, isCommand }: CodeLinesProps): ReactNode {
+  const parts: ReactNode[] = []
+  for (let from = 0; from < lines.length; from += partSize) {
+    const [own, colours] = [lines, highlighted].map((all) => all.slice(from, from + partSize)) as [string[], Colours]
+    parts.push(<CodePart key={from} first={from + 1} lines={own} highlighted={colours} isCommand={isCommand} />)
+  }
+  return parts
+}
+
+type Colours = readonly HighlightLine[]
+
+const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((each, at) => each === other[at])
+
+const CodePart = memo(
+  ({ first, lines, highlighted, isCommand }: CodeLinesProps & { first: number }) => (
+    <span data-code-part="">
+      {lines.map((text, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number
+        <CodeLine key={at} number={first + at} text={text} tokens={highlighted[at]} isCommand={isCommand} />
+      ))}
+    </span>
+  ),
+  (before, now) =>
+    before.isCommand === now.isCommand &&
+    isSame(before.lines, now.lines) &&
+    isSame(before.highlighted, now.highlighted),
+)
 
 interface CodeLineProps {
   number: number

@@ -1,6 +1,7 @@
 /** The highlighter itself. It is large, and so is each grammar: they are fetched when some code needs them. */
 import { createHighlighterCoreSync, type GrammarState, type LanguageInput } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
+import { hasGrownFrom } from '#renderer/content/markdown/lines.ts'
 
 const grammars = {
   typescript: () => import('shiki/langs/typescript.mjs'),
@@ -67,19 +68,36 @@ const longestTurn = 8
 /** Longer lines stay plain: they were not written for reading, and can take seconds. */
 const longestLine = 2000
 
+/** How far some code was read, of which more may come. */
+interface Read {
+  lang: Grammar
+  /** Whole lines. */
+  code: string
+  lines: readonly HighlightLine[]
+  grammarState: GrammarState | undefined
+}
+
+let last: Read | null = null
+
 export async function tokenize(code: string, lang: Grammar): Promise<HighlightLine[]> {
   await (loading[lang] ??= highlighter.loadLanguage(grammars[lang]))
+  const before = last?.lang === lang && hasGrownFrom(code, last.code) ? last : null
   const written = code.split('\n')
-  const lines: HighlightLine[] = []
-  let grammarState: GrammarState | undefined
+  const lines: HighlightLine[] = [...(before?.lines ?? [])]
+  let grammarState = before?.grammarState
+  let length = before?.code.length ?? 0
   let turnBegan = performance.now()
 
-  for (let from = 0; from < written.length; from += linesAtOnce) {
+  for (let from = lines.length; from < written.length; from += linesAtOnce) {
+    // The last lines may go on.
+    const isLast = from + linesAtOnce >= written.length
+    if (isLast) last = { lang, code: code.slice(0, length), lines: [...lines], grammarState }
     if (performance.now() - turnBegan > longestTurn) {
       await new Promise((resume) => setTimeout(resume))
       turnBegan = performance.now()
     }
     const piece = written.slice(from, from + linesAtOnce).join('\n')
+    length += piece.length + 1
     // A grammar's first line pays for compiling its patterns; a time limit would leave it half coloured, for good.
     const options = { lang, theme: 'ridavuz', grammarState, tokenizeMaxLineLength: longestLine, tokenizeTimeLimit: 0 }
     const tokens = highlighter.codeToTokensBase(piece, options)

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { hasGrownFrom } from '#renderer/content/markdown/lines.ts'
 import { highlightCode, peekHighlight } from './highlight.ts'
 import type { Grammar, HighlightLine } from './tokenize.ts'
 
@@ -41,5 +42,5 @@ export function useHighlight(code: string, grammar: Grammar | null, streaming: b
     }
   }, [code, grammar, streaming])
 
-  return highlighted?.grammar === grammar && code.startsWith(highlighted.code) ? highlighted.lines : none
+  return highlighted?.grammar === grammar && hasGrownFrom(code, highlighted.code) ? highlighted.lines : none
 }

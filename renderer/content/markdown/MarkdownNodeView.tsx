@@ -1,5 +1,15 @@
 /** Draws nodes. Only tags of the closed set become elements, and only with the attributes that are written here. */
-import { createElement, Fragment, type Key, lazy, memo, type ReactNode } from 'react'
+import {
+  cloneElement,
+  createElement,
+  Fragment,
+  isValidElement,
+  type Key,
+  lazy,
+  memo,
+  type ReactElement,
+  type ReactNode,
+} from 'react'
 import { shallow } from 'zustand/shallow'
 import { CodeBlock } from '#renderer/content/elements/CodeBlock.tsx'
 import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
@@ -45,13 +55,22 @@ export const DIR_AUTO_TAGS: ReadonlySet<string> = new Set('p h1 h2 h3 h4 h5 h6 u
 /** The browser would find no word of their own in these. */
 const holdsBlocks = new Set(['ul', 'ol', 'li', 'blockquote'])
 
-const growing = new Set(['ul', 'ol', 'tbody'])
+const growing = new Set(['ul', 'ol', 'tbody', 'blockquote'])
 /** No text may stand right inside these, not even a line feed. */
 const withoutText = new Set([...growing, 'table', 'thead', 'tr'])
 
+interface NodeViewProps extends DrawFlags {
+  node: MarkdownNode
+  /** Of an item that can't count those before it. */
+  number?: number
+}
+
 /** Drawn again only when the node is another one. */
-export const MarkdownNodeView = memo(function MarkdownNodeView({ node, ...flags }: DrawFlags & { node: MarkdownNode }) {
-  return renderMarkdownNode(node, undefined, flags)
+export const MarkdownNodeView = memo(function MarkdownNodeView({ node, number, ...flags }: NodeViewProps) {
+  const drawn = renderMarkdownNode(node, undefined, flags)
+  return number !== undefined && isValidElement<{ value: number }>(drawn)
+    ? cloneElement(drawn, { value: number })
+    : drawn
 })
 
 const groupSize = 32
@@ -64,15 +83,18 @@ interface NodeGroupProps {
   flags: DrawFlags
   /** So many of them are finished, although the text still arrives. */
   stable: number
+  /** That of the first one. */
+  number?: number
 }
 
 const NodeGroup = memo(
-  ({ nodes, flags, stable }: NodeGroupProps) =>
+  ({ nodes, flags, stable, number }: NodeGroupProps) =>
     nodes.map((node, at) => (
       <MarkdownNodeView
         // biome-ignore lint/suspicious/noArrayIndexKey: they are only ever added at the end
         key={at}
         node={node}
+        number={at === 0 ? number : undefined}
         {...flags}
         // Code folds, and diagrams are drawn, when all of the message is there.
         streaming={flags.streaming === true && (at >= stable || holdsCode(node))}
@@ -87,14 +109,35 @@ const NodeGroup = memo(
     before.nodes.every((node, at) => node === now.nodes[at]),
 )
 
-/** Items or rows that grow at their end. In groups, so that among hundreds a new one disturbs only its own. */
-function drawGrowing(nodes: MarkdownNodes, flags: DrawFlags): ReactNode {
+/**
+ * Items, rows or the blocks of a quote, which grow at their end. In groups, so that among thousands a new one disturbs only
+ * its own. Each but the first is an element too: what has moved out of sight is neither laid out nor painted with every word.
+ */
+function drawGrowing(tag: string, nodes: MarkdownNodes, flags: DrawFlags, start = 1): ReactNode[] {
   const groups: ReactNode[] = []
   for (let from = 0; from < nodes.length; from += groupSize) {
-    const group = nodes.slice(from, from + groupSize)
-    groups.push(<NodeGroup key={from} nodes={group} flags={flags} stable={0} />)
+    const own = nodes.slice(from, from + groupSize)
+    const number = tag === 'ol' && from > 0 ? start + from : undefined
+    const group = <NodeGroup key={from} nodes={own} flags={flags} stable={0} number={number} />
+    if (tag === 'tbody') groups.push(<tbody key={from}>{group}</tbody>)
+    else groups.push(from === 0 ? group : drawPart(tag, own, group))
   }
   return groups
+}
+
+/** Nobody hears of it: its items are those of the list. */
+function drawPart(tag: string, [first]: MarkdownNodes, group: ReactElement) {
+  const isLoose = hasTag(first, 'li') && first.children.some((child) => hasTag(child, 'p'))
+  return (
+    <div
+      key={group.key}
+      role="presentation"
+      data-part={isLoose ? 'loose' : ''}
+      data-blocks={tag === 'blockquote' ? '' : undefined}
+    >
+      {group}
+    </div>
+  )
 }
 
 const isHeading = (node: MarkdownNode | undefined) => typeof node === 'object' && /^h\d$/.test(node.tag)
@@ -254,7 +297,10 @@ function drawElement({ tag, children, start }: MarkdownElement, key: Key | undef
   if (task) return drawTask(task, key, flags)
 
   const parts = withoutText.has(tag) ? children.filter(isContent) : children
-  const content = growing.has(tag) ? drawGrowing(parts, flags) : drawAll(parts, tag === 'code' ? inLink(flags) : flags)
+  const content = growing.has(tag)
+    ? drawGrowing(tag, parts, flags, start)
+    : drawAll(parts, tag === 'code' ? inLink(flags) : flags)
+  if (tag === 'tbody') return content
   if (tag === 'table') {
     // Each row has a line feed behind it.
     const isLong = parts.some((part) => hasTag(part, 'tbody') && part.children.length > 2 * longTableRows)

@@ -167,6 +167,30 @@ test('the columns of a long table stand still while it arrives, and fit all its 
   expect(edge('th + th')).toBeGreaterThan(before[0]!)
 })
 
+test.each(['- a\n', '- a\n\n', '950. a\n', '950. a\n\n', '> a\n>\n'])(
+  'a list or quote of %j has the same air from its beginning to its end, and counts on',
+  (item) => {
+    const view = (streaming: boolean) => <MarkdownView text={item.repeat(100)} size="reading" streaming={streaming} />
+    const { element, show } = showInWindow(view(true))
+    const range = document.createRange()
+    const places = () =>
+      [...element.querySelectorAll('li, blockquote p')].map((each) => {
+        range.selectNodeContents(each.querySelector('p') ?? each)
+        return range.getBoundingClientRect()
+      })
+    const lastEdges = new Set(
+      places()
+        .map(({ left }) => Math.round(left))
+        .slice(-4),
+    )
+    expect(lastEdges.size, 'numbers of four digits take more room').toBe(1)
+    show(view(false))
+    const tops = places().map(({ top }) => top)
+    const gaps = tops.slice(1).map((top, at) => Math.round(10 * (top - tops[at]!)))
+    expect(gaps).toEqual(Array(99).fill(gaps[0]))
+  },
+)
+
 test('a long text has the same air between its blocks from its beginning to its end', () => {
   const text = Array.from({ length: 70 }, (_, at) => `## Step ${at}\n\nFirst.\n\nSecond.`).join('\n\n')
   const { element } = showInWindow(<MarkdownView text={text} size="reading" />)

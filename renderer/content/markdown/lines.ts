@@ -44,10 +44,14 @@ export function closesFence({ mark, indent, quoted }: Fence, line: string): bool
   return run.startsWith(mark) && widthOf(blanks) <= indent + 3
 }
 
+/** What the lines so far leave open. */
+export interface FenceState {
+  readonly fence: Fence | null
+  readonly inList: boolean
+}
+
 /** Is shown one line after the other, and tells which of them belong to fenced code, the fences included. */
-export function followFences() {
-  let fence: Fence | null = null
-  let inList = false
+export function followFences({ fence, inList }: FenceState = { fence: null, inList: false }) {
   return {
     isCode(line: string): boolean {
       if (fence) {
@@ -61,6 +65,7 @@ export function followFences() {
     },
     /** The fence that the lines so far leave open. */
     open: () => fence,
+    state: (): FenceState => ({ fence, inList }),
   }
 }
 

@@ -14,8 +14,10 @@ export function selectedNodes(range: Range): MarkdownNodes {
   const { commonAncestorContainer: common } = range
   const element = common instanceof Element ? common : common.parentElement
   if (!element) return []
-  // Of a formula all is taken; a part of some code is still code, and rows are still those of a table.
-  const whole = element.closest(`pre, ${formula}`) ?? (element.matches('thead, tbody, tr') && element.closest('table'))
+  // Of a formula all is taken; a part of some code is still code, and rows and items are still those of a table or list.
+  const isPart = element.matches('thead, tbody, tr, [data-part]')
+  const whole =
+    element.closest(`pre, ${formula}`) ?? (isPart && element.parentElement?.closest('table, ul, ol, blockquote'))
   return withoutFrame(nodesOf(whole || element, range))
 }
 
@@ -48,8 +50,9 @@ function nodesOf(node: Node, range: Range): MarkdownNode[] {
 
   const { display, userSelect } = getComputedStyle(node)
   if (userSelect === 'none' || display === 'none' || node.matches('.unseen')) return []
-  const parts = [...node.childNodes].map((child) => nodesOf(child, range))
-  const children = parts.flat()
+  const children = [...node.childNodes].flatMap((child) => nodesOf(child, range))
+  // Of a long list, which says nothing of it.
+  if (node.dataset.part !== undefined) return children
   // The browser lets a triple click end before the first word of what follows.
   if (children.every(isTick) && !node.matches('th, td')) return []
 
@@ -57,7 +60,8 @@ function nodesOf(node: Node, range: Range): MarkdownNode[] {
   const element: MarkdownElement = { tag, children }
   if (node instanceof HTMLAnchorElement && node.href) return [{ ...element, tag: 'a', href: node.href }]
   if (!(node instanceof HTMLOListElement)) return [element]
-  return [{ ...element, start: node.start + parts.findIndex(({ length }) => length > 0) }]
+  const items = [...node.querySelectorAll('li')].filter((item) => item.closest('ol, ul') === node)
+  return [{ ...element, start: node.start + items.findIndex((item) => nodesOf(item, range).length > 0) }]
 }
 
 function wordsOf(text: Text, { startContainer, startOffset, endContainer, endOffset }: Range): MarkdownNode[] {

@@ -70,6 +70,17 @@ test('a reply is copied as one would write it, and without our colours', async (
   expect(copied().text).toBe('one two')
 })
 
+test('of a long list, what is selected keeps its numbers', async () => {
+  await open([Array.from({ length: 100 }, (_, n) => `${n + 5}. item ${n + 5}`).join('\n')])
+  const items = [...document.querySelectorAll('li')]
+  const select = (from: number, to: number) =>
+    selection().setBaseAndExtent(items[from - 5]!.firstChild!, 0, items[to - 5]!.firstChild!, 4)
+  select(36, 37)
+  expect(copied().text).toBe('36. item 36\n37. item')
+  select(50, 51)
+  expect(copied().text).toBe('50. item 50\n51. item')
+})
+
 test('Ctrl+A selects the message that has the focus, and then all of the conversation, drawn or not', async () => {
   const code = Array.from({ length: 100 }, (_, n) => `line ${n}`).join('\n')
   await open(Array.from({ length: 100 }, (_, n) => `Answer ${n}.${n === 99 ? `\n\n\`\`\`\n${code}\n\`\`\`` : ''}`))

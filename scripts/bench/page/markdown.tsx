@@ -67,6 +67,8 @@ const replies = {
   mixed: { head: '', piece: section },
   list: { head: '', piece: item },
   table: { head: tableHead, piece: row },
+  quote: { head: '', piece: (n: string) => `> Step ${n} reads the offset, and sends what is left.\n>\n` },
+  code: { head: '```ts\n', piece: (n: string) => `const part${n} = await send(file.slice(offset), ${n})\n` },
 }
 
 /** No piece comes twice in a page's life: nothing is drawn from a cache. */
@@ -92,13 +94,17 @@ const views = {
   ),
 }
 
-/** Each step is drawn and laid out at once, and none waits for a frame: that costs the same whatever is in it. */
-async function stream(view: keyof typeof views, kind: keyof typeof replies, length: number, step: number) {
-  const text = write(kind, length)
+function openReply() {
   const host = document.createElement('div')
   host.style.cssText = 'overflow: auto; width: 720px; height: 700px'
   document.body.replaceChildren(host)
-  const root = createRoot(host)
+  return { host, root: createRoot(host) }
+}
+
+/** Each step is drawn and laid out at once, and none waits for a frame: that costs the same whatever is in it. */
+async function stream(view: keyof typeof views, kind: keyof typeof replies, length: number, step: number) {
+  const text = write(kind, length)
+  const { host, root } = openReply()
   for (let end = 0; end < text.length + step; end += step) {
     flushSync(() => root.render(views[view](text.slice(0, end), end < text.length)))
     host.getBoundingClientRect()
@@ -109,7 +115,22 @@ async function stream(view: keyof typeof views, kind: keyof typeof replies, leng
   root.unmount()
 }
 
+/** A reply that has got so long already. Answers what shows some more words, a frame for each. */
+async function begin(kind: keyof typeof replies, length: number) {
+  const text = write(kind, length + 2000)
+  const { host, root } = openReply()
+  async function show(end: number) {
+    flushSync(() => root.render(views.ours(text.slice(0, end), true)))
+    host.scrollTop = host.scrollHeight
+    await new Promise(requestAnimationFrame)
+  }
+  for (let part = 1; part <= 100; part++) await show(Math.round((length * part) / 100))
+  return async (words: number) => {
+    for (let word = 1; word <= words; word++) await show(length + 5 * word)
+  }
+}
+
 // Else our view would choose its own steps.
 stillMotion.setState({ still: true })
 
-Object.assign(globalThis, { stream })
+Object.assign(globalThis, { stream, begin })

@@ -3,8 +3,8 @@ import { isProse } from '#renderer/content/markdown/dialect/mathSpans.ts'
 import {
   beginsListItem,
   beginsQuote,
+  type FenceState,
   followFences,
-  hasGrownFrom,
   isBlank,
   isIndented,
   isLinkDefinition,
@@ -16,9 +16,26 @@ export interface StreamSplit {
   stable: readonly string[]
   tailStart: number
   tail: string
+  /** As it was before the last line: those above it are never read again. */
+  readonly reading: Reading
 }
 
-export const emptySplit: StreamSplit = { text: '', stable: [], tailStart: 0, tail: '' }
+interface Reading {
+  /** Where the next line begins. */
+  next: number
+  kind: BlockKind | null
+  closer: string | null
+  followsBlank: boolean
+  contentEnd: number
+  fences: FenceState
+}
+
+const readFrom = (start: number): Reading => ({
+  ...{ next: start, kind: null, closer: null, followsBlank: false, contentEnd: start },
+  fences: { fence: null, inList: false },
+})
+
+export const emptySplit: StreamSplit = { text: '', stable: [], tailStart: 0, tail: '', reading: readFrom(0) }
 
 type BlockKind = 'list' | 'blockquote' | 'table' | 'other'
 
@@ -50,22 +67,17 @@ function awaitedCloser(line: string): string | null {
   return region && !(region[0] === '$$' && isProse(`${text.slice(2)}\n`, true)) ? region[1] : null
 }
 
-/** `monotonic`: the caller knows that the text has only grown. */
-export function StreamBlockSplitter(previous: StreamSplit, text: string, monotonic: boolean): StreamSplit {
-  if (text === previous.text) return previous
+/** `hasGrown`: the text begins with the one before. */
+export function StreamBlockSplitter(previous: StreamSplit, text: string, hasGrown: boolean): StreamSplit {
+  if (hasGrown && text.length === previous.text.length) return previous
   if (!text) return emptySplit
-  const hasGrown = text.length >= previous.text.length && (monotonic || hasGrownFrom(text, previous.text))
-  let { stable, tailStart } = hasGrown ? previous : emptySplit
+  let { stable, tailStart, reading } = hasGrown ? previous : emptySplit
+  let { next, kind, closer, followsBlank, contentEnd } = reading
+  const fences = followFences(reading.fences)
 
-  const fences = followFences()
-  let kind: BlockKind | null = null
-  let closer: string | null = null
-  let followsBlank = false
-  let contentEnd = tailStart
-  let next = tailStart
-
-  for (const written of text.slice(tailStart).split('\n')) {
+  for (const written of text.slice(next).split('\n')) {
     const start = next
+    reading = { next, kind, closer, followsBlank, contentEnd, fences: fences.state() }
     const line = written.endsWith('\r') ? written.slice(0, -1) : written
     next += written.length + 1
 
@@ -89,5 +101,12 @@ export function StreamBlockSplitter(previous: StreamSplit, text: string, monoton
     }
     contentEnd = start + line.length
   }
-  return { text, stable, tailStart, tail: text.slice(tailStart) }
+  const lastLine = reading.next
+  return {
+    text,
+    stable,
+    tailStart,
+    tail: text.slice(tailStart),
+    reading: lastLine === tailStart ? readFrom(lastLine) : reading,
+  }
 }

@@ -4,7 +4,7 @@
  */
 import { findOpenMath, type OpenMath } from '#renderer/content/markdown/dialect/mathRegion.ts'
 import { holdsTex } from '#renderer/content/markdown/dialect/mathSpans.ts'
-import { type Fence, followFences, isBlank } from '#renderer/content/markdown/lines.ts'
+import { type Fence, followFences, isBlank, lineStart } from '#renderer/content/markdown/lines.ts'
 import { completeInline } from './completeInline.ts'
 
 /** A list item, heading or table row, in a quote or not: no mark reaches into it from the line above. */
@@ -58,7 +58,10 @@ const withoutHalfCloser = (tex: string) =>
     .trimEnd()
 
 /** The first backticks of the closing fence are no code. */
-export const withoutHalfFence = (code: string): string => code.replace(/(^|\n)[ \t]*(?:`{1,2}|~{1,2})$/, '$1')
+export function withoutHalfFence(code: string): string {
+  const lastLine = lineStart(code, code.length)
+  return /^[ \t]*(?:`{1,2}|~{1,2})$/.test(code.slice(lastLine)) ? code.slice(0, lastLine) : code
+}
 
 function closeFence(source: string, { mark, indent, quoted }: Fence): string {
   const code = withoutHalfFence(source)

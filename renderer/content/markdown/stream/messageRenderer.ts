@@ -1,5 +1,5 @@
 import type { Locale } from '#core/locales.ts'
-import { stripFencedCode, withLineFeeds } from '#renderer/content/markdown/lines.ts'
+import { hasGrownFrom, stripFencedCode, withLineFeeds } from '#renderer/content/markdown/lines.ts'
 import type { MarkdownNodes } from '#renderer/content/markdown/nodes.ts'
 import { type MarkdownPart, mayHoldDefinition, splitMarkdownParts } from '#renderer/content/markdown/parts.ts'
 import { renderCachedPart, renderMarkdown } from '#renderer/content/markdown/render.ts'
@@ -72,7 +72,9 @@ export function createMessageRenderer(locale: Locale) {
     }
     const text = withLineFeeds(written)
     const before = split
-    split = StreamBlockSplitter(before, text, monotonic)
+    const hasGrown = text.length >= before.text.length && (monotonic || hasGrownFrom(text, before.text))
+    split = StreamBlockSplitter(before, text, hasGrown)
+    if (!hasGrown || split.tailStart !== before.tailStart) kept = nothingKept
     const labels = definedFootnoteLabels(text)
     if (split.stable !== before.stable || labels.size > 0) stable = stableNodes(labels)
     return { stable, tail: tailNodes(labels) }

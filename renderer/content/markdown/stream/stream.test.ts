@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MarkdownElement } from '#renderer/content/markdown/nodes.ts'
+import type { MarkdownElement, MarkdownNodes } from '#renderer/content/markdown/nodes.ts'
 import { renderMarkdownPart } from '#renderer/content/markdown/renderPart.ts'
 import { written } from '#renderer/content/markdown/testing.ts'
 import { emptySplit, StreamBlockSplitter } from './blockSplitter.ts'
@@ -70,6 +70,9 @@ const pieces = [
   '```ts\nconst a = `$b$`\n\n// c\n```',
   '1. run\n   ```sh\n   echo "$a$b"\n\n   ```\n2. look',
   '> [!NOTE]\n> Mind this.\n> - and\n> - that',
+  '> One.\n>\n> Two.\n>\n> - a\n> - b\n>   1. c\n>   2. d\n> - e\n>\n> > f\n> >\n> > g\n>\n> Last.',
+  '- a\n  - b\n    10. c\n    11. d\n\n        more\n    12. e\n  - f\n\n  g\n- h',
+  '- > | a |\n  > |---|\n  > | 1 |\n  > | 2 |\n  > | 3 |\n- - b\n  - c\n  - d',
   '$$\na\n- b\n- c\n\nd\n$$',
   '***',
   '打开http://a.org/b，**注意：**请。',
@@ -115,10 +118,33 @@ test.each([
 
 test('finished items stay the same nodes while their list grows', () => {
   const render = createMessageRenderer('en')
-  const firstItem = (text: string) => (render(text, true, true).tail[0] as MarkdownElement).children[1]
+  const firstItem = (text: string, hasGrown = true) =>
+    (render(text, true, hasGrown).tail[0] as MarkdownElement).children[1]
   const first = firstItem('- a\n- b\n- c')
   expect(firstItem('- a\n- b\n- c\n- d\n- e')).toBe(first)
-  expect(written([firstItem('- x\n- b\n- c\n- d\n- e')!])).toBe('li(x)')
+  expect(written([firstItem('- x\n- b\n- c\n- d\n- e', false)!])).toBe('li(x)')
+})
+
+/** The element at the end of a way through the tail, by places among the elements of each. */
+function elementAt(nodes: MarkdownNodes, [at = 0, ...way]: number[]): MarkdownElement {
+  const found = nodes.filter((node) => typeof node === 'object')[at]!
+  return way.length > 0 ? elementAt(found.children, way) : found
+}
+
+test.each<[string, string, string, number[]]>([
+  ['a quote', '> a\n>\n', '> b\n>\n', [0, 0]],
+  ['an inner list', '- a\n  1. b\n', '  1. c\n', [0, 0, 0, 0]],
+  ['a list in a quote', '> - a\n', '> - b\n', [0, 0, 0]],
+  ['words without an end', 'a\n'.repeat(3000), 'b c d\n'.repeat(100), [0]],
+  ['quoted words without an end', '> a b.\n'.repeat(3000), '> b c d\n'.repeat(100), [0, 0]],
+])('what is finished in %s is read only once', (_, first, more, way) => {
+  const render = createMessageRenderer('en')
+  let text = first
+  const step = () => elementAt(render((text += more), true, true).tail, way)
+  for (let steps = 0; steps < 3; steps++) step()
+  const finished = step()
+  expect(step()).toBe(finished)
+  expect(written(render(text, false, false).stable)).toBe(written(renderMarkdownPart(text, 'en')))
 })
 
 test('a footnote is one while its note stands in another block, and the stub never shows', () => {
