@@ -409,7 +409,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (person !== personBefore) {
       lists.enterPerson()
       if (personBefore === null) adoptWords()
-      else void clearRecords(personBefore).then(adoptWords)
+      else void adopting.then(() => clearRecords(personBefore)).then(adoptWords)
     }
     const next = viewScope(state.workspace, person)
     if (next !== scope) {
@@ -450,9 +450,11 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     presence.republish()
   }
 
+  /** What is on its way to a person arrives before they can leave it behind. */
+  let adopting: Promise<unknown> = Promise.resolve()
   function adoptWords() {
     const person = personOf(host.getState().state)
-    if (person !== null) void adoptRecords(person)
+    if (person !== null) adopting = adoptRecords(person)
   }
 
   /** What stays open: the conversation whose folder this is, or that somebody was in who signs in for the first time. */
