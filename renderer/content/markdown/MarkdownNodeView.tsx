@@ -310,11 +310,10 @@ function drawElement({ tag, children, start }: MarkdownElement, key: Key | undef
       </MarkdownTable>
     )
   }
-  return createElement(
-    tag,
-    { key, dir: dirOf(tag, children), start, className: tag === 'div' ? markdownStyles.footnote : undefined },
-    content,
-  )
+  // Its parts stand between a long one and its items.
+  const role = (tag === 'ul' || tag === 'ol') && parts.length > groupSize ? 'list' : undefined
+  const className = tag === 'div' ? markdownStyles.footnote : undefined
+  return createElement(tag, { key, dir: dirOf(tag, children), start, role, className }, content)
 }
 
 function dirOf(tag: string, children: MarkdownNodes) {

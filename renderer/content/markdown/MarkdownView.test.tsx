@@ -1,3 +1,4 @@
+import axe from 'axe-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { CodeRenderBoundary } from '#renderer/content/elements/CodeRenderBoundary.tsx'
@@ -190,6 +191,13 @@ test.each(['- a\n', '- a\n\n', '950. a\n', '950. a\n\n', '> a\n>\n'])(
     expect(gaps).toEqual(Array(99).fill(gaps[0]))
   },
 )
+
+test('a long list is one list for whoever hears it', async () => {
+  const text = `${'- a\n'.repeat(100)}\n${'1. a\n'.repeat(100)}`
+  const { element } = showInWindow(<MarkdownView text={text} size="reading" />)
+  const { violations } = await axe.run(element)
+  expect(violations.map(({ id }) => id)).toEqual([])
+})
 
 test('a long text has the same air between its blocks from its beginning to its end', () => {
   const text = Array.from({ length: 70 }, (_, at) => `## Step ${at}\n\nFirst.\n\nSecond.`).join('\n\n')
