@@ -1,5 +1,6 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { keepModules } from './scripts/setup/keepModules.ts'
 
 /** Rules of the pages that need no page: much quicker without one. */
 const plainRules = ['renderer/foundation/{thread,wire}/**/*.test.ts']
@@ -77,6 +78,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [keepModules()],
         // Found late, these would make the page reload in the middle of a test.
         optimizeDeps: {
           include: [
@@ -113,6 +115,7 @@ export default defineConfig({
         test: {
           name: 'pages',
           ...patience,
+          setupFiles: [...patience.setupFiles, './scripts/setup/cleanStorage.ts'],
           retry,
           // Pointers rest and tooltips wait in them: not beside tests that take the whole processor.
           sequence: { groupOrder: 1 },

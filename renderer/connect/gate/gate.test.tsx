@@ -29,17 +29,20 @@ function show(host: HostState, { settled = true, ...api }: Partial<HostApi> & { 
 const words = () =>
   [...document.querySelectorAll('[data-gate] :is(h1, p, button, [data-state])')].map((part) => part.textContent)
 
+/** They come by themselves, a little later. */
+const details = ['Connection details', 'Copy diagnostics']
+
 test.each([
   ['ready', hostState(), ['Content']],
   [
     'unavailable',
     hostState({ engine: engine('unavailable', { message: 'Out of memory.' }) }),
-    ['Out of memory.', 'Try again'],
+    ['Out of memory.', 'Try again', ...details],
   ],
   [
     'unavailable without a folder',
     hostState({ workspace: null, engine: engine('unavailable', { folder: true }) }),
-    ['Ridavuz can’t work in this folder right now. Try again.', 'Choose another folder'],
+    ['Ridavuz can’t work in this folder right now. Try again.', 'Choose another folder', ...details],
   ],
   ['starting', hostState({ engine: engine('starting') }), ['Starting']],
   ['stopped', hostState({ engine: engine('stopped') }), ['Reconnecting']],
@@ -49,9 +52,9 @@ test.each([
     hostState({ workspace: null, scratchFolder: '/s', engine: engine('stopped') }),
     ['Open a folder.', 'Start without a folder', 'Choose folder'],
   ],
-])('%s: says so, and offers what can help', (state, host, said) => {
+])('%s: says so, and offers what can help', async (state, host, said) => {
   show(host)
-  expect(words()).toEqual(state === 'ready' ? said : ['Skills', ...said])
+  await expect.poll(words).toEqual(state === 'ready' ? said : ['Skills', ...said])
 })
 
 test('what has not been read yet has room, and no heading', async () => {
