@@ -1,4 +1,6 @@
 // Files of page tests take turns in one browser: what one has kept there would greet the next.
+export {}
+
 localStorage.clear()
 sessionStorage.clear()
 const remove = ({ name }: IDBDatabaseInfo) =>
