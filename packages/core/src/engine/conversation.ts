@@ -96,6 +96,7 @@ export const EngineThread = record(() => ({
   permission_posture: wordsOrNone,
   latest_turn_id: wordsOrNone,
   executor: anything,
+  vuzez_id: wordsOrNone,
   auto_approve: z.boolean().optional(),
   archived: z.boolean().optional(),
 }))

@@ -18,6 +18,7 @@ import { infoLines } from './info.ts'
 import { jobLines, operationLines } from './jobs.ts'
 import type { Line } from './line.ts'
 import { modeLines } from './modes.ts'
+import { osselLines } from './ossels.ts'
 import { permissionLines } from './permissions.ts'
 import { planLines } from './plan.ts'
 import { featureLines, marketplaceLines, pluginIndexLines, pluginLines } from './plugins.ts'
@@ -57,6 +58,7 @@ export const engineLines = {
   ...marketplaceLines,
   ...modeLines,
   ...operationLines,
+  ...osselLines,
   ...permissionLines,
   ...planLines,
   ...pluginIndexLines,

@@ -36,7 +36,10 @@ export const ThreadListing = record(() => ({
   agent_preset: wordsOrNull,
   workspace: wordsOrNull,
   branch: wordsOrNull,
+  /** The one that it was made from; what `origin` says tells a copy from an agent's own work. */
   parent_thread_id: wordsOrNull,
+  /** Whose conversation it is, where it isn't the Vuzez itself. */
+  vuzez_id: wordsOrNull,
   dirty: flagOrNull,
   unread: flagOrNull,
   archived: flagOrNull,
@@ -44,7 +47,8 @@ export const ThreadListing = record(() => ({
   /** Whole: it says more of agents from outside. */
   executor: orNull(record(() => ({ kind: words }))),
   environment: orNull(record(() => ({ id: someWords, provider_kind: words }))),
-  origin: orNull(record(() => ({ kind: z.enum(['user', 'automation', 'plugin']) }))),
+  /** Who has begun it: 'agent' for those that an agent works in for its parent. */
+  origin: orNull(record(() => ({ kind: z.enum(['user', 'agent', 'automation', 'plugin']) }))),
 }))
 export type ThreadListing = z.infer<typeof ThreadListing>
 
@@ -87,6 +91,7 @@ export const NewThreadBody = record(() => ({
   workspace: words.optional(),
   /** An agent from outside that does the work. */
   executor: anything,
+  vuzez_id: words.optional(),
   allow_shell: z.boolean().optional(),
   trust_mode: z.boolean().optional(),
   auto_approve: z.boolean().optional(),

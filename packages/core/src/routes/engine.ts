@@ -42,12 +42,6 @@ export const engineRoutes = {
   // Constitution
   '/v1/constitution': 'GET',
 
-  // Vuzez soul and Ossels
-  '/v1/vuzez/soul': 'GET PUT',
-  '/v1/ossels': 'GET POST',
-  '/v1/ossels/{id}': 'GET PATCH DELETE',
-  '/v1/ossels/{id}/recycle': 'POST',
-
   // Automations, triggers and tasks
   '/v1/automations': 'POST',
   '/v1/automations/{id}': 'GET PATCH DELETE',

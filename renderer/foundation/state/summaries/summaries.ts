@@ -30,7 +30,7 @@ export interface ThreadSummary {
   /** Whoever does the work, if it isn't the Engine. */
   executor: { kind: string } | null
   environment: { id: string; providerKind: string } | null
-  origin: 'user' | 'automation' | 'plugin' | null
+  origin: 'user' | 'agent' | 'automation' | 'plugin' | null
 }
 
 export const summaryOf = (listing: ThreadListing): ThreadSummary => ({
