@@ -17,6 +17,7 @@ import { hookLines } from './hooks.ts'
 import { infoLines } from './info.ts'
 import { jobLines, operationLines } from './jobs.ts'
 import type { Line } from './line.ts'
+import { memoryLines } from './memory.ts'
 import { modeLines } from './modes.ts'
 import { osselLines } from './ossels.ts'
 import { permissionLines } from './permissions.ts'
@@ -56,6 +57,7 @@ export const engineLines = {
   ...infoLines,
   ...jobLines,
   ...marketplaceLines,
+  ...memoryLines,
   ...modeLines,
   ...operationLines,
   ...osselLines,

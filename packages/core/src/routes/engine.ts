@@ -58,11 +58,8 @@ export const engineRoutes = {
   '/v1/triggers': 'GET POST',
   '/v1/triggers/{id}': 'GET DELETE',
 
-  // Computer and memory
+  // Computer
   '/v1/computer': 'GET',
-  '/v1/memory/events': 'GET',
-  '/v1/memory/lens': 'GET',
-  '/v1/memory/lens/actions': 'POST',
 
   // Fleet
   '/v1/fleet/profiles': 'GET',
