@@ -29,8 +29,8 @@ export const narrowUnits = kept(
   (locale, unit: string) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'narrow' }),
 )
 
-// A date formatter keeps the time zone in which it was made, and people travel. These two always write UTC, and get the
-// local time as if it were that (`formats.ts`).
+// A date formatter keeps the time zone in which it was made, and people travel. These always write UTC, and get the local
+// time as if it were that (`formats.ts`).
 export const clockTimes = kept(
   (locale) =>
     new Intl.DateTimeFormat(locale, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23', timeZone: 'UTC' }),
@@ -40,3 +40,10 @@ export const shortDates = kept(
   (locale, year: 'numeric' | undefined) =>
     new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year, timeZone: 'UTC' }),
 )
+
+/** The clock that people of that language are used to, which may have twelve hours. */
+export const usualClockTimes = kept(
+  (locale) => new Intl.DateTimeFormat(locale, { hour: 'numeric', minute: '2-digit', timeZone: 'UTC' }),
+)
+
+export const weekdays = kept((locale) => new Intl.DateTimeFormat(locale, { weekday: 'long', timeZone: 'UTC' }))
