@@ -124,6 +124,18 @@ it('opens no other repository, whatever a folder says of itself', async () => {
   }
 })
 
+it.each([
+  ['modules', 'ln -s ~ .git/modules'],
+  ['worktrees', 'ln -s ~ .git/worktrees'],
+  ['a folder around hooks', 'git init -q new; ln -s ~/other new/.husky'],
+])('opens and makes nothing behind a link in the place of %s', async (_, trick) => {
+  await at.git('config', '--global', 'core.hooksPath', '.husky/_')
+  mkdirSync(join(other, 'config'), { recursive: true })
+  expect(await run(trick)).toMatchObject({ exitCode: 0 })
+  const { text } = await run(`touch ${other}/x; ls -A ${other}`)
+  expect(text.split('\n').slice(1)).toEqual(['config', ''])
+})
+
 it('opens nothing more where a repository in the folder names hooks outside of itself', async () => {
   at.write('hooks/pre-commit', 'mine')
   await run('git init -q inner')

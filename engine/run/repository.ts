@@ -149,7 +149,6 @@ function guard(git: string, top: string, found: Found) {
   if (!existsSync(config)) return
   make(hooks, mkdirSync)
   // A link can't be kept from being replaced.
-  const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
   if ([config, hooks].some(isLink)) return void shut.push(git)
   const settings = read(config)
   open.push(git)
@@ -228,7 +227,11 @@ function openWorktree(git: string, own: string, found: Found) {
 /** Where the settings have more of them, and where hooks lie, if a command could write there. */
 function named(settings: string, git: string, top: string, { folder, common, open }: Found): string[] {
   const places = placesIn(`${common}\n${settings}`, git, top)
-  const inReach = places.filter(({ path }) => isInside(path, folder) && !isInside(git, path) && path !== top)
+  const [root = folder] = real(folder)
+  const leadsOut = (path: string) => real(path).some((place) => !isInside(place, root))
+  const inReach = places
+    .filter(({ path }) => isInside(path, folder) && !isInside(git, path) && path !== top)
+    .filter(({ path }) => ![path, ...foldersAround(path, folder)].some(leadsOut))
   // A new worktree lacks what its repository doesn't keep. Git sees no empty folders.
   for (const { path, isHooks } of inReach) if (isHooks) make(path, (at) => mkdirSync(at, { recursive: true }))
   const there = inReach.map(({ path }) => path).filter(existsSync)
@@ -269,5 +272,7 @@ function list(folder: string) {
   }
 }
 
+const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true
+
 /** Without links: a command could let one lead to what it may not change. */
-const foldersIn = (folder: string) => list(folder).filter((entry) => entry.isDirectory())
+const foldersIn = (folder: string) => (isLink(folder) ? [] : list(folder).filter((entry) => entry.isDirectory()))
