@@ -5,7 +5,7 @@ import { ok } from './route.ts'
 
 /** Lists that pages ask for at every start or poll, of things that this Engine has none of. */
 export const emptyLists = answers(
-  { ...agentListLines, ...automationLines },
+  { ...agentListLines, 'GET /v1/automations': automationLines['GET /v1/automations'] },
   {
     'GET /v1/agent-runs': () => ok({ runs: [] }),
     'GET /v1/automations': () => ok([]),

@@ -17,6 +17,7 @@ export interface EngineIdentity {
   commit: string | null
   /** As `EngineView` has it. */
   settings?: string
+  schedule?: string
 }
 
 export type Fetch = typeof fetch
@@ -80,6 +81,7 @@ export function createEngineProbes({ send, clock, texts }: ProbeNeeds, stopped?:
       version: info.ridavuz_version,
       commit: commit && commit !== 'unknown' ? commit : null,
       ...(info.settings_file !== undefined && { settings: info.settings_file }),
+      ...(info.schedule !== undefined && { schedule: info.schedule }),
     }
   }
 

@@ -1,6 +1,6 @@
 /** Asks a running Engine once a second whether it still answers. */
 import { type Clock, onTheBeat } from '#core/clock.ts'
-import { describeFailure, type EngineProbes } from './handshake.ts'
+import { describeFailure, type EngineIdentity, type EngineProbes } from './handshake.ts'
 import type { Rest } from './rest.ts'
 import type { EngineConnection } from './view.ts'
 
@@ -12,8 +12,8 @@ export interface HealthWatch {
   /** The second miss in a row, and the first answer after misses. */
   silent(): void
   answers(): void
-  /** What each answer says of the person's settings file. */
-  hearSettings(version: string | undefined): void
+  /** Each answer tells what has changed. */
+  hear(answer: EngineIdentity): void
 }
 
 export const hungAfterMs = 10_000
@@ -27,7 +27,7 @@ export const isHung = (misses: number, silenceMs: number) => misses >= 4 && sile
  */
 export async function watchHealth(
   { endpoint, token }: EngineConnection,
-  { clock, probes, rest, stopped, silent, answers, hearSettings }: HealthWatch,
+  { clock, probes, rest, stopped, silent, answers, hear }: HealthWatch,
   gone: () => boolean,
   note?: (text: string) => void,
 ): Promise<'stopped' | 'gone' | 'hung'> {
@@ -41,8 +41,8 @@ export async function watchHealth(
     const before = over()
     if (before) return before
     if (rest.paused) continue
-    const failure = await probes.checkEngineHandshake(endpoint, token, { limitMs: 2000 }).then(({ settings }) => {
-      if (!over()) hearSettings(settings)
+    const failure = await probes.checkEngineHandshake(endpoint, token, { limitMs: 2000 }).then((answer) => {
+      if (!over()) hear(answer)
       return null
     }, describeFailure)
     const after = over()
@@ -77,7 +77,7 @@ export async function watchHealth(
 /** The same for an Engine that another run looks after: when it misses twice, we need one of our own. */
 export async function untilSilent(
   { endpoint, token }: EngineConnection,
-  { clock, probes, rest, stopped, hearSettings }: HealthWatch,
+  { clock, probes, rest, stopped, hear }: HealthWatch,
 ): Promise<'stopped' | 'lost'> {
   for (let misses = 0; misses < 2; ) {
     if (rest.paused) await rest.waitWhilePaused(stopped)
@@ -85,8 +85,8 @@ export async function untilSilent(
     if (stopped()) return 'stopped'
     if (rest.paused) continue
     misses = await probes.checkEngineHandshake(endpoint, token).then(
-      ({ settings }) => {
-        hearSettings(settings)
+      (answer) => {
+        hear(answer)
         return 0
       },
       () => misses + 1,

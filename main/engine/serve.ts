@@ -60,7 +60,7 @@ export async function serveEngine(folder: string, desk: Desk): Promise<'stopped'
     stopped: () => desk.stopping.aborted,
     silent: () => set({ state: 'reconnecting', message: null }),
     answers: () => desk.view().state === 'reconnecting' && set({ state: 'ready', message: desk.readyMessage() }),
-    hearSettings: (settings) => settings !== undefined && set({ settings }),
+    hear: set,
   }
   if (launched) return untilExit(launched, watch, desk)
   return held.ownedPid === null ? untilSilent(found, watch) : untilOwnedStops(held.ownedPid, found, watch, desk)

@@ -30,6 +30,8 @@ export const RuntimeInfo = record(() => ({
   job_operation_store_id: anything,
   /** Another one after each change of the person's settings file. */
   settings_file: words.optional(),
+  /** Another one after each change of routines, their runs, check-ins and tasks. */
+  schedule: words.optional(),
   capabilities: record(() => ({
     threads: z.boolean(),
     turns: z.boolean(),

@@ -5,7 +5,7 @@
 import { agentLines, agentListLines } from './agentRuns.ts'
 import { artifactLines } from './artifacts.ts'
 import { approvalListLines, askLines } from './asks.ts'
-import { automationLines } from './automations.ts'
+import { automationLines, taskLines } from './automations.ts'
 import { blockLines, reviewerLines } from './autoReview.ts'
 import { commandLines, extensionLines } from './commands.ts'
 import { connectorLines } from './connectors.ts'
@@ -73,6 +73,7 @@ export const engineLines = {
   ...signInLines,
   ...skillLines,
   ...standingLines,
+  ...taskLines,
   ...terminalLines,
   ...threadLines,
   ...threadListLines,

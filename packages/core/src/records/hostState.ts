@@ -16,6 +16,8 @@ export const EngineView = z.strictObject({
   settingsFile: z.string().optional(),
   /** Another text after each change of the settings file that the Engine has read. */
   settings: z.string().optional(),
+  /** Another text after each change of what runs by itself. */
+  schedule: z.string().optional(),
 })
 export type EngineView = z.infer<typeof EngineView>
 

@@ -42,22 +42,6 @@ export const engineRoutes = {
   // Constitution
   '/v1/constitution': 'GET',
 
-  // Automations, triggers and tasks
-  '/v1/automations': 'POST',
-  '/v1/automations/{id}': 'GET PATCH DELETE',
-  '/v1/automations/{id}/missed': 'GET',
-  '/v1/automations/{id}/missed/run': 'POST',
-  '/v1/automations/{id}/missed/skip': 'POST',
-  '/v1/automations/{id}/pause': 'POST',
-  '/v1/automations/{id}/resume': 'POST',
-  '/v1/automations/{id}/run': 'POST',
-  '/v1/automations/{id}/runs': 'GET',
-  '/v1/tasks': 'GET',
-  '/v1/tasks/{id}': 'GET',
-  '/v1/tasks/{id}/cancel': 'POST',
-  '/v1/triggers': 'GET POST',
-  '/v1/triggers/{id}': 'GET DELETE',
-
   // Computer
   '/v1/computer': 'GET',
 
