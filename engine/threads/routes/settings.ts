@@ -7,6 +7,7 @@ import type { ExecutorRecord, ThreadRecord, ThreadSummary } from '#engine/record
 import { addEvents } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { lastItemId } from '#engine/threads/items.ts'
+import { newThread, usualFor } from '#engine/threads/newThread.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { readPosture } from '#engine/threads/posture.ts'
 import { loadThread, removeThread, runningIn, saveThread } from '#engine/threads/threads.ts'
@@ -86,13 +87,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
     async 'POST /v1/threads'({ body, headers }) {
       const executor = body.executor ? (programs?.executorFrom(body.executor) ?? null) : undefined
       if (executor === null) return problem(422, 'unknown_agent', 'There is no such agent program here.')
-      const effort = usual.value('reasoning_effort')
-      const defaults = {
-        permission_posture: usual.value('permission_posture'),
-        mode: usual.value('default_mode'),
-        ...(effort !== 'auto' && { reasoning_effort: effort }),
-      }
-      const settings = readSettings({ ...defaults, ...body })
+      const settings = readSettings({ ...usualFor(usual), ...body })
       if (typeof settings === 'string') return problem(422, 'invalid_settings', settings)
       const unknown = refuseUnknownMode(settings.agent_preset)
       if (unknown) return unknown
@@ -104,23 +99,8 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       return store
         .write((sql) =>
           once(sql, 'create', keyOf({ headers, body }), id, () => {
-            const at = now(clock)
-            const thread: ThreadSummary = {
-              permission_posture: 'ask',
-              auto_approve: false,
-              ...(settings as Partial<ThreadRecord>),
-              id,
-              ...(folder === undefined ? {} : { workspace: folder }),
-              ...(executor && { executor }),
-              archived: false,
-              environment: { id: 'local', provider_kind: 'local' },
-              origin: { kind: 'user' },
-              pending_attention_count: 0,
-              unread: false,
-              dirty: false,
-              created_at: at,
-              updated_at: at,
-            }
+            const own = { id, ...(folder !== undefined && { workspace: folder }), ...(executor && { executor }) }
+            const thread = newThread({ ...(settings as Partial<ThreadRecord>), ...own }, now(clock))
             saveThread(sql, thread)
             return ok<NewThread>({ thread })
           }),

@@ -2,12 +2,12 @@ import { accessSync, constants, realpathSync, statSync } from 'node:fs'
 import { turnLines } from '#core/engine/turns.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
-import type { ThreadSummary, TurnRecord } from '#engine/records.ts'
+import type { TurnRecord } from '#engine/records.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import { beginTurn, type Message, messageItem } from '#engine/threads/begin.ts'
-import { addEvents } from '#engine/threads/events.ts'
+import { type Message, messageItem } from '#engine/threads/begin.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
-import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { startTurn } from '#engine/threads/startTurn.ts'
+import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import { noThread, now, refuseMessage, refuseWhenFull, restoreFolderOf, type ThreadNeeds } from './needs.ts'
 
@@ -60,18 +60,6 @@ export function findFolder(path: string | undefined): string | null | false {
   }
 }
 
-/** A conversation goes on with the model that it has begun with, whatever others begin with later. */
-function keepModel(
-  sql: Writing,
-  thread: ThreadSummary,
-  usual: Pick<ThreadSummary, 'model' | 'model_provider'>,
-  at: string,
-) {
-  const kept = { ...thread, ...usual }
-  saveThread(sql, kept)
-  addEvents(sql, thread.id, [{ event: 'thread.updated', payload: { thread: kept, changes: usual } }], at)
-}
-
 export const turnBody = (turn: TurnRecord) => ({ ...turn, turn })
 
 export function turnRoutes({ store, clock, runner, catalog, hooks, restoreFolder }: ThreadNeeds): Route[] {
@@ -92,15 +80,11 @@ export function turnRoutes({ store, clock, runner, catalog, hooks, restoreFolder
           if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
           const workspace = findFolder(thread.workspace)
           if (workspace === false) return noFolder
-          const at = now(clock)
-          store.alive.sign(sql, at)
-          if (usual && !thread.model && !thread.model_provider && !thread.executor) keepModel(sql, thread, usual, at)
-          const turn = beginTurn(sql, id, store.alive.id, message, at)
-          if (!turn) return noThread()
-          const model = thread.model ?? null
-          const effort = text(body.reasoning_effort) ?? thread.reasoning_effort ?? null
-          start = () => runner.start({ threadId: id, turnId: turn.id, workspace, ...message, model, effort })
-          return ok<{ turn: TurnRecord }>({ turn })
+          const effort = text(body.reasoning_effort) ?? null
+          const started = startTurn(sql, thread, message, { store, runner, usual, workspace, effort }, now(clock))
+          if (!started) return noThread()
+          start = started.go
+          return ok<{ turn: TurnRecord }>({ turn: started.turn })
         })
       try {
         store.enter()
