@@ -41,15 +41,17 @@ describe('a turn', () => {
       'item.delta',
       'item.completed',
       'item.started',
+      'operation.activity_started',
       'item.completed',
+      'operation.activity_completed',
       'turn.usage',
       'turn.completed',
     ])
-    expect(events.map((event) => event.seq)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10])
+    expect(events.map((event) => event.seq)).toEqual(events.map((_, at) => at + 1))
     expect(events.every((event) => event.previous_seq === event.seq - 1)).toBe(true)
 
     const { items, turns, latest_seq, thread: record } = await engine.snapshot(thread)
-    expect(latest_seq).toBe(10)
+    expect(latest_seq).toBe(events.length)
     expect(items.map((item) => [item.kind, item.status, item.detail])).toEqual([
       ['user_message', 'completed', 'say one two\nread notes.txt'],
       ['agent_message', 'completed', 'one two'],

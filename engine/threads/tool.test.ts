@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ItemRecord } from '#engine/records.ts'
 import { engineForFile } from '#engine/testing/engineForFile.ts'
+import { activityOf } from './activity.ts'
 
 const engine = await engineForFile()
 
@@ -24,4 +25,34 @@ it('does unasked what the person always allows, but changes nothing while it mak
     return events.flatMap(({ event }) => (/^(approval|item\.failed)/.test(event) ? [event] : []))
   }
   expect([await use('agent'), await use('plan')]).toEqual([[], ['item.failed']])
+})
+
+it('tells what kind of work each call is, and how it ended', async () => {
+  const events = await engine.run(await engine.createThread({ mode: 'plan' }), 'read notes.txt\napprove npm test')
+  const told = events.filter(({ event }) => event.startsWith('operation.'))
+  expect(told.map(({ payload }) => [payload.activity_kind, payload.outcome])).toEqual([
+    ['reading', undefined],
+    ['reading', 'completed'],
+    ['testing', undefined],
+    ['testing', 'canceled'],
+  ])
+  expect(new Set(told.map(({ payload }) => payload.span_id)).size).toBe(2)
+})
+
+it.each([
+  ['exec_shell', 'npm run test:unit -- a.ts', 'testing'],
+  ['exec_shell', 'cd app && node --test src/a.js', 'testing'],
+  ['exec_shell', './gradlew test', 'testing'],
+  ['exec_shell', 'python3 -m pytest tests', 'testing'],
+  ['exec_shell', 'cat tests/latest.js', 'executing'],
+  ['exec_shell', 'npm run latest; ls test', 'executing'],
+  ['edit_file', '', 'editing'],
+  ['grep_files', '', 'searching'],
+  ['list_dir', '', 'reading'],
+  ['mcp_browser_browser_read', '', 'browsing'],
+  ['remember', '', 'memory'],
+  ['mcp_tracker_close_issue', '', 'executing'],
+])('takes %s %s for %s', (name, command, activity) => {
+  const kind = command ? 'command_execution' : name === 'edit_file' ? 'file_change' : 'tool_call'
+  expect(activityOf({ kind, name, input: { command } })).toBe(activity)
 })

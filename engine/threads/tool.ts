@@ -2,8 +2,10 @@ import type { ToolItem, ToolStart } from '#engine/agent/provider.ts'
 import { keepPictures, pictureOf } from '#engine/artifacts/artifacts.ts'
 import type { ApprovalRecord, ItemMetadata, ItemRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { activityOf } from './activity.ts'
 import type { Decision } from './asks.ts'
 import { saveAsk } from './asks.ts'
+import type { NewEvent } from './events.ts'
 import { isGranted, lastingKey, ruleOf } from './grants.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
@@ -37,6 +39,13 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     saveItem(sql, work.threadId, item)
   }
 
+  const activity_kind = activityOf(call)
+  const tellActivity = (change: 'started' | 'completed', more: Record<string, unknown>): NewEvent => ({
+    event: `operation.activity_${change}`,
+    turn_id: work.turnId,
+    payload: { span_id: id, activity_kind, ...more },
+  })
+
   const save = (
     event: string,
     change: Partial<ItemRecord>,
@@ -46,7 +55,11 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     work.commit((sql, at) => {
       keepMore?.(sql)
       write(sql, { ...(change.status ? { ended_at: at } : { started_at: at }), ...change }, metadata)
-      return [{ event, ...about(item), payload: { item } }]
+      const wasDone = item.metadata?.executed !== false
+      const activity = change.status
+        ? tellActivity('completed', { outcome: wasDone ? change.status : 'canceled' })
+        : tellActivity('started', { observed_at: at })
+      return [{ event, ...about(item), payload: { item } }, activity]
     })
 
   /** The call begins only now: how long the person thought about it is no time of its own. */
