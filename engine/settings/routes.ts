@@ -42,7 +42,8 @@ export function configRoutes(
     if (if_unset !== undefined && stored !== null) return changedMeanwhile()
     const wanted = text(if_unset ?? value) ?? ''
     const refusal = refusalOf(key, wanted)
-    return refusal === null ? keep(key, wanted) : refused(refusal)
+    // An emptied text is as if it had never been set.
+    return refusal === null ? keep(key, wanted.trim() || null) : refused(refusal)
   }
 
   return answers(settingLines, {

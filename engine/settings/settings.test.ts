@@ -56,7 +56,20 @@ it('is set up once when several Engines are told what to begin with', async () =
   }
 })
 
+it('calls the Vuzez by one name in all folders, until that is emptied', async () => {
+  const other = await engines.start()
+  expect((await write({ key: 'vuzez_name', if_unset: ' Kelp 🐙 ' })).body).toMatchObject({ value: 'Kelp 🐙' })
+  expect((await write({ key: 'vuzez_name', if_unset: 'Tide' })).status).toBe(409)
+  expect(await valuesOf(other)).toMatchObject({ vuzez_name: 'Kelp 🐙', vuzez_color: '' })
+  expect((await write({ key: 'vuzez_name', value: '' })).body).toMatchObject({ persisted: true, value: '' })
+  expect((await write({ key: 'vuzez_name', if_unset: 'Tide' })).status).toBe(200)
+  await write({ key: 'vuzez_name', value: '' })
+})
+
 it.each([
+  ['vuzez_name', 'a'.repeat(33)],
+  ['vuzez_name', 'one\ntwo'],
+  ['vuzez_color', '#12345G'],
   ['permission_posture', 'auto-review'],
   ['default_mode', true],
   ['auto_compact_threshold_percent', '9'],

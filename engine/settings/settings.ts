@@ -9,6 +9,8 @@ interface Setting {
   options?: readonly string[]
   /** A whole number, both ends included. */
   range?: readonly [least: number, most: number]
+  /** A text of the person's own, which is nothing until they set one. */
+  text?: { pattern: RegExp; what: string }
 }
 
 const yesNo = ['true', 'false']
@@ -36,6 +38,12 @@ export const SETTINGS = {
   /** A conversation that grows too long for its model is condensed, from this part of the model's window on. */
   auto_compact: { default: 'true', options: yesNo },
   auto_compact_threshold_percent: { default: '80', range: [10, 100] },
+  /** How the person calls their Vuzez, and how it looks. */
+  vuzez_name: { default: '', text: { pattern: /^[^\p{Cc}]{0,32}$/u, what: 'at most 32 letters in one line' } },
+  vuzez_color: {
+    default: '',
+    text: { pattern: /^(?:[a-z]{1,32}|#[0-9a-f]{6})?$/, what: 'a color’s name, or "#" with six digits' },
+  },
 } satisfies Record<string, Setting>
 
 export type SettingKey = keyof typeof SETTINGS
@@ -46,7 +54,8 @@ export const settingOf = (key: SettingKey): Setting => SETTINGS[key]
 
 /** Why it can't become this, in words for the person; null when it can. */
 export function refusalOf(key: SettingKey, value: string): string | null {
-  const { options, range: [least, most] = [0, 0] } = settingOf(key)
+  const { options, text, range: [least, most] = [0, 0] } = settingOf(key)
+  if (text) return text.pattern.test(value) ? null : `"${key}" is ${text.what}.`
   if (options) return options.includes(value) ? null : `"${key}" is one of ${options.join(', ')}.`
   const isInside = /^\d{1,9}$/.test(value) && Number(value) >= least && Number(value) <= most
   return isInside ? null : `"${key}" is a whole number from ${least} to ${most}.`
