@@ -82,6 +82,7 @@ export interface AppServerNeeds {
 }
 
 export interface Find {
+  store: Store
   /** Where a conversation works; null when in no folder of its own, undefined when there is no such conversation. */
   threadFolder(id: string): string | null | undefined
   /** What it may do without asking. */
@@ -185,6 +186,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...(keeper?.routes({ folder: needs.workspace, threadFolder }) ?? []),
       ...jobRoutes({ ...needs.jobs, jobs, store, clock, workspace: needs.workspace }),
       ...needs.routes({
+        store,
         threadFolder,
         threadPosture: (id) => store.read((sql) => loadThread(sql, id))?.permission_posture ?? 'ask',
         occupant: (folder, except) => store.read((sql) => occupantOf(sql, folder, except)),

@@ -15,6 +15,7 @@ import { createHooks } from '#engine/hooks/hooks.ts'
 import { hookRoutes } from '#engine/hooks/routes.ts'
 import { createToolHooks, createTurnHooks } from '#engine/hooks/toolHooks.ts'
 import { ownCommands } from '#engine/http/commands.ts'
+import { createMemory } from '#engine/memory/memory.ts'
 import { limitsIn } from '#engine/models/mind/limits.ts'
 import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
@@ -75,7 +76,12 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   })
   const connectorTools = createModelTools({ connectors, workspaces })
   const renewal = createRenewal(createWorktrees(workspaces))
+  const memory = createMemory({
+    ...{ folder: workspace, clock: systemClock, isTrusted: workspaces.isTrusted },
+    isOn: () => settings.value('memory_enabled') === 'true',
+  })
   const more = [
+    memory.tools,
     renewal.tools,
     createBrowserTools(browser, mayBrowse),
     connectorTools,
@@ -124,7 +130,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     slash: slash.list,
     signIn: (server) => signIn(server, { connectors, run: workspaces.run, clock: systemClock }),
     showRules: createRuleFile(workspaces),
-    routes: ({ threadFolder, threadPosture, occupant, folderGone }) => [
+    routes: ({ store, threadFolder, threadPosture, occupant, folderGone }) => [
+      ...memory.routes(store),
       ...workspaceRoutes({ workspaces, folder: workspace, threadFolder, hooks }),
       ...gitRoutes({ workspaces, folder: workspace, threadFolder }),
       ...worktreeRoutes({ workspaces, folder: workspace, threadFolder, occupant, folderGone }),

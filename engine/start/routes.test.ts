@@ -7,9 +7,6 @@ import { createEngines, token } from '#engine/testing/engines.ts'
 
 /** Pages ask for these already, and are quiet about having no answer. */
 const unbuilt = [
-  'GET /v1/memory/lens',
-  'GET /v1/memory/events',
-  'POST /v1/memory/lens/actions',
   'GET /v1/agent-runs/{run}',
   'POST /v1/agent-runs/{run}/cancel',
   'POST /v1/threads/{id}/members',

@@ -21,6 +21,8 @@
  *             `size` is what its patches take up, and the old files, which lie beside the store.
  * artifacts   the pictures that tools have returned, in base64, under the ids that their items name.
  * said        the words of the person in each conversation, for searching. It can be made anew from the items.
+ * facts       what is remembered from one conversation to the next: about the person, or about the folder that `project` names.
+ *             What was forgotten keeps its row, without its words. `changed` numbers all changes; `key` is that of the last request.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -94,5 +96,11 @@ create index artifacts_of_thread on artifacts (thread);
 `,
   `
 create table said (thread text primary key, words text not null);
+`,
+  `
+create table facts (
+  n integer primary key, id text not null unique, revision integer not null, status text not null, project text,
+  changed integer not null unique, key text, json text not null
+);
 `,
 ]

@@ -1,0 +1,129 @@
+/** The model's tools for what shall be known in later conversations. */
+import type { Clock } from '#core/clock.ts'
+import { z } from '#core/schema.ts'
+import type { ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
+import type { Store } from '#engine/store/store.ts'
+import { deed, done } from '#engine/tools/deeds/deed.ts'
+import { defineTool, failed, tell } from '#engine/tools/model/define.ts'
+import type { Tool } from '#engine/tools/tool.ts'
+import { projectOf } from '#engine/workspace/repository.ts'
+import { findFact } from './choose.ts'
+import { addFact, cleaned, type Fact, factsAbout, forgetFact } from './facts.ts'
+import { hasReadStrangers } from './strangers.ts'
+
+export interface ToolNeeds {
+  store(): Store
+  clock: Clock
+  isTrusted(folder: string): Promise<boolean>
+  /** Else there are no tools, nothing is read and nothing written. */
+  isOn(): boolean
+}
+
+export const projectOfTurn = async ({ workspace }: Pick<Turn, 'workspace'>) =>
+  workspace === null ? null : projectOf(workspace)
+
+const fact = z.string().trim().min(1).max(1000)
+
+export function memoryTools({ store, clock, isTrusted, isOn }: ToolNeeds): Tool[] {
+  /** What this conversation may know of. */
+  const known = (turn: Turn, project: string | null) =>
+    store()
+      .read((sql) => factsAbout(sql, project))
+      .filter(({ status, origin }) => status === 'active' || origin === turn.threadId)
+
+  function checkIsOn() {
+    if (!isOn()) throw new Error('The person has switched memory off. Go on without it.')
+  }
+
+  /** The page finds the fact by what stands in the row. */
+  const end = (row: ToolItem, { id, revision }: Fact) =>
+    row.end({ status: 'completed', metadata: { fact: { id, revision } } })
+
+  return [
+    defineTool({
+      name: 'remember',
+      description:
+        'Remembers something for all later conversations. Take it when the person asks you to remember something or tells you how they always want things, and when you found out something about this folder that took effort and stands in no file. Not for what only matters now, and never for keys or passwords.',
+      input: z.object({
+        fact: fact.describe('One thing, in one or two sentences that can be understood without this conversation'),
+        about: z
+          .enum(['person', 'folder'])
+          .describe('"person": holds wherever you work with them. "folder": holds only for the work in this folder'),
+        asked: z
+          .boolean()
+          .default(false)
+          .describe('The person has told you to remember this. What you noticed by yourself counts once they agree'),
+        instead_of: fact.optional().describe('Something you remember that is no longer true because of this'),
+      }),
+      async run({ fact, about, asked, instead_of: old }, { turn, id }) {
+        checkIsOn()
+        const project = about === 'folder' ? await projectOfTurn(turn) : null
+        if (about === 'folder' && project === null) {
+          return failed('This conversation has no folder. Remember it about the person, or not at all.')
+        }
+        const replaced = old === undefined ? null : findFact(known(turn, project), old)
+        if (replaced && 'near' in replaced) return notFound(replaced.near)
+        const text = cleaned(fact)
+        const isKnownPlace = turn.workspace === null || (await isTrusted(turn.workspace))
+
+        const call = callOf('remember', text)
+        const outcome = await deed({ turn, callId: id }, call, async (row) => {
+          const made = await store().write((sql) => {
+            checkIsOn()
+            const isTheirs = asked && isKnownPlace && !hasReadStrangers(sql, turn.threadId)
+            return addFact(sql, {
+              ...{ project, text, at: clock.now(), origin: turn.threadId },
+              folder: project === null ? null : turn.workspace,
+              status: isTheirs ? 'active' : 'candidate',
+              by: isTheirs ? 'user' : 'agent',
+              replaces: replaced?.fact.id ?? null,
+            })
+          })
+          await end(row, made.fact)
+          return done(made)
+        })
+        return tell(outcome, ({ fact: { status }, isNew }) => {
+          if (status === 'active') return isNew ? 'Remembered.' : 'You remember that already.'
+          const why = asked ? ', because strangers may have written what was read in this conversation' : ''
+          return `The person is asked beside this call whether you shall remember it${why}. It counts once they choose Keep.`
+        })
+      },
+    }),
+
+    defineTool({
+      name: 'forget',
+      description:
+        'Forgets something that you remember from earlier conversations, when the person wants that. They can undo it.',
+      input: z.object({ fact: fact.describe('In the words in which you remember it') }),
+      async run({ fact }, { turn, id }) {
+        checkIsOn()
+        const project = await projectOfTurn(turn)
+        const found = findFact(known(turn, project), fact)
+        if ('near' in found) return notFound(found.near)
+        const outcome = await deed({ turn, callId: id }, callOf('forget', found.fact.text), async (row) => {
+          const gone = await store().write((sql) => {
+            checkIsOn()
+            const now = factsAbout(sql, project).find((one) => one.id === found.fact.id)
+            if (!now) throw new Error('The person has just done that themselves.')
+            return forgetFact(sql, now, clock.now())
+          })
+          await end(row, gone)
+          return done(null)
+        })
+        return tell(outcome, () => 'Forgotten.')
+      },
+    }),
+  ]
+}
+
+const callOf = (name: string, fact: string): ToolStart => ({
+  ...{ kind: 'tool_call', name, input: { fact }, tellsFiles: true },
+  summary: `${name === 'forget' ? 'Forget' : 'Remember'}: ${fact}`,
+})
+
+const notFound = (near: readonly Fact[]) =>
+  failed(
+    near.length
+      ? `Nothing was done: it isn’t clear which one you mean. Take the words of one of these:\n${near.map(({ text }) => `- ${text}`).join('\n')}`
+      : 'Nothing was done: you remember nothing like that.',
+  )
