@@ -119,7 +119,7 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
     if (await isTrusted(folder)) {
       const place = await placeOf(folder)
       if (typeof place === 'string') return failed(place)
-      const options = hooks ? gitOptionsWithHooks : gitOptions
+      const options = [...(hooks ? gitOptionsWithHooks : gitOptions), ...(await gitPlaces.optionsIn(place))]
       return start(folder, args, { environment: { ...gitNeverAsks, ...theirWords }, ...limits, options })
     }
     const work = (place: Record<string, string>) => {

@@ -2,14 +2,16 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { Answer } from '#engine/http/route.ts'
 import { createFixture, type Fixture } from './fixture.ts'
@@ -275,6 +277,30 @@ it('begins no clean-up where git doesn’t see the other worktrees', async () =>
   await at.git('add', '.')
   const { body } = await call('POST /commit', { message: 'Second' })
   expect(body).toMatchObject({ ok: true, output: expect.not.stringContaining('packing') })
+})
+
+it('deletes nothing of another repository to which a command has led it', async () => {
+  await trust()
+  const stored = join(at.folder, '.git/objects')
+  const free = ['00', '01', '02', '03', '04'].find((name) => !existsSync(join(stored, name)))!
+  const its = join(at.home, 'mine/.git/objects', free)
+  symlinkSync(its, join(stored, free))
+  const old = (file: string) => {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, '')
+    utimesSync(file, 0, 0)
+  }
+  const file = join(its, '0'.repeat(38))
+  old(file)
+  // By their number git guesses how many there are.
+  for (let name = 10; name < 50; name++) old(join(stored, '17', `${name}`.padEnd(38, '0')))
+  await at.git('config', 'gc.autoDetach', 'false')
+  at.write('a.txt', 'two\n')
+  await at.git('add', 'a.txt')
+  expect((await call('POST /commit', { message: 'Second' })).status).toBe(200)
+  expect(existsSync(file)).toBe(true)
+  await at.git('gc', '--auto')
+  expect(existsSync(file), 'git by itself deletes it').toBe(false)
 })
 
 it('keeps no file as a filter would not have it', async () => {

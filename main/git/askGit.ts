@@ -77,7 +77,8 @@ export function createAskGit({ tools, isTrusted, settings }: AskGitNeeds) {
     const found = gitOnlyLooks(args) ? null : await place()
     const obstacle = typeof found === 'string' ? found : found && (await gitPlaces.obstacleIn(found))
     if (obstacle) return failed(obstacle)
-    return tools.run('git', [...gitOptions, ...args], {
+    const more = found && typeof found !== 'string' ? await gitPlaces.optionsIn(found) : []
+    return tools.run('git', [...gitOptions, ...more, ...args], {
       folder,
       environment: { ...nowhereElse, ...gitEnvironment, ...gitNeverAsks, ...environment },
       ...(limitMs && { limitMs }),

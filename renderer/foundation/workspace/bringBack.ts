@@ -39,6 +39,8 @@ export async function bringBackBranch(
 
 /** `from` is the whole name, because a tag could be called like the branch. What git left of a rebase that is over is no sign of one. */
 const checks = String.raw`
+# A clean-up would also delete what another repository has stored where an agent's link leads.
+git() { command git -c gc.auto=0 -c maintenance.auto=false "$@"; }
 say() { printf '${mark}%s\n' "$1"; }
 home() { git -C "$repo" "$@"; }
 under_way() {

@@ -14,6 +14,9 @@ export const gitOptionsWithHooks: readonly string[] = [
 /** Stand before the command, always. */
 export const gitOptions: readonly string[] = [...gitOptionsWithHooks, '-c', 'core.hooksPath=/dev/null']
 
+/** Stand before a command after which git would tidy up. */
+export const gitWithoutCleaning: readonly string[] = ['-c', 'gc.auto=0', '-c', 'maintenance.auto=false']
+
 const looking = [
   ...['check-attr', 'check-ref-format', 'diff', 'for-each-ref', 'hash-object', 'log', 'ls-files', 'merge-base'],
   ...['rev-list', 'rev-parse', 'show-ref', 'status', 'version'],

@@ -3,6 +3,7 @@
  * through every link in there. Host and Engine bring the disk.
  */
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
+import { gitWithoutCleaning } from './options.ts'
 import { managedPlaceIgnored, parseWorktreePorcelain } from './worktrees.ts'
 
 interface Found {
@@ -159,6 +160,17 @@ export function createGitPlaces({ disk, path: { resolve, dirname }, read: readFi
     async obstacleIn({ own, shared }: GitPlace): Promise<string | null> {
       const found = (await strayIn(shared, 'repository')) ?? (own === shared ? null : await strayIn(own, 'repository'))
       return found && `${found}. Git might write elsewhere through it: remove it, then try again.`
+    },
+
+    /**
+     * Stand before a command that writes there. Where a part of what is stored is that of another repository, a clean-up
+     * would delete all that this one doesn't need.
+     */
+    async optionsIn({ shared }: Pick<GitPlace, 'shared'>): Promise<readonly string[]> {
+      const objects = resolve(shared, 'objects')
+      const stored = await disk.readdir(objects, { withFileTypes: true }).catch(() => [])
+      const isElsewhere = (await real(objects)) !== resolve(await real(shared), 'objects')
+      return isElsewhere || stored.some((entry) => entry.isSymbolicLink()) ? gitWithoutCleaning : []
     },
 
     /** Keeps our worktrees out of what git says of the repository's first folder. Where that can't be, git tells of them. */
