@@ -30,6 +30,9 @@ export function createLocalAgent({ workspaces, clock, heard = (turn) => turn }: 
     }
     const fence = await enterFenced(workspaces, turn.workspace, turn.posture())
     const { inside } = fence
+    if (turn.kind === 'run' && (request.do === 'run' || request.do === 'own')) {
+      return talk.say('I run no commands while nobody is there. Say it again yourself, and I do it.')
+    }
     const task: Task = { turn, talk, workspaces, fence, clock, answer: (more) => answer(turn, talk, more) }
     switch (request.do) {
       case 'list':

@@ -32,6 +32,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
   const turn: Turn = {
     threadId: 'thr_1',
     turnId: 'turn_1',
+    kind: 'ordinary',
     workspace,
     prompt,
     images: [],

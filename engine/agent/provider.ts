@@ -41,9 +41,17 @@ export interface Name {
   usage: Usage
 }
 
+/**
+ * What a turn is. By this it has its tools: see `engine/start/turnTools.ts`. A 'run' has begun by itself, and nobody may be
+ * there; a 'worker' does its part of a mission.
+ */
+export type TurnKind = 'ordinary' | 'plan' | 'run' | 'worker'
+
 export interface Turn {
   readonly threadId: string
   readonly turnId: string
+  /** As it is now: the person can ask for a plan, or let the work begin, while it runs. */
+  readonly kind: TurnKind
   /** The folder to work in, as a real path; null when the conversation has none. */
   readonly workspace: string | null
   readonly prompt: string

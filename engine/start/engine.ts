@@ -38,6 +38,7 @@ import { createWorktrees } from '#engine/workspace/worktrees.ts'
 import { worktreeRoutes } from '#engine/workspace/worktreesRoutes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
+import { forTurns, hasTools } from './turnTools.ts'
 
 await runEngine(({ keys, runtime, workspace, log }) => {
   const settings = createSettings(join(runtime, 'settings'))
@@ -83,13 +84,16 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   const more = [
     memory.tools,
     renewal.tools,
-    createBrowserTools(browser, mayBrowse),
+    forTurns('browser', createBrowserTools(browser, mayBrowse)),
     connectorTools,
     createSkillTools({ skills, slash }),
     createTurnHooks(hooks),
   ]
   const { around, heard } = createToolHooks(hooks)
-  const toolbox = createToolbox({ workspaces, clock: systemClock, more, around })
+  const toolbox = createToolbox({
+    ...{ workspaces, clock: systemClock, more, around },
+    mayRun: (turn) => hasTools(turn, 'commands'),
+  })
   return {
     guide: createLocalAgent({ workspaces, clock: systemClock, heard }),
     model: ({ catalog }) =>

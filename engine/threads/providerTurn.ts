@@ -1,4 +1,4 @@
-import type { Turn } from '#engine/agent/provider.ts'
+import type { Turn, TurnKind } from '#engine/agent/provider.ts'
 import { endedSince } from '#engine/jobs/kept.ts'
 import type { ItemRecord, TurnRecord, Usage } from '#engine/records.ts'
 import { sinceCompaction } from './compaction.ts'
@@ -25,6 +25,8 @@ export interface Start {
   effort: string | null
   /** Nothing but that is wanted, and this kept in mind. */
   makeRoom?: string
+  /** Where it isn't the person who has just said something. */
+  kind?: Extract<TurnKind, 'run' | 'worker'>
 }
 
 /** What a provider is given to work with: each call is stored, numbered and told before it comes back. */
@@ -33,6 +35,9 @@ export function turnFor(work: Work, start: Start): Turn {
   return {
     ...start,
     makeRoom: start.makeRoom ?? null,
+    get kind() {
+      return start.kind ?? (work.thread().mode === 'plan' ? 'plan' : 'ordinary')
+    },
     signal: work.signal,
     stopped: work.stopped,
     get model() {

@@ -155,7 +155,7 @@ export function createRunner({
       const { threadId, turnId, workspace: folder } = start
       const watched = changes && folder !== null ? { folder, changes } : null
       const waitsForPerson = () => tell('waiting_for_user', start)
-      const work = createWork({ store, clock, threadId, turnId, watched, waitsForPerson })
+      const work = createWork({ store, clock, threadId, turnId, watched, waitsForPerson, asks: start.kind === 'run' })
       watched?.changes.prepare(watched.folder).catch(() => {})
       running.set(
         work,

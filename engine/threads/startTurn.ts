@@ -15,7 +15,7 @@ export interface StartNeeds {
 }
 
 /** `workspace`: as `findFolder` has found it. The rest is as the conversation is set. */
-export type Starting = Pick<Start, 'workspace'> & Partial<Pick<Start, 'effort'>>
+export type Starting = Pick<Start, 'workspace'> & Partial<Pick<Start, 'effort' | 'kind'>>
 
 /**
  * Begins a turn of this Engine in the write that is under way, after `store.enter`. `go` is to be called once that is kept:

@@ -69,11 +69,13 @@ export interface WorkNeeds {
   threadId: string
   turnId: string
   watched?: Watched | null
+  /** It asks for all that changes something, whatever else may be done in its conversation. */
+  asks?: boolean
   /** Called whenever the turn has to wait for the person. */
   waitsForPerson?(): void
 }
 
-export function createWork({ store, clock, threadId, turnId, watched = null, waitsForPerson }: WorkNeeds): Work {
+export function createWork({ store, clock, threadId, turnId, watched = null, asks, waitsForPerson }: WorkNeeds): Work {
   const over = new AbortController()
   const stopped = new AbortController()
   const waits = new Map<string, (answer: NonNullable<Ask['answer']>) => void>()
@@ -154,7 +156,7 @@ export function createWork({ store, clock, threadId, turnId, watched = null, wai
     thread() {
       const thread = store.read((sql) => loadThread(sql, threadId))
       if (!thread) throw new TurnOver('taken')
-      return thread
+      return asks ? { ...thread, permission_posture: 'ask' } : thread
     },
     answered(ask) {
       return new Promise((done, failed) => {

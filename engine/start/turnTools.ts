@@ -1,0 +1,33 @@
+import type { Turn, TurnKind } from '#engine/agent/provider.ts'
+import type { MoreTools } from '#engine/tools/tool.ts'
+
+/**
+ * Which tools a turn has, by what it is. Files, questions, connectors and skills are for all. No tool decides that for
+ * itself: whoever joins one names its group here.
+ */
+const table = {
+  commands: ['ordinary', 'plan', 'worker'],
+  /** The browser beside the conversation. */
+  browser: ['ordinary', 'plan', 'run'],
+  /** The person's own screen, mouse and keys. */
+  screen: ['ordinary'],
+  /** Who does a part of the work. */
+  workers: ['ordinary'],
+  /** What makes work that runs by itself. */
+  routines: ['ordinary'],
+  /** What others would find out by commands. */
+  overview: ['run'],
+} satisfies Record<string, readonly TurnKind[]>
+
+export type ToolGroup = keyof typeof table
+
+export const hasTools = ({ kind }: Pick<Turn, 'kind'>, group: ToolGroup) =>
+  (table[group] as readonly TurnKind[]).includes(kind)
+
+/** Those tools, and what is told of them, for the turns that have the group. */
+export const forTurns = (group: ToolGroup, { toolsFor, about, before, condenses }: MoreTools): MoreTools => ({
+  toolsFor: async (turn) => (hasTools(turn, group) ? toolsFor(turn) : []),
+  about: async (turn) => (hasTools(turn, group) && (await about?.(turn))) || '',
+  before: async (turn, words) => (hasTools(turn, group) && (await before?.(turn, words))) || [],
+  ...(condenses && { condenses }),
+})
