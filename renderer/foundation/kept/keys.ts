@@ -77,6 +77,10 @@ export const choices = {
   'needs_you.v1.*': { of: 'visit' },
   stopped: { live: true, most: 50 },
 
+  // Work that runs by itself
+  'tasks.done': { most: 500 },
+  'routines.hidden': { live: true },
+
   // Writing, and the right side
   'send-key': { live: true },
   'mid-turn-enter': { live: true },

@@ -4,6 +4,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { useFollowedSettingsFile } from '#renderer/foundation/engine/configChanged.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
 import { useHostState } from '#renderer/foundation/page/hostState.ts'
+import { useFollowedSchedule } from '#renderer/foundation/schedule/version.ts'
 import { useConversationCovered } from '#renderer/foundation/slots.ts'
 import { AppContext, HostContext, LayoutContext, PaneContext, RegistryContext } from './contexts.ts'
 import { createWindow, type WindowModel } from './window/window.ts'
@@ -22,6 +23,7 @@ interface Props {
 export function AppStateProvider({ api, toasts, first = null, fallback = null, children }: Props) {
   const state = useHostState(api, first)
   useFollowedSettingsFile(state?.engine.settings)
+  useFollowedSchedule(state?.engine.schedule)
   if (!state) return fallback
   return (
     <WindowProvider api={api} toasts={toasts} state={state}>

@@ -13,7 +13,7 @@ import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox } from '#r
 import { focusOrigin, mainRegion } from '#renderer/shell/stores/focus.ts'
 import { LinkStore } from '#renderer/shell/stores/link.ts'
 import { openPlace } from '#renderer/shell/stores/place.ts'
-import { closeRoutines, getRoutinesOverlay, openRoutines } from '#renderer/shell/stores/routines.ts'
+import { closeRoutines, openRoutines } from '#renderer/shell/stores/routines.ts'
 import { createLookUp } from './lookUp.ts'
 import { readShellRoute } from './shellRoute.ts'
 
@@ -145,7 +145,7 @@ export function createRouteFollower({ app, host, openPane }: RouteNeeds) {
       const ends = [
         subscribeHash(hearHash),
         app.subscribe(({ activeId }, before) => {
-          if (activeId !== before.activeId && getRoutinesOverlay().keep === 0) closeRoutines({ restoreFocus: false })
+          if (activeId !== before.activeId) closeRoutines({ restoreFocus: false })
           followConversation()
         }),
         host.subscribe(({ state }, before) => {

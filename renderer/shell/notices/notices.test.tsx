@@ -5,6 +5,11 @@ import { useUnseenFinished } from '#renderer/foundation/notices/desktop.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { page } from 'vitest/browser'
+import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { bumpRoutinesVersion } from '#renderer/foundation/schedule/version.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import type { VuzezStateName } from '#renderer/foundation/thread/types.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -67,6 +72,13 @@ test.each<[string, (Look | null)[], news: string[], settled: string[]]>([
     heard.settled.push(...changes.settled.map(short))
   }
   expect(heard).toEqual({ news, settled })
+})
+
+test('of a conversation that a run has begun unseen its end is news, and no old one', () => {
+  const began = 100
+  const rows = [row(['resting', { ended: { token: 't', failed: false, at: 101 } }]), row(['resting', ended('old')])]
+  const news = rows.map((one) => compareRows([one], new Map(), () => true, began).news.map(({ key }) => key))
+  expect(news).toEqual([['conversation:a:ready:t'], []])
 })
 
 // In a window --------------------------------------------------------------------------------------------------------------
@@ -140,6 +152,27 @@ test('a notice outlasts the row of its conversation, but not the conversation', 
   world.remove('a')
   await Promise.all([app.refresh(), world.settle()])
   await expect.poll(() => [settled, badge]).toEqual([[told[0]!.key], 0])
+})
+
+test('runs that were missed are told once, in one toast that goes with the last of them', async () => {
+  fill(RoutinesSlot, () => null)
+  const world = createWorld()
+  let missed = ['Brief', 'Check'].map((name) => ({ automation_id: name, name, owed: { due_at: '2026-01-01' } }))
+  world.answer = (line) => (line.startsWith('GET /v1/automations/missed') ? ok(missed) : undefined)
+  const counts: number[] = []
+  showInWindow(<ShellServices />, { world, host: { setActiveAutomations: async (count) => void counts.push(count) } })
+  await expect.element(page.getByText('2 automations didn’t run')).toBeVisible()
+  expect(told.map(({ title, place }) => `${title} ${place}`)).toEqual([
+    'Brief place:automations',
+    'Check place:automations',
+  ])
+  missed = missed.slice(1)
+  bumpRoutinesVersion()
+  await expect.element(page.getByText('Check didn’t run')).toBeVisible()
+  missed = []
+  bumpRoutinesVersion()
+  await expect.element(page.getByText('didn’t run')).not.toBeInTheDocument()
+  expect([told.length, settled.length, counts]).toEqual([2, 2, [0]])
 })
 
 test.each([

@@ -3,6 +3,7 @@ import { closeSettings, currentRoute, navigateTo } from '#renderer/foundation/ro
 import { type CustomizePage, parseRoute } from '#renderer/foundation/routes/routes.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { openPlace } from '#renderer/shell/stores/place.ts'
+import { openRoutines } from '#renderer/shell/stores/routines.ts'
 
 const customizePages: readonly string[] = [
   'plugins',
@@ -24,11 +25,13 @@ export function openNoticePlace(place: string, reveal: (id: string) => void): vo
   }
   const isConversation = kind === 'conversation'
   const isPlace = kind === 'place' && rest === 'environments'
+  const isRoutines = kind === 'place' && rest === 'automations'
   const isPage = kind === 'customize' && customizePages.includes(rest)
-  if (!isConversation && !isPlace && !isPage) return
+  if (!isConversation && !isPlace && !isRoutines && !isPage) return
   // They would lie over what the person wants to see.
   if (currentRoute().kind === 'settings') closeSettings()
   if (isPlace) openPlace({ kind: 'environments' })
+  if (isRoutines) openRoutines()
   if (isPage) openCustomize(rest as CustomizePage)
   if (!isConversation) return
   markFinishedSeen(rest)

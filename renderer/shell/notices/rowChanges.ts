@@ -20,6 +20,9 @@ interface KnownRow {
 
 export type KnownRows = ReadonlyMap<string, KnownRow>
 
+/** As which a row begins whose conversation came about, and may have ended, unseen. */
+const begun: KnownRow = { state: 'running', need: null, ending: null }
+
 type Told = Pick<RosterRow, 'id' | 'row' | 'needId' | 'ended'>
 
 /** What the conversation waits for, or can't go on without. */
@@ -34,16 +37,23 @@ export const endingKey = ({ id, ended }: Pick<Told, 'id' | 'ended'>): string | n
 const atWork = new Set<VuzezStateName>(['running', 'stopping', 'needs_you'])
 const away = new Set<VuzezStateName>(['reconnecting', 'offline'])
 
+const isSince = ({ ended, updatedAt }: RosterRow, time: number) => (ended?.at ?? Date.parse(updatedAt ?? '')) > time
+
 /**
- * Of a conversation that wasn't known nothing is news: all that it says may be old. `isThere`: older ones have no row, but
- * aren't gone.
+ * Of a conversation that wasn't known only that is news which has happened since `began`: all else may be old. `isThere`:
+ * older ones have no row, but aren't gone.
  */
-export function compareRows(rows: readonly RosterRow[], known: KnownRows, isThere: (id: string) => boolean) {
+export function compareRows(
+  rows: readonly RosterRow[],
+  known: KnownRows,
+  isThere: (id: string) => boolean,
+  began = Number.POSITIVE_INFINITY,
+) {
   const news: News[] = []
   const settled: string[] = []
   const next = new Map<string, KnownRow>()
   for (const row of rows) {
-    const before = known.get(row.id)
+    const before = known.get(row.id) ?? (isSince(row, began) ? begun : undefined)
     const { state } = row.row
     const [need, ending] = [needKey(row), endingKey(row)]
     // While its line is broken it goes on as it was, as far as anybody knows.

@@ -2,7 +2,7 @@
  * Tells the person outside the window what happens in conversations: that one waits for them, has failed or is done. Every
  * window does, and the host shows it once. What is settled is taken back.
  */
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import {
@@ -32,6 +32,7 @@ export function useConversationNotices(): void {
   const registry = useRegistry()
   const viewed = useViewed()
   const known = useRef<KnownRows>(new Map())
+  const [began] = useState(Date.now)
   const seen = useRef<SeenEndings>({})
 
   useEffect(() => {
@@ -49,7 +50,7 @@ export function useConversationNotices(): void {
     if (threads === null) return
     keepFinished(isThere)
     const read = rows.filter(({ id }) => registry.get(id)?.conv.store.getState().hydrated)
-    const changes = compareRows(read, known.current, isThere)
+    const changes = compareRows(read, known.current, isThere, began)
     known.current = changes.known
     for (const key of changes.settled) settleNotice(key)
     for (const news of changes.news) {
@@ -60,7 +61,7 @@ export function useConversationNotices(): void {
       if (news.kind === 'ready' && id !== viewed) void playReady(api, `${id} ${ended?.token}`)
       tell(news, (id !== homeId && title) || registry.vuzezName())
     }
-  }, [rows, threads, isThere, homeId, viewed, api, registry])
+  }, [rows, threads, isThere, homeId, viewed, api, registry, began])
 
   const unseen = useUnseenFinished()
   useEffect(() => {

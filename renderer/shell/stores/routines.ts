@@ -1,4 +1,4 @@
-/** Whether the routines cover the centre, and with which page. */
+/** Whether the routines cover the centre, with which page, and which form or dialog is asked for. */
 import { createStore } from 'zustand/vanilla'
 import { leaveDisallowedPlace, syncRoute } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
@@ -8,19 +8,26 @@ import { hookOf } from './hook.ts'
 import { closeRoutineHistory } from './routineHistory.ts'
 import { closeVuzezFullView } from './vuzezView.ts'
 
+/** Forms take the page's place; dialogs show wherever the person is. */
+export type RoutinesAsk =
+  | { kind: 'new' }
+  | { kind: 'edit'; id: string }
+  /** Without a conversation: the one that is open. */
+  | { kind: 'check_in'; threadId: string | null }
+  | { kind: 'delete'; id: string; name: string }
+
 export interface RoutinesOverlayState {
   open: boolean
   page: 'routines' | 'repository'
   repo: string | null
-  /** How many hold it open while another conversation becomes the open one. */
-  keep: number
+  ask: RoutinesAsk | null
 }
 
 export const RoutinesOverlay = createStore<RoutinesOverlayState>(() => ({
   open: false,
   page: 'routines',
   repo: null,
-  keep: 0,
+  ask: null,
 }))
 
 export const useRoutinesOverlay = hookOf(RoutinesOverlay)
@@ -40,12 +47,17 @@ export function openRoutines(page?: RoutinesOverlayState['page'], repo: string |
 
 export function closeRoutines({ restoreFocus = true } = {}): void {
   if (!getRoutinesOverlay().open) return
-  RoutinesOverlay.setState({ open: false })
+  RoutinesOverlay.setState({ open: false, ask: null })
   closeRoutineHistory()
   if (restoreFocus) restoreSidebarFocus(origin, 'routines')
   origin = null
   leaveDisallowedPlace('routines', () => getRoutinesOverlay().open)
 }
 
-export const keepRoutinesOpen = (on: boolean): void =>
-  RoutinesOverlay.setState(({ keep }) => ({ keep: Math.max(0, keep + (on ? 1 : -1)) }))
+/** For whatever on the page leads to a conversation. */
+export function closeRoutinesAndOpen(open: (id: string) => void, id: string): void {
+  closeRoutines({ restoreFocus: false })
+  open(id)
+}
+
+export const setRoutinesAsk = (ask: RoutinesAsk | null): void => RoutinesOverlay.setState({ ask })

@@ -1,8 +1,8 @@
 /** Gathers what is known of every conversation, and keeps it up to date. */
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import { look } from '#renderer/foundation/failure/ask.ts'
+import { useRoutinesSnapshot } from '#renderer/foundation/schedule/snapshot.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import {
@@ -12,7 +12,6 @@ import {
 } from '#renderer/foundation/state/summaries/summaries.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 import { dropSettledChanges, type MarksStore } from '#renderer/sidebar/actions/marks.ts'
 import { loadPullRequestsOnce, type Named, useCloudEnvironments, useComputers } from '#renderer/sidebar/slots.ts'
 import { describeSession, isUnderWay, type Session, type Surroundings } from './session.ts'
@@ -41,25 +40,11 @@ function useSummaries(conversations: readonly RosterRow[]) {
   return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}`).rows
 }
 
-const nowhere: ReadonlySet<string> = new Set()
-
 function useAutomationDestinations(): ReadonlySet<string> {
-  const api = useApi()
-  const isReady = useIsReady()
-  const areRoutinesOpen = useRoutinesOverlay(({ open }) => open)
-  const [destinations, setDestinations] = useState(nowhere)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have changed them there
-  useEffect(() => {
-    if (!isReady) return
-    let isOver = false
-    void look(api, 'GET /v1/automations').then((all) => {
-      if (all && !isOver) setDestinations(new Set(all.flatMap((one) => one.destination_thread_id || [])))
-    })
-    return () => {
-      isOver = true
-    }
-  }, [api, isReady, areRoutinesOpen])
-  return isReady ? destinations : nowhere
+  const ids = useRoutinesSnapshot(({ snapshot }) =>
+    JSON.stringify(snapshot.routines.flatMap((one) => one.destination_thread_id || [])),
+  )
+  return useMemo(() => new Set(JSON.parse(ids)), [ids])
 }
 
 function useComputerLabels(environments: readonly Named[]): ReadonlyMap<string, string> {

@@ -10,8 +10,6 @@ import type { createLists } from './lists.ts'
 interface Needs {
   api: Pick<HostApi, 'request'>
   lists: ReturnType<typeof createLists>
-  /** For what the person asks for now: opens it, unless they have gone elsewhere by then. */
-  opening(): (id: string) => void
   place(): Pick<HostState, 'scratchFolder' | 'homeDir'>
   home: {
     /** Null when it no longer exists. */
@@ -24,7 +22,7 @@ interface Needs {
 const alone = <Result>(run: () => Promise<Result>): Promise<Result> =>
   navigator.locks ? (navigator.locks.request('ridavuz.home', run) as Promise<Result>) : run()
 
-export function createBeginnings({ api, lists, opening, place, home }: Needs) {
+export function createBeginnings({ api, lists, place, home }: Needs) {
   /** Answers its id, or null; then `onFailure` hears why. `take` gets it the moment that it is listed. */
   async function begin(beginning: Beginning, take: (id: string) => unknown, onFailure?: (message: string) => void) {
     const begun = await beginConversation(api, beginning)
@@ -42,10 +40,10 @@ export function createBeginnings({ api, lists, opening, place, home }: Needs) {
     return id
   }
 
+  /** It opens nothing: what reports there may be set up from anywhere. */
   function ensureHome(): Promise<string | null> {
     const known = home.known()
     if (known !== null) return Promise.resolve(known)
-    const take = opening()
     return alone(async () => {
       const kept = readPref('vuzez-home-2')
       // Another window was faster, or an earlier call in this one.
@@ -55,7 +53,7 @@ export function createBeginnings({ api, lists, opening, place, home }: Needs) {
       }
       if (home.known() !== null) return home.known()
       const { scratchFolder, homeDir } = place()
-      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true }, take)
+      return begin({ key: newOperationKey(), folder: scratchFolder ?? homeDir ?? null, home: true }, () => {})
     })
   }
 

@@ -361,7 +361,7 @@ test('conversations begin where and how they were asked for', async () => {
   expect([app().activeId, ids()]).toEqual([id, `${other} ${id} a`])
   const home = await app().ensureHome()
   await world.settle(100)
-  expect([app().homeId, app().activeId, await app().ensureHome()]).toEqual([home, home, home])
+  expect([app().homeId, app().activeId, await app().ensureHome()]).toEqual([home, id, home])
   const made = world.fake.asked('POST /v1/threads').filter(({ path }) => path === '/v1/threads')
   expect(made.map(({ body }) => (body as { workspace?: string }).workspace)).toEqual([
     '/work',

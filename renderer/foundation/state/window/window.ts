@@ -288,7 +288,6 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   const { begin, ensureHome } = createBeginnings({
     api,
     lists,
-    opening,
     place: () => host.getState().state,
     home: { known: homeId, remember: rememberHome },
   })
