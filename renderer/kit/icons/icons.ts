@@ -15,6 +15,7 @@ import {
   Ban,
   Bell,
   Blocks,
+  BookOpen,
   Bot,
   Brain,
   Bug,
@@ -88,6 +89,7 @@ import {
   Minus,
   Monitor,
   Moon,
+  MousePointer2,
   OctagonAlert,
   Palette,
   PanelLeft,
@@ -134,6 +136,7 @@ import {
   UnfoldVertical,
   Unplug,
   UserSearch,
+  Users,
   WholeWord,
   Wrench,
   X,
@@ -156,6 +159,7 @@ export const ArtifactsIcon = /* @__PURE__ */ icon(Shapes)
 export const AttachIcon = /* @__PURE__ */ icon(Paperclip)
 export const BellIcon = /* @__PURE__ */ icon(Bell)
 export const BlockedIcon = /* @__PURE__ */ icon(Ban)
+export const BookIcon = /* @__PURE__ */ icon(BookOpen)
 export const BringBackIcon = /* @__PURE__ */ icon(GitMerge)
 export const BugIcon = /* @__PURE__ */ icon(Bug)
 export const CameraIcon = /* @__PURE__ */ icon(Camera)
@@ -211,6 +215,7 @@ export const ImportantIcon = /* @__PURE__ */ icon(MessageSquareWarning)
 export const InfoIcon = /* @__PURE__ */ icon(Info)
 export const KeyboardIcon = /* @__PURE__ */ icon(Keyboard)
 export const KeyIcon = /* @__PURE__ */ icon(KeyRound)
+export const LayersIcon = /* @__PURE__ */ icon(Layers)
 export const LightbulbIcon = /* @__PURE__ */ icon(Lightbulb)
 export const LinkIcon = /* @__PURE__ */ icon(Link)
 export const ListChecksIcon = /* @__PURE__ */ icon(ListChecks)
@@ -231,6 +236,7 @@ export const PanelLeftIcon = /* @__PURE__ */ icon(PanelLeft, { onward: true })
 export const PanelRightIcon = /* @__PURE__ */ icon(PanelRight)
 export const PauseIcon = /* @__PURE__ */ icon(Pause)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)
+export const PeopleIcon = /* @__PURE__ */ icon(Users)
 export const PersonSearchIcon = /* @__PURE__ */ icon(UserSearch)
 export const PickElementIcon = /* @__PURE__ */ icon(SquareMousePointer)
 export const PinIcon = /* @__PURE__ */ icon(Pin)
@@ -238,6 +244,7 @@ export const PlayIcon = /* @__PURE__ */ icon(Play)
 export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
 export const PlusIcon = /* @__PURE__ */ icon(Plus)
 export const ProjectsIcon = /* @__PURE__ */ icon(FolderKanban)
+export const PointerIcon = /* @__PURE__ */ icon(MousePointer2)
 export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
 export const PendingCommentIcon = /* @__PURE__ */ icon(MessageSquareDashed)
 export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)

@@ -46,7 +46,7 @@ export function readVuzezThemeColors(light: boolean, canvas?: Element | null): V
     if (!text) return parseRgb(token, black)
     return text.includes('(') ? mixedColour(text) : parseRgb(text, parseRgb(token, black))
   }
-  const violet = VUZEZ_CHARACTER_COLORS.find(({ id }) => id === 'violet')![light ? 'light' : 'dark']
+  const [start, end] = violet[light ? 'light' : 'dark']
   return {
     foreground: colour('--text', tokens.foreground),
     accent: colour('--accent', tokens.accent),
@@ -56,7 +56,7 @@ export function readVuzezThemeColors(light: boolean, canvas?: Element | null): V
     livePeak: colour('--live-peak', tokens.live_peak),
     attention: colour('--attention-mark', tokens.attention),
     danger: colour('--danger-mark', tokens.danger),
-    violet: [parseRgb(violet[0], black), parseRgb(violet[1], black)],
+    violet: [parseRgb(start, black), parseRgb(end, black)],
   }
 }
 
@@ -84,6 +84,18 @@ export function familyRamp(family: VuzezColorFamily, colours: VuzezThemeColors, 
     case 'rose':
       return light ? lit(danger, 0.24, 0.06) : lit(danger, 0.32, 0.72)
   }
+}
+
+const violet = VUZEZ_CHARACTER_COLORS.find(({ id }) => id === 'violet')!
+
+/** For icons beside dots of that family. */
+export const FAMILY_INKS: Readonly<Record<VuzezColorFamily, string>> = {
+  blue: 'var(--accent)',
+  seafoam: 'var(--live-mark)',
+  gold: 'var(--attention-mark)',
+  amber: 'var(--attention-mark)',
+  violet: `light-dark(${violet.light[1]}, ${violet.dark[0]})`,
+  rose: 'var(--danger-mark)',
 }
 
 /** Null for what is no colour of a Vuzez. */
