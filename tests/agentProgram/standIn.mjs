@@ -65,6 +65,16 @@ async function work({ sessionId, prompt }, client) {
       } catch {}
       await say(text)
     },
+    /** A message without an end. */
+    flood() {
+      const part = 'x'.repeat(1024 * 1024)
+      const write = () => {
+        while (process.stdout.write(part));
+        process.stdout.once('drain', write)
+      }
+      write()
+      return new Promise(() => {})
+    },
     environment: () => say(JSON.stringify(process.env)),
     plan: (tasks) =>
       tell({

@@ -53,17 +53,25 @@ export async function connectProgram({ entry, folder, reach, run, clock }: Conne
   let hearing: Promise<unknown> = Promise.resolve()
   let isOver = false
   let isStopped = false
+  let isEndless = false
   let controller!: ReadableStreamDefaultController<Uint8Array>
   const heard = new ReadableStream<Uint8Array>({
     start: (given) => {
       controller = given
     },
+    /** A message has become too long, or we have stopped it. Nothing can be said to it any more. */
+    cancel() {
+      isOver = true
+      isEndless = !isStopped
+      talk.stop()
+    },
   })
   const talk = await run.talk({ file, args, folder, reach, hear: (chunk) => !isOver && controller.enqueue(chunk) })
   const said = new WritableStream<Uint8Array>({ write: talk.say })
   const over = talk.ended.then(({ how, exitCode }) => {
+    if (!isOver) controller.close()
     isOver = true
-    controller.close()
+    if (isEndless) return new ProgramTrouble('endless', `${name} has written far too much at once.`)
     const line = command.join(' ')
     const code = exitCode === null ? '' : ` (exit code ${exitCode})`
     return how === 'not_started'

@@ -214,6 +214,8 @@ it('says when a program has died, isn’t there or is none, and works again once
   expect(dead.error).toMatch(/^mine has ended by itself \(exit code 3\)\. /)
   expect(dead).toMatchObject({ said: ['Begun'], rows: [{ end: { status: 'completed' } }] })
   expect((await say('say Again')).said).toEqual(['Again'])
+  expect((await say('flood')).error).toBe('mine has written far too much at once.')
+  expect((await say('say Again')).said).toEqual(['Again'])
   programs = open(['no-such-program'])
   expect((await say('say Hello')).error).toContain('there is no program “no-such-program”')
   const file = join(at.home, 'agent')
