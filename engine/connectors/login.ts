@@ -16,7 +16,7 @@ import { version } from '#core/version.ts'
 import type { Run } from '#engine/run/run.ts'
 import type { Connectors } from './connectors.ts'
 import { listenForAnswer } from './loginAnswer.ts'
-import { createRemote } from './remote.ts'
+import { createRemote, quietly } from './remote.ts'
 import { aboutUs } from './signIns.ts'
 
 export interface SignInNeeds {
@@ -75,7 +75,7 @@ export async function signIn(name: string, { connectors, run, clock, say = conso
     try {
       await asked.connect(line)
       // Some ask for it only when something is done.
-      const how = await auth(provider, { serverUrl: url }).catch(() => null)
+      const how = await auth(provider, { serverUrl: url, fetchFn: quietly(clock) }).catch(() => null)
       await asked.close()
       if (how !== 'REDIRECT') return 0
     } catch (error) {

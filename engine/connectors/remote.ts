@@ -44,7 +44,8 @@ export async function createRemote({ url, transport, headers, auth }: RemotePlac
 
 const hungUp = { code: -32000, message: 'It has hung up without an answer.' }
 
-function quietly(clock: Clock, giveUp: (reason: string) => void) {
+/** A `fetch` for services that may never stop. `giveUp` is called once one has said too much without being asked. */
+export function quietly(clock: Clock, giveUp: (reason: string) => void = () => {}) {
   return async (address: string | URL, init?: RequestInit): Promise<Response> => {
     const response = await fetch(address, init)
     if (!response.body) return response

@@ -12,6 +12,7 @@ import type { Clock } from '#core/clock.ts'
 import type { Box } from '#engine/account/box.ts'
 import { createSealedFiles } from '#engine/account/sealedFiles.ts'
 import { createLock } from '#engine/store/lock.ts'
+import { quietly } from './remote.ts'
 
 /** Whom a sign-in is for. */
 export interface SignInOwner {
@@ -95,7 +96,7 @@ export function createSignIns({ folder, box, clock }: { folder: string; box: Box
         saveCodeVerifier() {},
         codeVerifier: () => '',
       }
-      await auth(provider, { serverUrl, fetchFn: patiently })
+      await auth(provider, { serverUrl, fetchFn: patiently(clock) })
     })
 
   return {
@@ -141,8 +142,11 @@ const patience = 15_000
 const renewalMs = 60_000
 
 /** Others wait while a token is renewed. */
-const patiently = (url: string | URL, init?: RequestInit) =>
-  fetch(url, {
-    ...init,
-    signal: AbortSignal.any([AbortSignal.timeout(patience), ...(init?.signal ? [init.signal] : [])]),
-  })
+const patiently = (clock: Clock) => {
+  const ask = quietly(clock)
+  return (url: string | URL, init?: RequestInit) =>
+    ask(url, {
+      ...init,
+      signal: AbortSignal.any([AbortSignal.timeout(patience), ...(init?.signal ? [init.signal] : [])]),
+    })
+}

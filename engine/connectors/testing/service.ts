@@ -5,6 +5,9 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+
+const blank = new Uint8Array(1024 * 1024).fill(32)
 
 export type Service = Awaited<ReturnType<typeof startService>>
 
@@ -15,6 +18,8 @@ export async function startService({ token = '', known = '', streams = true } = 
   const codes = new Map<string, string>()
   const asked: string[] = []
   let hasForgotten = false
+  let isEndless = false
+  let written = 0
   const handler = createMcpHandler(() => {
     const server = new McpServer({ name: 'service', version: '1' })
     server.registerTool('who', { annotations: { readOnlyHint: true } }, () => ({
@@ -26,6 +31,11 @@ export async function startService({ token = '', known = '', streams = true } = 
     server.registerTool('leave', { annotations: { readOnlyHint: true } }, () => ({ content: [] }))
     return server
   })
+
+  function writeOn(out: ReadableStreamDefaultController) {
+    written += blank.length
+    out.enqueue(blank)
+  }
 
   const give = () => {
     const [access, refresh] = [randomUUID(), randomUUID()]
@@ -60,6 +70,7 @@ export async function startService({ token = '', known = '', streams = true } = 
       return Response.redirect(back, 302)
     }
     if (pathname === '/token') {
+      if (isEndless) return new Response(new ReadableStream({ pull: writeOn }))
       const form = new URLSearchParams(String(body))
       const proof = createHash('sha256')
         .update(form.get('code_verifier') ?? '')
@@ -90,8 +101,8 @@ export async function startService({ token = '', known = '', streams = true } = 
   const server = createServer(async (request, response) => {
     const { status, headers, body } = await answer(request)
     response.writeHead(status, Object.fromEntries(headers))
-    for await (const chunk of body ?? []) response.write(chunk)
-    response.end()
+    // Some hang up.
+    await pipeline(body ?? [], response).catch(() => {})
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const own = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -102,8 +113,12 @@ export async function startService({ token = '', known = '', streams = true } = 
     /** Where it really is. */
     own,
     asked,
-    /** The tokens that it has given are over. Without `forGood` there is another one for whoever asks. */
-    revoke({ forGood = false } = {}) {
+    get written() {
+      return written
+    },
+    /** The tokens that it has given are over. Without `forGood` there is another one for whoever asks, or no end of it. */
+    revoke({ forGood = false, endless = false } = {}) {
+      isEndless = endless
       tokens.clear()
       if (forGood) refreshing.clear()
     },
