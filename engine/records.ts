@@ -120,6 +120,8 @@ export interface TurnRecord {
   effective_model?: string
   /** All that the conversation takes up in the model's window, as its newest request has counted it. */
   context_tokens?: number
+  /** The person has ended it. */
+  was_stopped?: boolean
   /** It was done, and paid for, in another conversation. */
   copy_of?: string
   error?: string

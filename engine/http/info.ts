@@ -13,6 +13,8 @@ export interface InfoNeeds {
   jobPlace: string
   /** Names what the person's settings file says now. */
   settingsVersion(): string
+  /** Names what is scheduled, and how far that has got. */
+  scheduleVersion?: (() => string) | undefined
   /** What this Engine can do beyond the least. */
   abilities: Capability[]
 }
@@ -21,7 +23,15 @@ const service = 'ridavuz-runtime-api'
 const always = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
 
 /** By these a host knows that it speaks with an Engine that it can use. */
-export const infoRoutes = ({ commit, address, sandbox, jobPlace, settingsVersion, abilities }: InfoNeeds): Route[] => [
+export const infoRoutes = ({
+  commit,
+  address,
+  sandbox,
+  jobPlace,
+  settingsVersion,
+  scheduleVersion,
+  abilities,
+}: InfoNeeds): Route[] => [
   { method: 'GET', path: '/health', handle: () => ok({ status: 'ok', service }) },
   ...answers(infoLines, {
     async 'GET /v1/runtime/info'() {
@@ -38,6 +48,7 @@ export const infoRoutes = ({ commit, address, sandbox, jobPlace, settingsVersion
         sandbox: { kind: await sandbox() },
         job_operation_store_id: jobPlace,
         settings_file: settingsVersion(),
+        ...(scheduleVersion && { schedule: scheduleVersion() }),
         capabilities: { ...always, ...Object.fromEntries(abilities.map((name) => [name, true])) },
       })
     },

@@ -25,6 +25,7 @@ import { programRoutes } from '#engine/models/programs/routes.ts'
 import type { Catalog } from '#engine/models/route.ts'
 import { createThinker, type Thinker } from '#engine/models/thinker.ts'
 import type { Posture, StandingRule } from '#engine/records.ts'
+import type { Schedule, ScheduleNeeds } from '#engine/schedule/schedule.ts'
 import { openSettingsFile, type SettingsFile } from '#engine/settings/file.ts'
 import { configRoutes } from '#engine/settings/routes.ts'
 import { createSettings } from '#engine/settings/settings.ts'
@@ -58,6 +59,8 @@ export interface AppServerNeeds {
   programs?(given: { file: SettingsFile }): Programs
   /** Makes whoever keeps what agents change. */
   keeper?(given: { store: Store }): Keeper
+  /** Makes whoever begins what is to run by itself. */
+  schedule?(given: Pick<ScheduleNeeds, 'store' | 'runner' | 'catalog' | 'settings'>): Schedule
   commit: string | null
   /** Runs what the person has started. */
   jobs: Pick<JobsNeeds, 'run' | 'commands'> & Pick<JobRoutesNeeds, 'isTrusted' | 'commands'>
@@ -134,6 +137,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     ...{ store, clock, provider, changes, log, hooks: needs.hooks, leave: jobs.leave },
     lookAtFolder: needs.lookAtFolder,
   })
+  const schedule = needs.schedule?.({ store, runner, catalog, settings })
   const takeover = createTakeover({ store, clock, log })
   const closing = new AbortController()
   // Each open stream listens.
@@ -155,11 +159,18 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     closing: closing.signal,
     log,
     routes: [
-      ...infoRoutes({ ...needs, address, jobPlace: jobs.place, settingsVersion: file.version }),
+      ...infoRoutes({
+        ...needs,
+        address,
+        jobPlace: jobs.place,
+        settingsVersion: file.version,
+        scheduleVersion: schedule?.version,
+      }),
       ...configRoutes(settings, catalog, needs.reload),
       ...modelRoutes(catalog, guide),
       ...(programs ? programRoutes(programs) : []),
       ...emptyLists,
+      ...(schedule?.routes ?? []),
       ...commandRoutes({ ...(needs.slash && { more: needs.slash }), workspace: needs.workspace, threadFolder }),
       ...threadRoutes({
         store,
@@ -205,6 +216,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   )
 
   async function stop() {
+    schedule?.stop()
     await Promise.all([runner.stop(), jobs.stop()])
     closing.abort()
     takeover.stop()

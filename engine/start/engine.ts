@@ -21,6 +21,8 @@ import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { pluginRoutes } from '#engine/plugins/routes.ts'
+import { createRoutineTools, createRunTools } from '#engine/schedule/tools.ts'
+import { createSchedule, type Schedule } from '#engine/schedule/schedule.ts'
 import { settingsPath } from '#engine/settings/file.ts'
 import { createSettings } from '#engine/settings/settings.ts'
 import { createSkillTools } from '#engine/skills/modelTools.ts'
@@ -81,12 +83,22 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ folder: workspace, clock: systemClock, isTrusted: workspaces.isTrusted },
     isOn: () => settings.value('memory_enabled') === 'true',
   })
+  /** There as soon as the Engine has its store. */
+  let schedule: Schedule | null = null
   const more = [
     memory.tools,
     renewal.tools,
     forTurns('browser', createBrowserTools(browser, mayBrowse)),
     connectorTools,
     createSkillTools({ skills, slash }),
+    forTurns(
+      'routines',
+      createRoutineTools(() => schedule!),
+    ),
+    forTurns(
+      'overview',
+      createRunTools(() => schedule!),
+    ),
     createTurnHooks(hooks),
   ]
   const { around, heard } = createToolHooks(hooks)
@@ -94,6 +106,10 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ workspaces, clock: systemClock, more, around },
     mayRun: (turn) => hasTools(turn, 'commands'),
   })
+  async function restoreFolder(folder: string, branch?: string) {
+    const made = await renewal.restore(folder, branch)
+    return made && 'why' in made ? redactSecrets(made.message) : null
+  }
   return {
     guide: createLocalAgent({ workspaces, clock: systemClock, heard }),
     model: ({ catalog }) =>
@@ -106,6 +122,11 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         limits: limitsIn(process.env),
       }),
     programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock, before: toolbox.before, heard }),
+    schedule: (given) =>
+      (schedule = createSchedule({
+        ...{ ...given, clock: systemClock, workspace, hooks: hooks.listening, isTrusted: workspaces.isTrusted, log },
+        ...{ git: workspaces.git, restoreFolder },
+      })),
     keeper: ({ store }) => createKeeper({ store, clock: systemClock, workspaces, log }),
     box,
     jobs: { run: workspaces.run, isTrusted: workspaces.isTrusted, commands: workspaces.commands },
@@ -124,10 +145,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       if (status.kind !== 'known') return { dirty: false }
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
-    async restoreFolder(folder, branch) {
-      const made = await renewal.restore(folder, branch)
-      return made && 'why' in made ? redactSecrets(made.message) : null
-    },
+    restoreFolder,
     threadGone: workspaces.terminals.forget,
     reload: connectors.reload,
     hooks: hooks.listening,

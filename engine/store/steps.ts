@@ -23,6 +23,9 @@
  * said        the words of the person in each conversation, for searching. It can be made anew from the items.
  * facts       what is remembered from one conversation to the next: about the person, or about the folder that `project` names.
  *             What was forgotten keeps its row, without its words. `changed` numbers all changes; `key` is that of the last request.
+ * routines    `due` is when it runs next; null while it is paused.
+ * tasks       what was due, or will be: runs of a routine, and messages that are sent later, which have no `routine`. One for
+ *             each time, so that no two Engines begin the same. Their conversation is named in `json`: they outlive it.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -102,5 +105,15 @@ create table facts (
   n integer primary key, id text not null unique, revision integer not null, status text not null, project text,
   changed integer not null unique, key text, json text not null
 );
+`,
+  `
+create table routines (n integer primary key, id text not null unique, due text, json text not null);
+create index routines_due on routines (due) where due is not null;
+create table tasks (
+  n integer primary key, id text not null unique, routine text, due text not null, status text not null, json text not null,
+  unique (routine, due)
+);
+create index tasks_open on tasks (status, due) where status in ('pending', 'queued', 'running');
+insert into about (name, value) values ('schedule', '0');
 `,
 ]

@@ -5,7 +5,7 @@ import { type Ask, openAsks, saveAsk, waitedFor } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { newId } from './ids.ts'
 import { itemIdsOf, openItems, saveItem } from './items.ts'
-import { loadThread, saveThread, setRunning } from './threads.ts'
+import { loadThread, runningIn, saveThread, setRunning } from './threads.ts'
 import { loadTurn, saveTurn } from './turns.ts'
 
 export interface Ending {
@@ -41,6 +41,7 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, ending: 
     ended_at: at,
     duration_ms: Math.max(0, Date.parse(at) - started - waitedFor(sql, threadId, turnId)),
     item_ids: itemIdsOf(sql, turnId),
+    ...(runningIn(sql, threadId)?.stopping && { was_stopped: true }),
     ...(error ? { error } : {}),
   }
   saveTurn(sql, ended)

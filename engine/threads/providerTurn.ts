@@ -25,6 +25,8 @@ export interface Start {
   effort: string | null
   /** Nothing but that is wanted, and this kept in mind. */
   makeRoom?: string
+  /** Whose model that is. Where it isn't named either, as the conversation is set. */
+  provider?: { kind: string | null; routeId: string | null }
   /** Where it isn't the person who has just said something. */
   kind?: Extract<TurnKind, 'run' | 'worker'>
 }
@@ -48,6 +50,7 @@ export function turnFor(work: Work, start: Start): Turn {
     },
     instructions: work.thread().system_prompt ?? null,
     get provider() {
+      if (start.provider) return start.provider
       const { model_provider: kind = null, model_provider_id: routeId = null, executor: program = null } = work.thread()
       return { kind, routeId, program }
     },

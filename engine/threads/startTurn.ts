@@ -15,7 +15,7 @@ export interface StartNeeds {
 }
 
 /** `workspace`: as `findFolder` has found it. The rest is as the conversation is set. */
-export type Starting = Pick<Start, 'workspace'> & Partial<Pick<Start, 'effort' | 'kind'>>
+export type Starting = Pick<Start, 'workspace'> & Partial<Pick<Start, 'model' | 'provider' | 'effort' | 'kind'>>
 
 /**
  * Begins a turn of this Engine in the write that is under way, after `store.enter`. `go` is to be called once that is kept:
@@ -32,7 +32,7 @@ export function startTurn(
   if (usual && !thread.model && !thread.model_provider && !thread.executor) keepModel(sql, thread, usual, at)
   const turn = beginTurn(sql, thread.id, store.alive.id, message, at)
   if (!turn) return null
-  const model = thread.model ?? null
+  const model = given.model ?? thread.model ?? null
   const effort = given.effort ?? thread.reasoning_effort ?? null
   const start = { threadId: thread.id, turnId: turn.id, ...message, ...given, model, effort }
   return { turn, go: () => runner.start(start) }

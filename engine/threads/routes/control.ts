@@ -10,7 +10,8 @@ import { addEvents } from '#engine/threads/events.ts'
 import { writeSurely } from '#engine/threads/fullDisk.ts'
 import { saveItem } from '#engine/threads/items.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
-import { loadThread, runningIn, saveThread, setRunning } from '#engine/threads/threads.ts'
+import { requestStop } from '#engine/threads/stop.ts'
+import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import { noTurn, now, refuseMessage, type ThreadNeeds, turnOver } from './needs.ts'
 import { turnBody } from './turns.ts'
@@ -61,13 +62,7 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
         once(sql, 'interrupt', keyOf({ headers, body }), id, () => {
           const record = loadTurn(sql, id, turn)
           if (!record) return noTurn()
-          const running = findRunning(sql, id, turn)
-          if (!running) return turnOver()
-          if (!running.stopping) {
-            setRunning(sql, id, { ...running, stopping: true })
-            addEvents(sql, id, [{ event: 'turn.interrupt_requested', turn_id: turn, payload: {} }], now(clock))
-          }
-          return ok(turnBody(record))
+          return requestStop(sql, id, turn, now(clock)) ? ok(turnBody(record)) : turnOver()
         }),
       ),
   })

@@ -1,0 +1,178 @@
+/** What a run can look up without commands: the folder's history, what has changed there, and the other conversations. */
+import { basename } from 'node:path'
+import { z } from '#core/schema.ts'
+import type { Turn } from '#engine/agent/provider.ts'
+import type { ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import { openAsks } from '#engine/threads/asks.ts'
+import { cut } from '#engine/threads/cut.ts'
+import { loadItem } from '#engine/threads/items.ts'
+import { listThreads } from '#engine/threads/threads.ts'
+import { cutLines, deed, done, rowLimit } from '#engine/tools/deeds/deed.ts'
+import { defineTool, tell } from '#engine/tools/model/define.ts'
+import type { Tool, ToolCall } from '#engine/tools/tool.ts'
+import type { Git, GitAnswer } from '#engine/workspace/git.ts'
+
+export interface OverviewNeeds {
+  git: Pick<Git, 'graph' | 'status' | 'diff'>
+  store: Pick<Store, 'read'>
+  now(): number
+}
+
+const mostCommits = 200
+const mostConversations = 40
+const mostLetters = 40_000
+const day = 86_400_000
+
+const since = z
+  .string()
+  .optional()
+  .describe('A date or time, such as 2026-03-02T08:00. Leave it out for the last day and night')
+
+export function overviewTools({ git, store, now }: OverviewNeeds): Tool[] {
+  const timeOf = (text: string | undefined) => {
+    const at = text === undefined ? now() - day : Date.parse(text)
+    if (Number.isNaN(at)) throw new Error(`“${text}” is no time. Write it as 2026-03-02T08:00.`)
+    return at
+  }
+
+  /** A row with what was found, which is also what the model reads. */
+  async function look(
+    { turn, id }: ToolCall,
+    name: string,
+    input: object,
+    summary: string,
+    find: () => Promise<string>,
+  ) {
+    const call = { kind: 'tool_call', name, input: { ...input }, summary } as const
+    const outcome = await deed({ turn, callId: id }, call, async (row) => {
+      const text = await find()
+      await row.end({ status: 'completed', ...cutLines(text, rowLimit) })
+      return done(text)
+    })
+    return tell(outcome, (text) => text)
+  }
+
+  return [
+    defineTool({
+      name: 'git_history',
+      description:
+        'Lists the commits of this branch since a time, the newest first, and the files with changes that are in none yet.',
+      input: z.object({ since }),
+      looksOnly: true,
+      run: (input, call) =>
+        look(call, 'git_history', input, 'Look at the history', async () => {
+          const from = timeOf(input.since)
+          const folder = folderOf(call.turn)
+          const [{ commits }, { branch, files }] = [
+            known(await git.graph(folder, mostCommits)),
+            known(await git.status(folder)),
+          ]
+          const lines = commits
+            .filter(({ timestamp }) => Date.parse(timestamp) >= from)
+            .map(
+              ({ short, timestamp, author, subject }) => `${short} ${localTime(timestamp)} ${author.name}: ${subject}`,
+            )
+          const changed = files.slice(0, mostCommits).map(({ status, path }) => `${status} ${path}`)
+          return [
+            `Commits${branch ? ` on ${branch}` : ''} since ${localTime(from)}: ${lines.length || 'none'}`,
+            ...lines,
+            `Files with changes that are in no commit: ${files.length || 'none'}`,
+            ...changed,
+          ].join('\n')
+        }),
+    }),
+
+    defineTool({
+      name: 'git_changes',
+      description: 'Shows what has changed in the files since a commit, also what is in no commit yet.',
+      input: z.object({
+        after: z
+          .string()
+          .trim()
+          .min(1)
+          .max(200)
+          .default('HEAD')
+          .describe('The commit. Leave it out for what is in none yet'),
+      }),
+      looksOnly: true,
+      run: (input, call) =>
+        look(call, 'git_changes', input, 'Look at the changes', async () => {
+          const base = input.after === 'HEAD' ? null : input.after
+          const { files, diff, truncated } = known(await git.diff(folderOf(call.turn), mostLetters, base))
+          const names = files.map(({ path, added, deleted }) => `${path} +${added ?? '?'} -${deleted ?? '?'}`)
+          const rest = truncated ? '\n[There is more. Read the files for the rest.]' : ''
+          return files.length ? `${names.join('\n')}\n\n${diff}${rest}` : 'Nothing has changed.'
+        }),
+    }),
+
+    defineTool({
+      name: 'list_conversations',
+      description: 'Lists the person’s other conversations that wait for them, work, or have ended since a time.',
+      input: z.object({ since }),
+      looksOnly: true,
+      run: (input, call) =>
+        look(call, 'list_conversations', input, 'Look at the other conversations', async () => {
+          const from = timeOf(input.since)
+          const lines = store.read((sql) =>
+            listThreads(sql, { limit: 200 }, new Date(now()).toISOString())
+              .filter(({ id, latest_turn_id }) => id !== call.turn.threadId && latest_turn_id)
+              .filter((thread) => isOpen(thread) || Date.parse(thread.updated_at) >= from)
+              .sort((a, b) => b.pending_attention_count - a.pending_attention_count)
+              .slice(0, mostConversations)
+              .map((thread) => describe(sql, thread, call.turn)),
+          )
+          return lines.join('\n') || 'No other conversation waits, works, or has ended since.'
+        }),
+    }),
+  ]
+}
+
+const isOpen = ({ latest_turn_status: status, pending_attention_count: asks }: ThreadSummary) =>
+  asks > 0 || status === 'in_progress'
+
+function folderOf({ workspace }: Turn) {
+  if (workspace === null) throw new Error('This conversation has no folder.')
+  return workspace
+}
+
+function known<T>(answer: GitAnswer<T>): T {
+  if (answer.kind === 'known') return answer
+  throw new Error(answer.kind === 'none' ? 'This folder is under no version control.' : answer.reason)
+}
+
+export const localTime = (at: string | number) =>
+  new Date(at).toLocaleString('en-GB', {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+
+const endings = { completed: 'has ended', failed: 'has failed', interrupted: 'was stopped', queued: 'waits' }
+
+/** What was said is told of this folder alone. */
+function describe(sql: Sql, thread: ThreadSummary, turn: Turn): string {
+  const { id, title, preview, workspace, updated_at, latest_turn_status: status = 'completed' } = thread
+  const isHere = workspace === turn.workspace
+  const [ask] = thread.pending_attention_count ? openAsks(sql, id) : []
+  const asked = ask?.kind === 'approval' ? ask.record.summary : ask?.record.request.questions[0]?.question
+  const state = ask
+    ? `waits for the person${isHere && asked ? `: ${asked}` : ''}`
+    : status === 'in_progress'
+      ? 'works'
+      : endings[status]
+  const where = isHere || !workspace ? '' : ` (in ${basename(workspace)})`
+  const last = isHere && !ask && status === 'completed' ? lastWords(sql, id) : ''
+  return `“${cut(title || preview || 'Untitled', 200)}”${where} ${state}, ${localTime(updated_at)}${last && `. Its last words: ${last}`}`
+}
+
+function lastWords(sql: Sql, thread: string) {
+  const row = sql.get<{ id: string }>(
+    "select id from items where thread = ? and kind = 'agent_message' order by n desc limit 1",
+    thread,
+  )
+  return cut((row && loadItem(sql, row.id)?.detail?.replace(/\s+/g, ' ').trim()) || '', 300)
+}

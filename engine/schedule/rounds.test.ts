@@ -1,0 +1,145 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { systemClock } from '#core/clock.ts'
+import { openStore, type Store } from '#engine/store/store.ts'
+import { endTurn } from '#engine/threads/endings.ts'
+import { listThreads } from '#engine/threads/threads.ts'
+import { createBeginnings } from './begin.ts'
+import { allRoutines, latestTasks } from './kept.ts'
+import { createRoutines, type NewRoutine } from './routines.ts'
+import { createRounds } from './rounds.ts'
+
+let folder: string
+let store: Store
+let now: number
+const { TZ } = process.env
+beforeEach(async () => {
+  process.env.TZ = 'Europe/Berlin'
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'ridavuz-schedule-')))
+  store = await openStore({ folder: join(folder, 'runtime'), clock: systemClock })
+})
+afterEach(() => {
+  store.stop()
+  rmSync(folder, { recursive: true })
+  if (TZ === undefined) delete process.env.TZ
+  else process.env.TZ = TZ
+})
+
+const clock = { ...systemClock, now: () => now }
+/** By the clock on the wall. */
+const at = (time: string) => {
+  now = new Date(time).getTime()
+}
+
+/** An Engine of this folder, whose turns end at once. */
+function open() {
+  const ending: Promise<unknown>[] = []
+  const needs = {
+    ...{ store, clock, workspace: folder, isTrusted: async () => true, log: () => {} },
+    settings: { value: () => 'auto' },
+    catalog: {
+      forNewThreads: () => null,
+      mindFor: async () => 'guide' as const,
+      routeTo: async () => ({ refusal: '' }),
+    },
+    runner: {
+      start: ({ threadId, turnId }: { threadId: string; turnId: string }) =>
+        void ending.push(
+          store.write((sql) =>
+            endTurn(sql, threadId, turnId, { status: 'completed', at: new Date(now).toISOString() }),
+          ),
+        ),
+    },
+  } as unknown as Parameters<typeof createBeginnings>[0] & Parameters<typeof createRoutines>[0]
+  const rounds = createRounds({ ...needs, workspace: folder, log: () => {}, beginnings: createBeginnings(needs) })
+  const { prepare, add } = createRoutines(needs)
+  return {
+    stop: rounds.stop,
+    async make(given: Partial<NewRoutine>) {
+      const routine = await prepare({ name: 'A', prompt: 'Look', rrule: 'FREQ=DAILY', folder, ...given })
+      await store.write((sql) => add(sql, routine))
+      return routine.id
+    },
+    async look() {
+      await rounds.now()
+      await Promise.all(ending)
+      // Notes what has ended.
+      await rounds.now()
+    },
+  }
+}
+
+const shown = (time: string) => {
+  const date = new Date(time)
+  const [day, hour] = [date.toLocaleDateString('en-CA').slice(5), date.toLocaleTimeString('en-GB').slice(0, 5)]
+  return `${day} ${hour}`
+}
+const owed = () => store.read(allRoutines).map(({ name, owed }) => `${name} ${owed ? shown(owed.due_at) : '–'}`)
+
+it('runs each time once, at its hour, through four weeks with the change to summer time, closed twice for days', async () => {
+  const closed = [
+    ['2026-03-17T12:00', '2026-03-20T12:00'],
+    ['2026-04-01T12:00', '2026-04-04T12:00'],
+  ] as const
+  at('2026-03-14T12:00')
+  let engines = [open(), open()]
+  await engines[0]!.make({ name: 'Day', rrule: 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;BYHOUR=9;BYMINUTE=0' })
+  await engines[0]!.make({ name: 'Night', rrule: 'FREQ=DAILY;BYHOUR=2;BYMINUTE=30' })
+  const missed: string[][] = []
+  const end = new Date('2026-04-11T12:00').getTime()
+  while (now < end) {
+    now += 10 * 60_000
+    const pause = closed.find(([from]) => now === new Date(from).getTime())
+    if (pause) {
+      for (const engine of engines) engine.stop()
+      at(pause[1])
+      engines = [open(), open()]
+    }
+    await Promise.all(engines.map((engine) => engine.look()))
+    if (pause) missed.push(owed())
+  }
+  for (const engine of engines) engine.stop()
+  expect(missed).toEqual([
+    ['Day 03-20 09:00', 'Night 03-20 02:30'],
+    ['Day 04-03 09:00', 'Night 04-04 02:30'],
+  ])
+  const runs = store.read((sql) => latestTasks(sql, undefined, 100)).reverse()
+  expect(new Set(runs.map(({ status }) => status))).toEqual(new Set(['completed']))
+  const of = (name: string) => runs.filter((run) => run.name === name).map(({ due }) => shown(due))
+  const days = (from: number, to: number, month: string, hour: string) =>
+    Array.from({ length: to - from + 1 }, (_, n) => `${month}-${String(from + n).padStart(2, '0')} ${hour}`)
+  const isWorkday = (day: string) => ![0, 6].includes(new Date(`2026-${day.slice(0, 5)}`).getDay())
+  expect(of('Night')).toEqual([
+    ...days(15, 17, '03', '02:30'),
+    ...days(21, 28, '03', '02:30'),
+    '03-29 03:30',
+    ...days(30, 31, '03', '02:30'),
+    ...days(1, 1, '04', '02:30'),
+    ...days(5, 11, '04', '02:30'),
+  ])
+  const openDays = [...days(15, 17, '03', '09:00'), ...days(21, 31, '03', '09:00'), ...days(1, 1, '04', '09:00')]
+  expect(of('Day')).toEqual([...openDays, ...days(5, 11, '04', '09:00')].filter(isWorkday))
+})
+
+it('pauses a routine that has no time left, and lets one follow the computer to another zone', async () => {
+  at('2026-03-01T12:00')
+  const engine = open()
+  await engine.make({ name: 'Once', rrule: 'FREQ=ONCE;AT=2026-03-02T12:05' })
+  await engine.make({ name: 'Daily', rrule: 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0' })
+  at('2026-03-02T12:05')
+  await engine.look()
+  engine.stop()
+  process.env.TZ = 'America/New_York'
+  const there = open()
+  await there.look()
+  there.stop()
+  expect(store.read(allRoutines)).toMatchObject([
+    { name: 'Once', status: 'paused' },
+    { name: 'Daily', status: 'active', next_run_at: '2026-03-02T14:00:00.000Z' },
+  ])
+  expect(store.read((sql) => listThreads(sql, { limit: 9 }, '9')).map(({ title, origin }) => [title, origin])).toEqual([
+    ['Once', { kind: 'automation' }],
+  ])
+})

@@ -1,0 +1,206 @@
+/**
+ * Sees to it that what is due begins, once, whichever Engines run. Any of them notes what has fallen due, for all folders.
+ * The one that works in its folder begins it; if there is none, another does.
+ */
+import { type Clock, onTheBeat } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import { newId } from '#engine/threads/ids.ts'
+import type { createBeginnings } from './begin.ts'
+import {
+  activeRoutines,
+  addTask,
+  dueRoutines,
+  isUnfinished,
+  loadRoutine,
+  lookAround,
+  type Routine,
+  saveRoutine,
+  saveTask,
+  settleTasks,
+  type Task,
+  tasksThat,
+} from './kept.ts'
+import { loadRules, type ReadRule, type Rule } from './rules.ts'
+import { zoneNow } from './zone.ts'
+
+export interface RoundsNeeds {
+  store: Store
+  clock: Clock
+  /** The folder of this Engine, as a real path. */
+  workspace: string
+  beginnings: ReturnType<typeof createBeginnings>
+  log(line: string): void
+}
+
+/** What is later than this was slept through, or nothing was there to begin it: the person decides. */
+const late = 120_000
+/** So long an Engine leaves work to the one that has its folder open: the plugins that lie there are at hand only there. */
+const others = 5000
+/** Others want to write meanwhile. */
+const atOnce = 50
+/** The computer can be taken to another zone at any time. */
+const zoneEvery = 60_000
+
+const iso = (at: number) => new Date(at).toISOString()
+
+export const newTask = (task: Omit<Task, 'id' | 'created_at'>, now: number): Task => ({
+  ...{ id: newId('task'), created_at: iso(now) },
+  ...task,
+})
+
+/** A run that begins as soon as there is room. */
+export const runOf = ({ id, name, prompt, folder, destination_thread_id }: Routine, due: number, now: number) =>
+  newTask(
+    {
+      ...{ routine: id, due: iso(due), status: 'queued', name, prompt, workspace: folder, queued_at: iso(now) },
+      ...(destination_thread_id && { destination_thread_id }),
+    },
+    now,
+  )
+
+/** A time, and where the computer is then. */
+export interface Moment {
+  now: number
+  zone: string
+}
+
+/** Without a time left it is paused: active, it would keep the application open for ever. */
+export const timed = (routine: Routine, rule: Rule | null, { now, zone }: Moment): Routine => {
+  const next = rule?.next(now) ?? null
+  return {
+    ...{ ...routine, zone, next_run_at: next === null ? undefined : iso(next) },
+    ...(next === null && { status: 'paused', is_over: true }),
+  }
+}
+
+export function createRounds({ store, clock, workspace, beginnings, log }: RoundsNeeds) {
+  let planned: Off | null = null
+  let rounds = Promise.resolve(true)
+  let isOver = false
+  let zone = ''
+  let zoneAt = Number.NEGATIVE_INFINITY
+  let before = clock.now()
+
+  const ruleOf = (readRule: ReadRule, { id, rrule, begins }: Routine) => {
+    try {
+      return readRule(rrule, begins)
+    } catch (error) {
+      log(`The schedule of ${id} can’t be read: ${String(error)}`)
+      return null
+    }
+  }
+
+  /** After a change of zone, or once the clock was set back, times are others. */
+  async function retime() {
+    const now = clock.now()
+    const wentBack = now < before - late
+    before = now
+    if (!wentBack && clock.elapsed() - zoneAt < zoneEvery) return
+    zoneAt = clock.elapsed()
+    zone = zoneNow()
+    const isAstray = (one: Routine) => (wentBack || one.zone !== zone) && one.next_run_at! > iso(now)
+    const astray = store.read(activeRoutines).filter(isAstray)
+    if (!astray.length) return
+    const readRule = await loadRules()
+    for (let at = 0; at < astray.length; at += atOnce) {
+      await store.write((sql) => {
+        for (const { id } of astray.slice(at, at + atOnce)) {
+          const routine = loadRoutine(sql, id)
+          if (routine?.status === 'active' && isAstray(routine))
+            saveRoutine(sql, timed(routine, ruleOf(readRule, routine), { now, zone }))
+        }
+      })
+    }
+  }
+
+  function fallDue(sql: Sql, routine: Routine, readRule: ReadRule) {
+    const now = clock.now()
+    const rule = ruleOf(readRule, routine)
+    const due = Math.max(Date.parse(routine.next_run_at!), rule?.last(now) ?? 0)
+    const next = timed(routine, rule, { now, zone })
+    // What it is at work on is newer than what anybody could begin now.
+    if (isUnfinished(sql, routine.id)) return saveRoutine(sql, next)
+    if (now - due > late) return saveRoutine(sql, { ...next, owed: { due_at: iso(due), detected_at: iso(now) } })
+    const task = runOf(routine, due, now)
+    saveRoutine(sql, addTask(sql, task) ? { ...next, latest: task.id, owed: undefined } : next)
+  }
+
+  const now = () => iso(clock.now())
+  const look = () => store.read((sql) => lookAround(sql, now()))
+
+  async function noteDue() {
+    const readRule = await loadRules()
+    // Others write between these steps.
+    while (look().isDue) {
+      await store.write((sql) => {
+        const due = tasksThat(sql, 'pending').filter((task) => task.due <= now())
+        for (const task of due) saveTask(sql, { ...task, status: 'queued', queued_at: now() })
+        for (const routine of dueRoutines(sql, now(), atOnce)) fallDue(sql, routine, readRule)
+      })
+    }
+  }
+
+  const isMine = ({ workspace: folder, queued_at: since = '' }: Task) =>
+    folder === undefined || folder === workspace || clock.now() - Date.parse(since) >= others
+
+  async function beginQueued() {
+    for (const task of store.read((sql) => tasksThat(sql, 'queued')).filter(isMine)) {
+      if (isOver) return
+      if (!store.read((sql) => beginnings.canBegin(sql, task))) continue
+      const refusal = await beginnings.prepare(task)
+      if (isOver) return
+      store.enter()
+      const go = await store.write((sql) => beginnings.begin(sql, task.id, refusal))
+      go?.()
+    }
+  }
+
+  let trouble = ''
+  /** Answers whether there will be anything more to do. */
+  async function round(): Promise<boolean> {
+    if (isOver) return false
+    try {
+      await retime()
+      const { isDue, hasEnded, isWaiting } = look()
+      if (isDue) await noteDue()
+      if (hasEnded) await store.write(settleTasks)
+      if (isDue || isWaiting) await beginQueued()
+      trouble = ''
+      return look().isActive
+    } catch (error) {
+      // Every second the same, as long as the disk is full.
+      if (String(error) !== trouble) log(`Could not begin what is due: ${String(error)}`)
+      trouble = String(error)
+      return true
+    }
+  }
+
+  /** One after the other: what has just been asked for is looked at too. */
+  const goRound = () => (rounds = rounds.then(round))
+
+  function plan() {
+    if (isOver) return
+    planned ??= clock.after(onTheBeat(clock, 1000, 1000), async () => {
+      planned = null
+      if (await goRound()) plan()
+    })
+  }
+
+  const off = store.changes.onOthersWrite(plan)
+  plan()
+
+  return {
+    /** Begins at once what has just been asked for. */
+    async now() {
+      await goRound()
+      plan()
+    },
+    stop() {
+      isOver = true
+      off()
+      planned?.()
+    },
+  }
+}

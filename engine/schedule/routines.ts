@@ -1,0 +1,96 @@
+/** What can be done with routines, whoever asks: a page, or the agent on behalf of the person. */
+import type { AutomationRun } from '#core/engine/automations.ts'
+import type { Clock } from '#core/clock.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import { newId } from '#engine/threads/ids.ts'
+import { loadThread } from '#engine/threads/threads.ts'
+import { type CheckNeeds, checkModel, checkPlace, checkRule, checkWords, Refusal } from './check.ts'
+import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine } from './kept.ts'
+import { runOf, timed } from './rounds.ts'
+import { loadRules, wallNow } from './rules.ts'
+import { showRun } from './shown.ts'
+import { zoneNow } from './zone.ts'
+
+export type NewRoutine = Pick<Routine, 'name' | 'prompt' | 'rrule' | 'folder'> &
+  Partial<Pick<Routine, 'destination_thread_id' | 'model' | 'model_provider' | 'model_provider_id'>>
+
+export interface RoutinesNeeds extends CheckNeeds {
+  store: Store
+  clock: Clock
+}
+
+const isGone = 'This routine no longer exists.'
+const wasChanged = 'This routine has changed meanwhile. Look at it again, then decide.'
+
+export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
+  const targetOf = ({ destination_thread_id: id }: Partial<Routine>) => {
+    const thread = id ? store.read((sql) => loadThread(sql, id)) : null
+    if (id && !thread) throw new Refusal('That conversation no longer exists.')
+    return thread
+  }
+
+  /** `before`: its rule as it was. Without a change, one that has no time left may stay. */
+  async function check(given: Routine, before?: Routine): Promise<Routine> {
+    const now = clock.now()
+    const trimmed = { ...given, name: given.name.trim(), prompt: given.prompt.trim() }
+    checkWords(trimmed)
+    const rrule = given.rrule.trim().replace(/^RRULE:/i, '')
+    const isNewRule = rrule !== before?.rrule
+    const routine = { ...trimmed, rrule, ...(isNewRule && { begins: wallNow(now) }) }
+    const readRule = await loadRules()
+    const isActive = routine.status === 'active' || (isNewRule && !!routine.is_over)
+    const rule = isActive || isNewRule ? checkRule(readRule, routine, now) : null
+    const target = targetOf(routine)
+    routine.folder = await checkPlace(routine.folder, target, needs)
+    await checkModel(routine, target, needs)
+    if (!isActive || !rule) return routine
+    return timed({ ...routine, status: 'active', is_over: false }, rule, { now, zone: zoneNow() })
+  }
+
+  const find = (sql: Sql, id: string, revision?: number | null): Routine => {
+    const routine = loadRoutine(sql, id)
+    if (!routine) throw new Refusal(isGone)
+    if (revision != null && revision !== routine.revision) throw new Refusal(wasChanged)
+    return routine
+  }
+
+  /** `change` gets it as the person has seen it. What Engines note meanwhile, such as its last run, stays. */
+  async function change(id: string, revision: number | null, change: (routine: Routine) => Partial<Routine>) {
+    const before = store.read((sql) => find(sql, id, revision))
+    const wanted = { ...before, ...change(before) }
+    const checked = wanted.status === 'paused' && before.status === 'active' ? wanted : await check(wanted, before)
+    return (sql: Sql) => {
+      const { last_run_at, latest, owed } = find(sql, id, before.revision)
+      const routine = { ...checked, last_run_at, latest, owed, revision: before.revision + 1 } as Routine
+      saveRoutine(sql, routine)
+      return routine
+    }
+  }
+
+  /** Begins it as soon as there is room. */
+  function run(sql: Sql, routine: Routine): AutomationRun {
+    const now = clock.now()
+    const task = runOf(routine, now, now)
+    if (isUnfinished(sql, routine.id) || !addTask(sql, task)) throw new Refusal('This routine is at work already.')
+    saveRoutine(sql, { ...routine, latest: task.id, owed: undefined })
+    return showRun(sql, task)
+  }
+
+  return {
+    /** Throws a `Refusal` when it could never run. What it answers is for `add`. */
+    prepare: (given: NewRoutine): Promise<Routine> =>
+      check({ ...given, id: newId('routine'), begins: '', zone: '', status: 'active', revision: 0 }),
+    add: saveRoutine,
+    edit: change,
+    pause: (id: string, revision: number | null) => change(id, revision, () => ({ status: 'paused' })),
+    resume: (id: string, revision: number | null) => change(id, revision, () => ({ status: 'active', is_over: false })),
+    run: (sql: Sql, id: string) => run(sql, find(sql, id)),
+    runMissed(sql: Sql, id: string) {
+      const routine = find(sql, id)
+      if (!routine.owed) throw new Refusal('This run was settled already.')
+      return run(sql, routine)
+    },
+    skipMissed: (sql: Sql, id: string) => saveRoutine(sql, { ...find(sql, id), owed: undefined }),
+  }
+}

@@ -1,0 +1,50 @@
+/** Work that runs by itself: routines, and messages that are sent later. */
+import type { Turn } from '#engine/agent/provider.ts'
+import { type BeginNeeds, createBeginnings } from './begin.ts'
+import type { CheckNeeds } from './check.ts'
+import { lookAt, scheduleVersion, type Task, tasksThat } from './kept.ts'
+import { type OverviewNeeds, overviewTools } from './overview.ts'
+import { createRounds } from './rounds.ts'
+import { scheduleRoutes } from './routes.ts'
+import { createRoutines, type NewRoutine } from './routines.ts'
+
+export interface ScheduleNeeds extends Omit<BeginNeeds, 'catalog'> {
+  catalog: BeginNeeds['catalog'] & CheckNeeds['catalog']
+  /** The folder of this Engine, as a real path. */
+  workspace: string
+  git: OverviewNeeds['git']
+  log(line: string): void
+}
+
+export type Schedule = ReturnType<typeof createSchedule>
+
+export function createSchedule(needs: ScheduleNeeds) {
+  const { store, clock, git } = needs
+  const rounds = createRounds({ ...needs, beginnings: createBeginnings(needs) })
+  const routines = createRoutines(needs)
+
+  return {
+    routes: scheduleRoutes({ ...needs, routines, rounds }),
+    stop: rounds.stop,
+    /** What a run can look up. */
+    overview: overviewTools({ git, store, now: clock.now }),
+    /** Another text after each change that pages would show. */
+    version: () =>
+      store.read((sql) => {
+        const running = tasksThat(sql, 'running').map((task) => lookAt(sql, task))
+        return `${scheduleVersion(sql)} ${running.map((task) => `${task.status}${task.needs_person ? '?' : ''}`).join(' ')}`.trim()
+      }),
+    /** Throws in words when it could never run. It is there only once it was added. */
+    async propose(given: NewRoutine) {
+      const routine = await routines.prepare(given)
+      const add = async () => {
+        await store.write((sql) => routines.add(sql, routine))
+        await rounds.now()
+      }
+      return { routine, add }
+    },
+    /** What a turn is a run of. */
+    runOf: ({ turnId }: Pick<Turn, 'turnId'>): Task | null =>
+      store.read((sql) => tasksThat(sql, 'running').find(({ turn_id }) => turn_id === turnId)) ?? null,
+  }
+}
