@@ -39,7 +39,8 @@ export interface MemoryOfTurn {
 
 /** Read once: nobody else writes there while the turn runs. */
 export function openMemory({ memory }: Pick<Turn, 'memory'>): MemoryOfTurn {
-  const kept = memory.read() as Kept[]
+  // An agent program that worked there before keeps something else.
+  const kept = (memory.read() as Kept[]).filter(({ message }) => message.message)
   const entries = kept.map(({ message }) => message)
   return {
     kept,

@@ -192,6 +192,19 @@ it('goes on with its session, also after a new start; a copy hears what was said
   expect(copy.said.join('')).toMatch(/Person: say One\n\nThe person says now:\nheard/)
 })
 
+it('hears who it is when it starts, and again only when that has changed', async () => {
+  const heard = async (instructions: string) => (await say('heard', {}, { instructions })).said.join('')
+  const first = 'Your name is Kelp.\n\nThe person says now:\nheard\n'
+  expect(await heard('Your name is Kelp.')).toBe(first)
+  expect(await heard('Your name is Kelp.')).toBe(`${first}heard\n`)
+  const changed = await heard('Your name is Tide.')
+  expect(changed).toMatch(
+    /^Your name is Kelp.*From now on .*\n\nYour name is Tide\.\n\nThe person says now:\nheard\n$/s,
+  )
+  programs = open()
+  expect(await heard('Your name is Tide.')).toBe(`${changed}heard\n`)
+})
+
 it.each(['wait', 'ignore'])('stops at once, whether the program hears it or not (%s)', async (verb) => {
   const turn = begin(`say Begun\n${verb}`)
   await expect.poll(() => turn.replies).toEqual(['Begun'])

@@ -3,6 +3,7 @@
  * the person trusts, ask through our approvals, see nothing of this application's own data, and end with their Engine.
  */
 import type { ContentBlock, SessionModeState } from '@agentclientprotocol/sdk'
+import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Turn } from '#engine/agent/provider.ts'
@@ -53,6 +54,8 @@ interface Kept {
   thread: string
   /** Nor can one that was condensed since. */
   digest: string | null
+  /** Stands for what it has heard of itself. */
+  told?: string
 }
 
 /** Starting takes seconds, so a program stays for a while when its work is done. */
@@ -157,7 +160,7 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
     }
   }
 
-  /** The program that works on this conversation, and what it has to be told of what was said before. */
+  /** The program that works on this conversation, and what it has to be told of itself and of what was said before. */
   async function programFor(turn: Turn, entry: ProgramEntry, fence: Fence) {
     const history = turn.history()
     const digest = history[0]?.kind === 'context_compaction' ? history[0].id : null
@@ -168,8 +171,12 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
     const like = JSON.stringify(start)
     const known = working.get(turn.threadId)
     known?.wake()
+    const words = turn.instructions ?? ''
+    const told = createHash('sha256').update(words).digest('hex')
+    const isHeard = !words || last?.told === told
+    const news = isHeard ? '' : `From now on this holds in place of what you have heard of yourself.\n\n${words}`
     if (known && isSame && known.like === like && !known.connection.isOver && known.session.id === last.session) {
-      return { running: known, before: '' }
+      return { running: known, kept: { ...last, told }, before: news }
     }
     known?.connection.stop()
     working.delete(turn.threadId)
@@ -190,11 +197,10 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
       throw turn.signal.reason
     }
     working.set(turn.threadId, running)
-    if (isNew) {
-      const kept: Kept = { program: entry.id, session: running.session.id, thread: turn.threadId, digest }
-      await turn.memory.renew([kept])
-    }
-    return { running, before: isNew ? [turn.instructions, whatWasSaid(history)].filter(Boolean).join('\n\n') : '' }
+    if (!isNew) return { running, kept: { ...last!, told }, before: news }
+    const kept: Kept = { program: entry.id, session: running.session.id, thread: turn.threadId, digest }
+    await turn.memory.renew([kept])
+    return { running, kept: { ...kept, told }, before: [words, whatWasSaid(history)].filter(Boolean).join('\n\n') }
   }
 
   async function setUp({ connection, session, usual }: Running, turn: Turn, executor: ExecutorRecord) {
@@ -214,7 +220,7 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
   async function work(turn: Turn, executor: ExecutorRecord) {
     const entry = entryOf(executor.agent_id, executor.agent_name)
     const fence = await enter(entry, turn.workspace, turn.posture())
-    const { running, before } = await programFor(turn, entry, fence)
+    const { running, kept, before } = await programFor(turn, entry, fence)
     const { connection, session } = running
     const show = createShow({
       turn: heard?.(turn) ?? turn,
@@ -246,6 +252,8 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
       // It goes on all the same, so it has to go.
       if (!ended) connection.stop()
       turn.signal.throwIfAborted()
+      // Whoever was stopped hears it once more.
+      if (before) await turn.memory.renew([kept])
       await connection.settled()
       await show.end()
       const why = ended && unfinished[ended.stopReason as keyof typeof unfinished]
