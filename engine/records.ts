@@ -35,13 +35,15 @@ export interface ThreadRecord {
   agent_preset?: string
   system_prompt?: string
   parent_thread_id?: string
+  /** The specialist whose conversation it is. */
+  vuzez_id?: string
   permission_posture?: Posture
   auto_approve?: boolean
   archived?: boolean
   latest_turn_id?: string
   environment?: { id: string; provider_kind: string }
   goal?: GoalRecord
-  origin?: { kind: 'user' | 'automation' | 'plugin' }
+  origin?: { kind: 'user' | 'agent' | 'automation' | 'plugin' }
   /** Missing where this program's own agent does the work. */
   executor?: ExecutorRecord
   created_at: string

@@ -58,7 +58,7 @@ export interface Turn {
   readonly images: readonly { mime: string; dataBase64: string }[]
   readonly model: string | null
   readonly effort: string | null
-  /** What holds for all answers in this conversation, as whoever made it wants it. */
+  /** Who it is here, and what holds for all of its answers. */
   readonly instructions: string | null
   /** The person has said nothing: the conversation is to be condensed, with this in mind. Null in all other turns. */
   readonly makeRoom: string | null

@@ -11,6 +11,8 @@ import { createDesktopBrowser } from '#engine/connectors/desktopBrowser.ts'
 import { signIn } from '#engine/connectors/login.ts'
 import { createModelTools } from '#engine/connectors/modelTools.ts'
 import { connectorRoutes } from '#engine/connectors/routes.ts'
+import { createCrew } from '#engine/crew/crew.ts'
+import { crewRoutes } from '#engine/crew/routes.ts'
 import { createHooks } from '#engine/hooks/hooks.ts'
 import { hookRoutes } from '#engine/hooks/routes.ts'
 import { createToolHooks, createTurnHooks } from '#engine/hooks/toolHooks.ts'
@@ -127,6 +129,11 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         ...{ ...given, clock: systemClock, workspace, hooks: hooks.listening, isTrusted: workspaces.isTrusted, log },
         ...{ git: workspaces.git, restoreFolder },
       })),
+    crew(given) {
+      const about = { ...given, clock: systemClock, souls: workspaces.souls, workspace }
+      const crew = createCrew(about)
+      return { instructionsFor: crew.instructionsFor, routes: crewRoutes(about, crew) }
+    },
     keeper: ({ store }) => createKeeper({ store, clock: systemClock, workspaces, log }),
     box,
     jobs: { run: workspaces.run, isTrusted: workspaces.isTrusted, commands: workspaces.commands },

@@ -26,6 +26,8 @@
  * routines    `due` is when it runs next; null while it is paused.
  * tasks       what was due, or will be: runs of a routine, and messages that are sent later, which have no `routine`. One for
  *             each time, so that no two Engines begin the same. Their conversation is named in `json`: they outlive it.
+ * ossels      the person's specialists, one crew for all folders. What each goes by is a file, see `engine/crew/souls.ts`.
+ * homes       where a specialist is at home while a folder is open.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -115,5 +117,9 @@ create table tasks (
 );
 create index tasks_open on tasks (status, due) where status in ('pending', 'queued', 'running');
 insert into about (name, value) values ('schedule', '0');
+`,
+  `
+create table ossels (n integer primary key, id text not null unique, json text not null);
+create table homes (n integer primary key, ossel text not null, folder text not null, thread text not null, unique (ossel, folder));
 `,
 ]

@@ -1,6 +1,6 @@
 import type { Turn, TurnKind } from '#engine/agent/provider.ts'
 import { endedSince } from '#engine/jobs/kept.ts'
-import type { ItemRecord, TurnRecord, Usage } from '#engine/records.ts'
+import type { ItemRecord, ThreadSummary, TurnRecord, Usage } from '#engine/records.ts'
 import { sinceCompaction } from './compaction.ts'
 import { cut } from './cut.ts'
 import { newId } from './ids.ts'
@@ -31,8 +31,12 @@ export interface Start {
   kind?: Extract<TurnKind, 'run' | 'worker'>
 }
 
+export type InstructionsFor = (thread: ThreadSummary) => string | null
+
+const onlyItsOwn: InstructionsFor = ({ system_prompt }) => system_prompt ?? null
+
 /** What a provider is given to work with: each call is stored, numbered and told before it comes back. */
-export function turnFor(work: Work, start: Start): Turn {
+export function turnFor(work: Work, start: Start, instructionsFor = onlyItsOwn): Turn {
   const { threadId, turnId } = work
   return {
     ...start,
@@ -48,7 +52,7 @@ export function turnFor(work: Work, start: Start): Turn {
     get effort() {
       return start.effort ?? work.thread().reasoning_effort ?? null
     },
-    instructions: work.thread().system_prompt ?? null,
+    instructions: instructionsFor(work.thread()),
     get provider() {
       if (start.provider) return start.provider
       const { model_provider: kind = null, model_provider_id: routeId = null, executor: program = null } = work.thread()

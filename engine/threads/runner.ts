@@ -8,7 +8,7 @@ import type { Writing } from '#engine/store/writer.ts'
 import { type Ending, endTurn } from './endings.ts'
 import { addEvents } from './events.ts'
 import { diskIsFull } from './fullDisk.ts'
-import { type Start, turnFor } from './providerTurn.ts'
+import { type InstructionsFor, type Start, turnFor } from './providerTurn.ts'
 import { loadThread, runningIn } from './threads.ts'
 import { createTitles } from './titles.ts'
 import { createWork, hear, saidMeanwhile, TurnOver, type Watched, type Work } from './work.ts'
@@ -42,6 +42,8 @@ export interface RunnerNeeds {
   /** Keeps what calls change. */
   changes?: Watched['changes'] | undefined
   hooks?: Listening | undefined
+  /** What the agent is told of itself there. */
+  instructionsFor?: InstructionsFor | undefined
   /** Keeps what still runs when a turn ends by itself. Answers the items that show it. */
   leave?(sql: Writing, thread: string, turn: string): ReadonlySet<string>
   lookAtFolder(folder: string): Promise<FolderState>
@@ -54,6 +56,7 @@ export function createRunner({
   provider,
   changes,
   hooks,
+  instructionsFor,
   leave,
   lookAtFolder,
   log,
@@ -88,7 +91,7 @@ export function createRunner({
       const more = await endIt(work, { ...ending, folder })
       if (!more) {
         if (ending.status === 'completed' && start.makeRoom === undefined)
-          titles.replied(work, () => turnFor(work, start))
+          titles.replied(work, () => turnFor(work, start, instructionsFor))
         return tellEnd(start, ending)
       }
       prompt = more.join('\n\n')
@@ -105,7 +108,7 @@ export function createRunner({
       work.signal.addEventListener('abort', wait, { once: true })
     })
     try {
-      await Promise.race([provider.run(turnFor(work, start)), letGo])
+      await Promise.race([provider.run(turnFor(work, start, instructionsFor)), letGo])
       return { status: work.signal.aborted ? 'interrupted' : 'completed' }
     } catch (error) {
       if (work.signal.aborted) return { status: 'interrupted' }

@@ -2,7 +2,7 @@ import type { Turn } from '#engine/agent/provider.ts'
 
 /** What a model is told before all else. It stays the same, or no provider could keep it in its cache. */
 export const instructionsFor = ({ instructions: own }: Pick<Turn, 'instructions'>) =>
-  own ? `${instructions}\n\nWhat holds in this conversation\n${own}` : instructions
+  own ? `${instructions}\n\n${own}` : instructions
 
 const instructions = `You are a coding agent in Ridavuz, a desktop application. You work with a person in one folder of their computer. Whatever you do there, you do with your tools, and the person sees it.
 

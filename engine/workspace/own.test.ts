@@ -44,3 +44,10 @@ it('keeps the agent from the settings file, wherever it lies and before it is th
     rmSync(link)
   }
 })
+
+it('keeps whoever works in the home folder from what the Vuzez and its specialists go by', async () => {
+  const environment = { HOME: home }
+  const { enter } = createWorkspaces({ environment, keys: {}, runtime: runtimeFolder(environment) })
+  const found = (await enter(home)).find('.ridavuz/ossels/default/SOUL.md', true)
+  await expect(found).rejects.toMatchObject({ why: 'closed' })
+})

@@ -34,6 +34,8 @@ export function createWorkspaces(needs: WorkspacesNeeds) {
   const own = ownFolder(environment)
   const trusted = join(own, 'trusted-folders')
   const settings = join(own, 'git')
+  /** The host shows the person the files in there. */
+  const souls = join(own, 'ossels')
   /** Each store has conversations of its own. */
   const changes = join(own, 'changes', createHash('sha256').update(runtime).digest('hex').slice(0, 16))
   /** Made by the host, for conversations without a project. */
@@ -51,6 +53,8 @@ export function createWorkspaces(needs: WorkspacesNeeds) {
     trust,
     /** A folder for what files were before agents have changed them. */
     changes,
+    /** A folder for what the person's Vuzez and its specialists go by. */
+    souls,
     allowsCommands,
     shown,
     /**
@@ -62,7 +66,7 @@ export function createWorkspaces(needs: WorkspacesNeeds) {
     files: createFiles(createTurns(join(runtime, 'writing'))),
     git: createGit({ run, isTrusted: trust.isTrusted, settings }),
     // Of our own folder only this much is closed to files: conversations without a project work in there.
-    ...createPaths({ store: runtime, closed: [trusted, settings, changes, settingsFile, ...data] }),
+    ...createPaths({ store: runtime, closed: [trusted, settings, souls, changes, settingsFile, ...data] }),
   }
 }
 

@@ -4,7 +4,7 @@ import { threadLines } from '#core/engine/threads.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ExecutorRecord, ThreadRecord, ThreadSummary } from '#engine/records.ts'
-import { addEvents } from '#engine/threads/events.ts'
+import { changeThread } from '#engine/threads/changeThread.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { lastItemId } from '#engine/threads/items.ts'
 import { newThread, usualFor } from '#engine/threads/newThread.ts'
@@ -96,10 +96,16 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
         return problem(422, 'invalid_workspace', 'A conversation needs the full path of its folder.')
       }
       const id = newId('thr')
+      const vuzez_id = text(body.vuzez_id)
       return store
         .write((sql) =>
           once(sql, 'create', keyOf({ headers, body }), id, () => {
-            const own = { id, ...(folder !== undefined && { workspace: folder }), ...(executor && { executor }) }
+            const own = {
+              id,
+              ...(folder !== undefined && { workspace: folder }),
+              ...(executor && { executor }),
+              ...(vuzez_id && { vuzez_id }),
+            }
             const thread = newThread({ ...(settings as Partial<ThreadRecord>), ...own }, now(clock))
             saveThread(sql, thread)
             return ok<NewThread>({ thread })
@@ -116,14 +122,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       const answer = await store.write((sql) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
-        const settings = settingsFor(thread, given)
-        const changed = { ...thread, ...settings } as ThreadSummary
-        if ('title' in settings) delete changed.title_found
-        saveThread(sql, changed)
-        // A cleared setting goes out as an empty text: readers take a missing one for "as before".
-        const changes = Object.fromEntries(Object.entries(settings).map(([name, value]) => [name, value ?? '']))
-        const whole = { ...changed, ...changes }
-        addEvents(sql, id, [{ event: 'thread.updated', payload: { thread: whole, changes } }], now(clock))
+        const changed = changeThread(sql, thread, settingsFor(thread, given), now(clock))
         return ok<{ thread: ThreadSummary }>({ thread: changed })
       })
       if (answer.status === 200 && before) tellChange(before, given)
