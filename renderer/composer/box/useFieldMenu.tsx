@@ -46,7 +46,7 @@ export function useFieldMenu({ kind, field, query, count, dismiss }: FieldMenuOp
   useLayoutEffect(() => {
     const own = field.current
     if (!own || !activeId) return
-    const marks = { expanded: 'true', controls: id, autocomplete: 'list', activedescendant: activeId }
+    const marks = { controls: id, autocomplete: 'list', activedescendant: activeId }
     for (const [name, value] of Object.entries(marks)) own.setAttribute(`aria-${name}`, value)
     document.getElementById(activeId)?.scrollIntoView({ block: 'nearest' })
     return () => {

@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect } from 'react'
 import { useStore } from 'zustand'
+import { useTextDirection } from '#renderer/foundation/page/direction.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
+import { ToolbarButton, ToolbarRoot } from '#renderer/kit/button/toolbarParts.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
-import { TabsList, TabsRoot, TabsTab } from '#renderer/kit/layout/tabs/Tabs.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { pinEditorTab, useEditorTabPinned } from '#renderer/panes/drafts/editorTabs.ts'
 import { selectEditorTab } from '#renderer/shell/stores/workPane.ts'
@@ -20,8 +21,9 @@ interface TabStripProps {
 
 export function TabStrip({ tabs, files, scope }: TabStripProps): ReactNode {
   return (
-    <TabsRoot value={tabs.path ?? ''} className={styles.strip} onValueChange={(path) => path && selectEditorTab(path)}>
-      <TabsList aria-label={translate('editor.tabs')} className={classes.leaves}>
+    <div className={styles.strip}>
+      {/* No list of tabs: that may hold nothing else, and here is also what closes them. */}
+      <ToolbarRoot dir={useTextDirection()} aria-label={translate('editor.tabs')} className={classes.leaves}>
         {tabs.paths.map((path) => (
           <EditorTab
             key={path}
@@ -32,8 +34,8 @@ export function TabStrip({ tabs, files, scope }: TabStripProps): ReactNode {
             onClose={() => tabs.requestCloseTab(path)}
           />
         ))}
-      </TabsList>
-    </TabsRoot>
+      </ToolbarRoot>
+    </div>
   )
 }
 
@@ -65,20 +67,20 @@ function EditorTab({ file, scope, isCurrent, isPreview, onClose }: EditorTabProp
       data-editor-tab-pinned={flag(isPinned)}
       data-editor-tab-dirty={flag(isDirty)}
     >
-      <TabsTab
-        value={path}
+      <ToolbarButton
+        aria-pressed={isCurrent}
         title={isPassing ? translate('editor.preview_tab_hint', { path }) : path}
         aria-label={isDirty ? translate('common.pair', { a: name, b: translate('editor.unsaved') }) : undefined}
         data-ring="inside"
         data-editor-tab={path}
         data-active={flag(isCurrent)}
         ref={isCurrent ? showTab : undefined}
+        onClick={() => selectEditorTab(path)}
         onDoubleClick={() => pinEditorTab(scope, path)}
       >
         <span className="cut">{name}</span>
-      </TabsTab>
-      <button
-        type="button"
+      </ToolbarButton>
+      <ToolbarButton
         aria-label={translate('editor.close_tab', { name })}
         data-ring="inside"
         data-editor-tab-close={path}
@@ -86,7 +88,7 @@ function EditorTab({ file, scope, isCurrent, isPreview, onClose }: EditorTabProp
         onClick={onClose}
       >
         <CloseIcon size={12} />
-      </button>
+      </ToolbarButton>
     </span>
   )
 }
