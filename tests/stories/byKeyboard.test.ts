@@ -245,4 +245,13 @@ test('whoever types on at once after a key types where it leads: in the message,
   await page.keyboard.type('harbour\nOld ')
   await expect.poll(() => page.locator('.cm-line').first().textContent()).toBe('Old Harbour')
   expect(await window.draft()).toBe('My sentence')
+
+  // Whoever hears the page learns that a pane has opened, and F6 finds it again.
+  await page.keyboard.press('Control+Shift+G')
+  const tab = page.getByRole('button', { name: 'Review', pressed: true })
+  await focusComes(tab)
+  await page.keyboard.press('Shift+F6')
+  await focusComes(window.composer)
+  await page.keyboard.press('F6')
+  await focusComes(tab)
 })

@@ -1,12 +1,13 @@
 /** The bar above the middle of the window: where one is, then what belongs to it. */
 import type { ReactNode } from 'react'
-import { isFilled, loadSlot } from '#renderer/foundation/slots.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PanelRightIcon } from '#renderer/kit/icons/icons.ts'
 import { CollapsedSidebarRail, RightPanelSlot } from '#renderer/shell/slots.ts'
+import { askForTabFocus } from '#renderer/shell/stores/tabFocus.ts'
 import styles from './header.module.css'
 
 export function HeaderBar({ title, children }: { title?: ReactNode; children?: ReactNode }): ReactNode {
@@ -31,11 +32,9 @@ function ShowPanelButton(): ReactNode {
   const setRight = useLayout(({ setRight }) => setRight)
   if (isOpen || !isFilled(RightPanelSlot)) return null
 
-  async function show() {
-    // The first time it is still to be fetched, and would have no tab for the focus to go to.
-    await loadSlot(RightPanelSlot)
+  function show() {
+    askForTabFocus()
     setRight(true)
-    requestAnimationFrame(() => document.querySelector<HTMLElement>('[data-pane-tab][aria-pressed="true"]')?.focus())
   }
   return (
     <IconButton label={translate('layout.show_panel')} icon={<PanelRightIcon />} data-show-panel="" onClick={show} />

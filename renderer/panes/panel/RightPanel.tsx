@@ -7,6 +7,7 @@ import { ProvenancePopover } from '#renderer/review/provenance/ProvenancePopover
 import { Region } from '#renderer/shell/frame/Region.tsx'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import { all, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
+import { useTabFocus } from '#renderer/shell/stores/tabFocus.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
 import { closeAppFrame, dismissWorkPaneDetail, useWorkPane, whichApp } from '#renderer/shell/stores/workPane.ts'
 import { useFollowing } from './following.ts'
@@ -35,6 +36,7 @@ export function RightPanel(): ReactNode {
   useOverviewAtHome()
   const panel = useRef<HTMLElement>(null)
   useKeptFocus(panel, view)
+  useTabFocus(isSeen)
   return (
     <aside
       ref={panel}

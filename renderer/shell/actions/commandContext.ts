@@ -10,8 +10,10 @@ import {
   useRegistry,
 } from '#renderer/foundation/state/contexts.ts'
 import { readConversation, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { closeOverlays, useCenterCovered } from '#renderer/shell/stores/center.ts'
+import { askForTabFocus } from '#renderer/shell/stores/tabFocus.ts'
 import { placeOf } from './place.ts'
 import { createServices } from './services.ts'
 import type { CommandContext } from './types.ts'
@@ -44,6 +46,8 @@ export function useCommandContext(): CommandContext {
         // The panel is hidden together with the conversation.
         if (centerCovered) closeOverlays()
         openPane(pane)
+        // Who does it with the mouse writes on. Of chords only their event tells.
+        if (modalityOfEvent(window.event) === 'keyboard') askForTabFocus()
       },
       centerCovered,
       get app() {

@@ -3,7 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { isComposing, listen } from '#renderer/kit/core/page/dom.ts'
-import { all, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
+import { all, focusedElement, giveFocus, PRESSED_TAB } from '#renderer/shell/stores/elements.ts'
 import { focusableElements, isOverlayOpen, restoreRegionFocus, wrapFocusTarget } from '#renderer/shell/stores/focus.ts'
 import { Dock, type DockHost } from './docks.tsx'
 import styles from './frame.module.css'
@@ -17,7 +17,7 @@ const sides = {
     preferred: ['[aria-current="page"]', '[data-nav]'],
     opener: '[data-show-sidebar]',
   },
-  right: { label: 'pane.panel', preferred: ['[data-pane-tab][aria-pressed="true"]'], opener: '[data-show-panel]' },
+  right: { label: 'pane.panel', preferred: [PRESSED_TAB], opener: '[data-show-panel]' },
 } as const
 
 interface DrawerProps {

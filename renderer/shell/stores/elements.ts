@@ -20,3 +20,6 @@ export const all = (selector: string, root: ParentNode = document): HTMLElement[
 ]
 
 export const COMPOSER_FIELD = '[data-composer] textarea:not([disabled])'
+
+/** Of what the right panel shows. */
+export const PRESSED_TAB = '[data-pane-tab][aria-pressed="true"]'

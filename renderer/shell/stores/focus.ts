@@ -1,7 +1,7 @@
 /** Where the focus goes in the window: from region to region, and back when what had it is gone. */
 import { modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
-import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox } from './elements.ts'
+import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox, PRESSED_TAB } from './elements.ts'
 
 export { focusedElement }
 
@@ -69,7 +69,7 @@ export const FOCUS_REGIONS: readonly { root: string; preferred?: string }[] = [
   { root: '[data-sidebar], [data-customize-rail]', preferred: '[aria-current="page"], [data-row-id][tabindex="0"]' },
   { root: MAIN, preferred: READING },
   { root: '[data-composer]', preferred: 'textarea:not([disabled])' },
-  { root: '[data-right-panel]' },
+  { root: '[data-right-panel]', preferred: PRESSED_TAB },
 ]
 
 const FOCUSABLE = [

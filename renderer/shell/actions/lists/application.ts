@@ -8,6 +8,7 @@ import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import { AccountPage, ConnectHost, RightPanelSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
+import { askForTabFocus } from '#renderer/shell/stores/tabFocus.ts'
 
 const control = { on: ['app'], group: 1 } as const
 const panel = { on: ['app'], group: 2 } as const
@@ -93,7 +94,9 @@ const panels: Action<'app'>[] = [
     run({ layout, centerCovered }) {
       // What covers the conversation hides the panel too: nobody would see it come or go.
       if (centerCovered) closeOverlays()
-      layout.setRight(centerCovered || !layout.rightOpen)
+      const opens = centerCovered || !layout.rightOpen
+      if (opens) askForTabFocus()
+      layout.setRight(opens)
     },
   },
   {
