@@ -1,10 +1,10 @@
-import { automationLines, taskLines } from '#core/engine/automations.ts'
+import { type AutomationRun, automationLines, taskLines } from '#core/engine/automations.ts'
 import type { Clock } from '#core/clock.ts'
 import { answers, type Query } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route, type RouteRequest, text } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
-import { keyOf, once } from '#engine/threads/operations.ts'
+import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { requestStop } from '#engine/threads/stop.ts'
 import { Refusal } from './check.ts'
@@ -46,17 +46,29 @@ const noCheckIn = () => problem(404, 'trigger_not_found', 'This check-in no long
 export function scheduleRoutes({ store, clock, workspace, routines, rounds }: ScheduleRoutesNeeds): Route[] {
   /** Does it once for each key, tells why not, and begins at once what is due by it. */
   async function act<Body>(asked: Asked, prepare: () => Promise<(sql: Sql) => Body>): Promise<Answer<Body>> {
+    const key = keyOf(asked)
+    // What it has changed would now stand in its own way.
+    const known = key && store.read((sql) => findOperation(sql, 'schedule', key))
+    if (known) return known.answer as Answer<Body>
     try {
       const change = await prepare()
-      const answer = await store.write((sql) =>
-        once(sql, 'schedule', keyOf(asked), '', () => ok<Body>(change(sql) as never)),
-      )
+      const answer = await store.write((sql) => once(sql, 'schedule', key, '', () => ok<Body>(change(sql) as never)))
       await rounds.now()
       return answer
     } catch (error) {
       if (error instanceof Refusal) return problem(422, 'routine_refused', error.message)
       throw error
     }
+  }
+
+  /** Answers how it stands by now. */
+  async function begin(
+    asked: Asked & { params: { id: string } },
+    run: (sql: Sql, routine: string) => AutomationRun,
+  ): Promise<Answer<AutomationRun>> {
+    const answer = await act(asked, async () => (sql) => run(sql, asked.params.id))
+    const task = answer.status === 200 && store.read((sql) => loadTask(sql, answer.body!.id))
+    return task ? list((sql) => showRun(sql, task)) : answer
   }
 
   const list = <Item>(find: (sql: Sql) => Item) => ok<Item>(store.read(find) as never)
@@ -123,11 +135,10 @@ export function scheduleRoutes({ store, clock, workspace, routines, rounds }: Sc
           const change = await routines.resume(asked.params.id, revisionIn(asked.query))
           return (sql) => showRoutine(sql, change(sql))
         }),
-      'POST /v1/automations/{id}/run': (asked) => act(asked, async () => (sql) => routines.run(sql, asked.params.id)),
+      'POST /v1/automations/{id}/run': (asked) => begin(asked, routines.run),
       'GET /v1/automations/{id}/runs': ({ params: { id }, query }) =>
         list((sql) => latestTasks(sql, id, limitIn(query, 20)).map((task) => showRun(sql, task))),
-      'POST /v1/automations/{id}/missed/run': (asked) =>
-        act(asked, async () => (sql) => routines.runMissed(sql, asked.params.id)),
+      'POST /v1/automations/{id}/missed/run': (asked) => begin(asked, routines.runMissed),
       'POST /v1/automations/{id}/missed/skip': (asked) =>
         act(asked, async () => (sql) => {
           routines.skipMissed(sql, asked.params.id)
