@@ -21,11 +21,11 @@ const useIsReady = () => useHost(({ state }) => state.engine.state === 'ready')
 
 const keyOf = (rows: readonly RosterRow[]) =>
   rows
-    .map(({ id }) => id)
+    .map(({ id, title }) => `${id} ${title}`)
     .sort()
     .join()
 
-/** Read anew when conversations come or go, and when work begins or ends in one. */
+/** Read anew when conversations come or go or get a name, and when work begins or ends in one. */
 function useSummaries(conversations: readonly RosterRow[]) {
   const api = useApi()
   const isReady = useIsReady()

@@ -20,7 +20,8 @@ interface Listed {
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 const leadingMention = /^@\S*\s+/
-const firstSentence = /^(.{12,60}?)[.!?](?:\s|$)/u
+/** Without its full stop. A question stays one. */
+const firstSentence = /^(.{12,60}?(?=[.!?])\??)[.!?]*(?:\s|$)/u
 
 /**
  * A name that somebody gave it, else its first sentence. Engines name a conversation after the message that began it, and

@@ -164,6 +164,12 @@ describe('a conversation is called', () => {
       { preview: 'Hi' },
       'Hi',
     ],
+    [
+      'by the question that it begins with',
+      state(null, 'Why is it so slow? I measured it.'),
+      null,
+      'Why is it so slow?',
+    ],
     ['by the line after a mention', state(null, '@Vuzez \nFix the build'), null, 'Fix the build'],
     ['nothing in particular', state(null, '{"type":"current_folder"}'), null, 'New session'],
   ])('%s', (_, thread, listed, title) => expect(conversationTitle(thread, listed)).toBe(title))

@@ -69,6 +69,10 @@ interface Summaries {
 /** How many are read at first, and once the person wants to see them all. The Engine lists no more at once. */
 const [listedAtFirst, listedAtMost] = [100, 500]
 
+/** What a window can't know of conversations that were begun, named or put away in another one. */
+const namesIn = (rows: SummaryIndex) =>
+  JSON.stringify(Array.from(rows.values(), ({ id, title, archived }) => [id, title, archived]).sort())
+
 export function createThreadSummaryStore(host: EngineHost) {
   const store: StoreApi<Summaries> = createStore(() => ({ rows: new Map(), isRead: false, hasMore: false }))
   /** Those that searches have come upon, the older ones among them. */
@@ -76,25 +80,29 @@ export function createThreadSummaryStore(host: EngineHost) {
   const begin = latest()
   let loading: Promise<void> | null = null
   let limit = listedAtFirst
+  /** Every window has the same list: who finds something new in it tells the others. */
+  const windows = new BroadcastChannel('ridavuz:threads')
+  windows.onmessage = () => {
+    // Whoever comes back to a window has it read anew.
+    if (store.getState().isRead && !document.hidden) void reload(true)
+  }
 
-  async function load() {
+  async function load(isTold: boolean) {
     const isLatest = begin()
     const asked = { limit, include_archived: true }
     const list = await look(host, 'GET /v1/threads/summary', { query: asked })
     if (!list) store.setState({ isRead: true })
     if (!list || !isLatest()) return
-    const { rows } = store.getState()
-    store.setState({
-      isRead: true,
-      // A summary that says the same is the same object: its row isn't drawn again.
-      rows: new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))])),
-      hasMore: list.length >= asked.limit && asked.limit < listedAtMost,
-    })
+    const { rows, isRead } = store.getState()
+    // A summary that says the same is the same object: its row isn't drawn again.
+    const now = new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))]))
+    store.setState({ isRead: true, rows: now, hasMore: list.length >= asked.limit && asked.limit < listedAtMost })
+    if (isRead && !isTold && namesIn(now) !== namesIn(rows)) windows.postMessage(null)
   }
 
   /** Asks anew: what was changed before this call is in it. */
-  const reload = () => {
-    const own = load().finally(() => {
+  const reload = (isTold = false) => {
+    const own = load(isTold).finally(() => {
       if (loading === own) loading = null
     })
     loading = own
@@ -103,7 +111,7 @@ export function createThreadSummaryStore(host: EngineHost) {
 
   return {
     store,
-    reload,
+    reload: () => reload(),
     /** For those who want to know at the same moment, such as when the window gets the focus. */
     refresh: () => loading ?? reload(),
     loadMore() {
