@@ -10,7 +10,9 @@ import {
   useRef,
   useState,
 } from 'react'
-import { useHost, useReviewTarget, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'
+import { hasWorkPane } from '#renderer/content/slots.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { useHost, useOpenPane, useReviewTarget, useWorkspaceStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ReviewFile } from '#renderer/review/changes/types.ts'
@@ -21,7 +23,9 @@ import { IntegratePanelHost } from '#renderer/review/integrate/IntegratePanel.ts
 import { PendingCommentsBar } from '#renderer/review/comments/PendingCommentsBar.tsx'
 import { ReviewFeedbackHost } from '#renderer/review/feedback/ReviewFeedbackDialog.tsx'
 import { ReviewGitPanel } from '#renderer/review/gitPanel/ReviewGitPanel.tsx'
+import { useScopeKey } from '#renderer/review/pieces/useScopeKey.ts'
 import { rememberReviewPlace, useReviewPlace } from '#renderer/shell/stores/review.ts'
+import { openFileInEditor } from '#renderer/shell/stores/workPane.ts'
 import { FileList, FileStrip } from './FileList.tsx'
 import { Notices } from './Notices.tsx'
 import styles from './pane.module.css'
@@ -49,6 +53,8 @@ export function Review(): ReactNode {
   const control = useRef<HunkControl>(null)
   useSteps(pane, () => ({ files, file, control: control.current }), select)
   const keepsFocus = useKeptFocus(pane)
+  const openPane = useOpenPane()
+  const panes = useScopeKey()
 
   const place = useMemo(
     () => ({ threadId, folder, base: scope === 'branch' ? (base?.base ?? null) : null, ignoreWhitespace }),
@@ -75,9 +81,11 @@ export function Review(): ReactNode {
         place={local ? place : null}
         onJump={(path, line) => {
           select(path, { ...plainly, line })
-          // It was said of changes that are shown elsewhere.
-          const other = files.some((file) => file.path === path) ? null : review.scopeWith(path)
-          if (other) review.setScope(other)
+          if (files.some((file) => file.path === path)) return
+          // It was said of changes that are shown elsewhere, or of what is no change any more.
+          const other = review.scopeWith(path)
+          if (other && other !== scope) review.setScope(other)
+          else if (HOST_CAN.files && hasWorkPane('editor')) openFileInEditor(openPane, path, panes, line)
         }}
       />
       {files.length > 0 && (

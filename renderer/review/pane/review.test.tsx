@@ -1,12 +1,15 @@
 import { Activity } from 'react'
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { hasWorkPane } from '#renderer/content/slots.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { fill } from '#renderer/foundation/slots.ts'
 import { useReviewTarget } from '#renderer/foundation/state/contexts.ts'
 import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { pendingComments, queuePendingComment } from '#renderer/review/comments/pending.ts'
 import { type FakeChange, worldOfChanges } from '#renderer/review/testing.ts'
 import { rememberReviewScope } from '#renderer/shell/stores/review.ts'
+import { WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { Review } from './Review.tsx'
@@ -200,6 +203,19 @@ test('a comment on what was committed since leads to the changes of the branch',
   await page.getByRole('button', { name: '1 comment to send' }).click()
   await page.getByRole('button', { name: /^Go to .*b\.ts/ }).click()
   await until(() => getSelection()?.anchorNode?.parentElement?.closest('.cm-line')?.textContent).toBe('THREE')
+})
+
+test('a comment on what is no change any more leads to the file itself', async () => {
+  fill(hasWorkPane, () => true)
+  onTestFinished(() => fill(hasWorkPane, () => false))
+  rememberReviewScope('merged', 'branch')
+  const comment = { path: 'merged.ts', startLine: 8, endLine: 8, snippet: 'FIVE', text: 'Why?' }
+  queuePendingComment(draftScope(null, 'merged'), comment)
+  const { until, title } = await show(changes, 'merged')
+  await until(title).toBe('a.ts')
+  await page.getByRole('button', { name: '1 comment to send' }).click()
+  await page.getByRole('button', { name: /^Go to .*merged\.ts/ }).click()
+  await until(WorkPaneStore.getState).toMatchObject({ editorPath: 'merged.ts', editorLine: 8 })
 })
 
 test('lines with carriage returns are lines like all others', async () => {
