@@ -99,6 +99,16 @@ describe('the words for the agent', () => {
     expect(namesFiles(words)).toBe(paths.length > 0)
   })
 
+  it.each(['See @/b', '~~~\n@/b\n~~~\n@/c', '```\n```\n@/b'])('leave %j pasted when all of it comes back', (text) => {
+    const items = [
+      makePastedItem(text, []) as AttachmentItem,
+      { id: 'a', kind: 'file', name: 'a', path: '/a' } as const,
+    ]
+    const sent = composePrompt('Look at @/mine', items, '/x')
+    expect(sent).toContain(text)
+    expect(namedFiles(sent, [], '/x')).toEqual(['/mine', '/a'])
+  })
+
   it('put message, pastes and files one after the other', () => {
     const paste = makePastedItem('pasted', []) as AttachmentItem
     const file = (path: string): AttachmentItem => ({ id: path, kind: 'file', name: path.slice(1), path })

@@ -36,9 +36,20 @@ export const namedFiles = (text: string, items: readonly AttachmentItem[], folde
   ...mentionedFar(text),
 ]
 
+/**
+ * A pasted text that names files is sent as a block: whoever takes the message back into the field, to say it otherwise,
+ * still hasn't named them.
+ */
+function asPasted(text: string): string {
+  if (!namesFiles(text)) return text
+  const longest = Math.max(2, ...Array.from(text.matchAll(/~+/g), ([marks]) => marks.length))
+  const fence = '~'.repeat(longest + 1)
+  return `${fence}\n${text}\n${fence}`
+}
+
 export function composePrompt(message: string, items: readonly AttachmentItem[], folder: string | null): string {
   const mentions = items.filter(isFile).map(({ path }) => fileMention(path, folder))
-  return joined(message, ...pastedTexts(items), mentions.join(' '))
+  return joined(message, ...pastedTexts(items).map(asPasted), mentions.join(' '))
 }
 
 /** For a message that leaves this computer: its files travel as uploads. */
