@@ -564,7 +564,7 @@ export interface WebView {
 }
 
 export interface WebRefusal {
-  permission: 'camera' | 'microphone' | 'screen' | 'location' | 'notifications' | 'clipboard'
+  permission: 'camera' | 'microphone' | 'screen' | 'location' | 'notifications' | 'clipboard' | 'printer'
   /** Of the frame that asked. */
   url: string
 }

@@ -325,10 +325,13 @@ test('What it wants of the computer is refused at once, and told, for frames of 
   await until(() => refusals.length)
   await inView('document.body.click()')
   await until(() => view.title === 'NotAllowedError')
+  await inView('document.body.append(Object.assign(document.createElement("script"), { text: "print()" }))')
+  await until(() => refusals.length === 3)
   off()
   expect(refusals).toEqual([
     { permission: 'location', url: `${address.replace('127.0.0.1', 'localhost')}/frame` },
     { permission: 'screen', url: `${address}/asks` },
+    { permission: 'printer', url: `${address}/asks` },
   ])
   view.load(`${address}/`)
   await until(() => view.title === 'First')

@@ -315,6 +315,18 @@ test('the console keeps the newest 200 lines, and tells of many at once', async 
   expect([entries.length, entries[0]!.message, entries.at(-1)!.message]).toEqual([200, 'line 51', 'line 250'])
 })
 
+test('the console is that of the page that is there', async () => {
+  const { command, view, browser, window } = await createWorld()
+  const says = (text: string) => view().says({ level: 'error', text, source: '', line: 0 })
+  const heard = () => browser.handlers['vl:browser-console-get'](window, null).entries.map(({ message }) => message)
+  await command({ op: 'navigate', input: 'example.com' })
+  says('old')
+  await view().goTo('https://example.com/next')
+  expect(heard()).toEqual([])
+  says('new')
+  expect(heard()).toEqual(['new'])
+})
+
 test('developer tools open for a tab with a page, and close at the next press', async () => {
   const { browser, command, window, clock } = await createWorld()
   const toggle = async () => {

@@ -16,10 +16,13 @@ export const cleanMessage = (text: string) =>
     .trim()
     .slice(0, 2000)
 
+/** What was said since the last page began to come. */
+const newestOf = ({ console: entries, lastOfOld }: Tab) =>
+  lastOfOld ? entries.slice(entries.indexOf(lastOfOld) + 1) : entries
+
 /** What has gone wrong in the page that is there, and what it couldn't load: each once, the first ones first. */
-export function troublesOf({ console: entries, lastOfOld }: Tab, most: number): string[] {
-  const own = lastOfOld ? entries.slice(entries.indexOf(lastOfOld) + 1) : entries
-  const lines = own
+export function troublesOf(tab: Tab, most: number): string[] {
+  const lines = newestOf(tab)
     .filter(({ level }) => level === 'error')
     .map(({ message, source, line }) => {
       const at = source && `${source}${line > 0 ? `:${line}` : ''}`
@@ -60,6 +63,13 @@ export function createConsole({ clock, uuid, send }: ConsoleNeeds) {
         send(list(tab))
       })
       waiting.set(tab, off)
+    },
+    /** Another page is there now. */
+    dropOld(tab: Tab) {
+      if (!tab.lastOfOld) return
+      tab.console = newestOf(tab)
+      tab.lastOfOld = null
+      send(list(tab))
     },
     clear(tab: Tab): ConsoleList {
       tab.console = []

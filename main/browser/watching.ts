@@ -73,6 +73,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
       // A page that only begins itself anew is still the one that shall be silent.
       if (tab.personal || isDriven(state, tab)) tab.silent = false
       dismissDialogs(tab)
+      log.dropOld(tab)
       // Many pages change their address while one fills them in.
       tab.typed = false
     }
@@ -88,6 +89,7 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
       return publishIfInFront()
     }
     const description = cleanText(name, 500)
+    log.dropOld(tab)
     log.addConsoleEntry(tab, {
       kind: 'load',
       level: 'error',

@@ -39,6 +39,7 @@ export const inOwnWorld = (event: string) => `(() => {
     }
   }
   hear(globalThis.Notification, 'requestPermission', () => refuse('notifications'))
+  hear(window, 'print', () => refuse('printer'))
   // A script can be ended only where it calls another, and a loop may do nothing but ask.
   for (const name of ['alert', 'confirm', 'prompt']) hear(window, name, () => {})
 

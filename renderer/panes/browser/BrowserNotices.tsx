@@ -23,6 +23,7 @@ const wants: Readonly<Record<string, TextKey>> = {
   location: 'browser.permission.location',
   microphone: 'browser.permission.microphone',
   notifications: 'browser.permission.notifications',
+  printer: 'browser.permission.printer',
   screen: 'browser.permission.screen',
 }
 
