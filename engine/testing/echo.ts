@@ -22,13 +22,19 @@ export const echo: Provider = {
   credentials: 'no_auth',
   models: [{ id: 'echo-1', name: 'Echo' }],
   async run(turn) {
-    for (const line of turn.prompt.split('\n')) {
-      const [word = '', ...rest] = line.split(' ')
-      const deed = deeds[word]
-      if (deed) await deed(turn, rest)
-      else await say(turn, `You said: ${line}`)
+    const count = () => turn.usage({ output_tokens: 12 })
+    try {
+      for (const line of turn.prompt.split('\n')) {
+        const [word = '', ...rest] = line.split(' ')
+        const deed = deeds[word]
+        if (deed) await deed(turn, rest)
+        else await say(turn, `You said: ${line}`)
+      }
+    } catch (error) {
+      if (turn.signal.aborted) await count()
+      throw error
     }
-    await turn.usage({ output_tokens: 12 })
+    await count()
   },
   async nameFor({ prompt }, { besides }) {
     const [, name] = /^name (.+)$/m.exec(prompt) ?? []

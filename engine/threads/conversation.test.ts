@@ -92,7 +92,7 @@ describe('a turn', () => {
     expect((await engine.snapshot(thread)).items.at(-1)).toMatchObject({ kind: 'error', detail: 'No model answers.' })
   })
 
-  it('keeps the text so far when it is stopped', async () => {
+  it('keeps the text so far when it is stopped, and what that has used', async () => {
     const thread = await engine.createThread()
     const turn = (await engine.send(thread, 'count 100000 5')).body.turn.id
     await engine.eventsUntil(thread, (event) => event.event === 'item.delta')
@@ -104,7 +104,9 @@ describe('a turn', () => {
     expect(names(events).filter((name) => name === 'turn.interrupt_requested')).toHaveLength(1)
     expect(statusOf(events)).toBe('interrupted')
     const written = events.flatMap((event) => (event.event === 'item.delta' ? [event.payload.delta] : [])).join('')
-    expect((await engine.snapshot(thread)).items.at(-1)).toMatchObject({ status: 'interrupted', detail: written })
+    const { items, turns } = await engine.snapshot(thread)
+    expect(items.at(-1)).toMatchObject({ status: 'interrupted', detail: written })
+    expect(turns.at(-1)).toMatchObject({ usage: { output_tokens: 12 } })
     expect((await stop('s-1')).status).toBe(200)
     expect((await stop('s-2')).status).toBe(409)
   })

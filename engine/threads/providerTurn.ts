@@ -1,6 +1,7 @@
 import type { Turn, TurnKind } from '#engine/agent/provider.ts'
 import { endedSince } from '#engine/jobs/kept.ts'
 import type { ItemRecord, ThreadSummary, TurnRecord, Usage } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
 import { sinceCompaction } from './compaction.ts'
 import { cut } from './cut.ts'
 import { newId } from './ids.ts'
@@ -85,12 +86,18 @@ export function turnFor(work: Work, start: Start, instructionsFor = onlyItsOwn):
         saveItem(sql, threadId, item)
         return [{ event: 'item.completed', ...about(item), payload: { item } }]
       }),
-    usage: (usage, by) =>
-      work.commit((sql) => {
+    usage(usage, by) {
+      const add = (sql: Sql) => {
         const turn = loadTurn(sql, threadId, turnId)
         if (turn) saveTurn(sql, { ...turn, ...(by && whoWasAsked(turn, by)), usage: addUsage(turn, usage) })
+      }
+      // Also what the person has stopped has its price.
+      if (work.signal.aborted) return work.write(add)
+      return work.commit((sql) => {
+        add(sql)
         return [{ event: 'turn.usage', turn_id: turnId, payload: { usage } }]
-      }),
+      })
+    },
   }
 }
 

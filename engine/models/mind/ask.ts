@@ -13,7 +13,7 @@ import { noRows, type Rows } from './rows.ts'
 import { createTries } from './tries.ts'
 import { Trouble, troubleOf } from './trouble.ts'
 import type { Unwanted } from './unwanted.ts'
-import { contextOf, tokensIn, usageOf } from './usage.ts'
+import { contextOf, guessUsage, usageOf } from './usage.ts'
 import { goOn } from './words.ts'
 
 export interface AskNeeds {
@@ -55,11 +55,19 @@ export function createAsk({ turn, route, tools, memory, rows, clock, ...needs }:
     // A guess of how long the question is may be short by a tenth.
     const room = window && Math.floor(window - contextOf(entries) * 1.1)
     const options = optionsFor(route, { effort: turn.effort, thread: turn.threadId, room }, left)
-    const prompt = promptFor(instructionsFor(turn), entries, route, left)
+    const instructions = instructionsFor(turn)
+    const prompt = promptFor(instructions, entries, route, left)
     const asked = { prompt, tools, ...options, abortSignal: turn.signal }
+    const note = (step: Parameters<typeof usageOf>[0], contextTokens: number) =>
+      turn.usage(usageOf(step, route), { provider: route.routeId, model: route.model, contextTokens })
     const step = await request(model, asked, {
       ...{ rows: shown, clock, answers },
       isCalled: () => shown !== noRows && turn.hasSteers(),
+      left({ content, ...times }) {
+        const answer = { message: { role: 'assistant' as const, content: [...content] } }
+        const usage = guessUsage(entries, [instructions, tools], answer)
+        return note({ usage, ...times }, usage.inputTokens.total! + usage.outputTokens.total!)
+      },
     }).catch((error: unknown) => {
       turn.signal.throwIfAborted()
       shown.throwIfUnwritten()
@@ -67,8 +75,8 @@ export function createAsk({ turn, route, tools, memory, rows, clock, ...needs }:
       throw error instanceof BrokenOff ? new BrokenOff(error.text, trouble(error.why)) : trouble(error)
     })
     const { inputTokens: input, outputTokens: output } = step.usage
-    const contextTokens = input.total ? input.total + (output.total ?? 0) : tokensIn(entries)
-    await turn.usage(usageOf(step, route), { provider: route.routeId, model: route.model, contextTokens })
+    const contextTokens = input.total ? input.total + (output.total ?? 0) : contextOf([...entries, step])
+    if (!step.isCut) await note(step, contextTokens)
     return { ...step, contextTokens }
   }
 

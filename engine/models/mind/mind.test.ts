@@ -343,6 +343,27 @@ it.each(formats)('breaks off at the end of a paragraph to hear the person (%s)',
   expect(heard).toMatch(/or two\.\s+\[Your answer ends here because [^\]]+\]\s+Shorter!$/)
 })
 
+it('counts what was used by answers that were left before their end', async () => {
+  const price = { input: 1, output: 10, source: 'settings' } as const
+  const { service, say } = await createWorld({ facts: { price } })
+  const { used: broken } = await say('play\nsay Begun and\ncut\nthen\nsay done.')
+  const stop = new AbortController()
+  const { used: stopped } = await say(`play\npace 1\nsay One.\\n\\n${'And on. '.repeat(2000)}`, {
+    signal: stop.signal,
+    hasSteers() {
+      stop.abort()
+      return false
+    },
+  })
+  const used = [...broken, ...stopped].map(([usage]) => usage)
+  const counted = service.asked().map(({ usage }) => usage.input)
+  // A guess, but a near one.
+  expect(used.map(({ input_tokens }, at) => Math.round((10 * input_tokens!) / counted[at]!))).toEqual([10, 10, 10])
+  expect(used.every(({ cost, output_tokens }) => cost!.usd_priced && output_tokens > 0 && output_tokens < 10)).toBe(
+    true,
+  )
+})
+
 it('hears what the person says while it waits for the service', async () => {
   const { service, say } = await createWorld()
   const words = ['And back.']

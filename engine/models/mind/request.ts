@@ -40,6 +40,11 @@ const begins = /-delta$|^tool-/
 type Part = ModelMessage['content'][number]
 type Written = Extract<Part, { type: 'text' | 'reasoning' }>
 
+export interface Left extends Pick<Step, 'firstTokenMs' | 'requestMs'> {
+  /** All that had come of it. */
+  content: readonly Part[]
+}
+
 interface RequestNeeds {
   rows: Rows
   clock: Clock
@@ -47,12 +52,14 @@ interface RequestNeeds {
   answers(): Promise<void>
   /** Whether the person has said something: they needn't wait for the end of a long answer. */
   isCalled?(): boolean
+  /** An answer had begun and didn't come to its end, at which services tell what it has used. */
+  left?(answer: Left): Promise<void>
 }
 
 export async function request(
   model: LanguageModelV3,
   options: LanguageModelV3CallOptions,
-  { rows, clock, answers, isCalled = () => false }: RequestNeeds,
+  { rows, clock, answers, isCalled = () => false, left }: RequestNeeds,
 ): Promise<Step> {
   const began = clock.elapsed()
   const sinceThen = () => clock.elapsed() - began
@@ -146,8 +153,12 @@ export async function request(
     }
   }
 
-  /** What it has used is told only at its end. */
-  function cut() {
+  async function leave() {
+    if (firstTokenMs !== null) await left?.({ content, firstTokenMs, requestMs: sinceThen() })
+  }
+
+  async function cut() {
+    await leave()
     const usage = { inputTokens: {}, outputTokens: {} } as LanguageModelV3Usage
     const message = messageOf([{ type: 'text', text: textOf(content) }])
     end = { usage, firstTokenMs, requestMs: sinceThen(), message, calls, full: null, isCut: true }
@@ -178,6 +189,7 @@ export async function request(
     if (!end) throw new Trouble('broken', 'The line was closed.')
     return end
   } catch (error) {
+    if (!end) await leave().catch(() => {})
     // The person ended it, or the store takes nothing more of this turn.
     options.abortSignal?.throwIfAborted()
     const text = textOf(content)

@@ -25,6 +25,20 @@ export function usageOf(
   }
 }
 
+/**
+ * A guess for an answer that was left before its end, where services count. What was asked before is in their memory, and
+ * `beginning` is what comes before all entries.
+ */
+export function guessUsage(entries: readonly Entry[], beginning: unknown, answer: Entry): LanguageModelV3Usage {
+  const known = entries.findLast(({ tokens }) => tokens !== undefined)?.tokens
+  const first = known === undefined ? Math.ceil(JSON.stringify(beginning).length / lettersPerToken) : 0
+  const total = first + contextOf(entries)
+  return {
+    inputTokens: { total, cacheRead: known, noCache: total - (known ?? 0), cacheWrite: undefined },
+    outputTokens: { total: tokensIn([answer]), text: undefined, reasoning: undefined },
+  }
+}
+
 const free: Price = { input: 0, output: 0, source: 'settings' }
 
 function costOf({ inputTokens: input, outputTokens: output }: LanguageModelV3Usage, price: Price): number {
