@@ -43,7 +43,6 @@ describe('a turn', () => {
       'item.started',
       'operation.activity_started',
       'item.completed',
-      'operation.activity_completed',
       'turn.usage',
       'turn.completed',
     ])

@@ -128,6 +128,9 @@ const textColumns = (sql: Sql) =>
     from sqlite_schema as tables, pragma_table_info(tables.name) as columns
     where tables.type = 'table' and columns.type = 'TEXT'`)
 
+/** What belongs to no conversation. */
+const besides = ['about', 'facts', 'homes', 'ossels', 'routines', 'tasks']
+
 it('loses nothing but a record when a letter or a quote of it is damaged', { timeout: 60_000 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-damage-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -150,8 +153,7 @@ it('loses nothing but a record when a letter or a quote of it is damaged', { tim
   expect(before.snapshot?.items).toHaveLength(3)
 
   for (const { table, column } of store.read(textColumns)) {
-    // What the store knows of itself belongs to nobody.
-    if (table === 'about') continue
+    if (besides.includes(table)) continue
     const isOfA = ['threads', 'engines', 'providers'].includes(table) ? "id in ('a', 'eng_a')" : "thread = 'a'"
     const texts = store.read((sql) =>
       sql.all<{ hex: string }>(

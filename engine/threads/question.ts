@@ -19,6 +19,7 @@ export async function askPerson(work: Work, questions: Question[]): Promise<Answ
     summary: questions.map((one) => one.question).join(' '),
     metadata: { tool_name: 'request_user_input', tool_use_id: id, tool_input: JSON.stringify({ questions }) },
   }
+  const past = work.pastActivities.splice(0)
   await work.commit((sql, at) => {
     item.started_at = at
     saveItem(sql, work.threadId, item)
@@ -27,6 +28,7 @@ export async function askPerson(work: Work, questions: Question[]): Promise<Answ
     const thread = loadThread(sql, work.threadId)
     if (thread) saveThread(sql, { ...thread, pending_attention_count: thread.pending_attention_count + 1 })
     return [
+      ...past,
       { event: 'item.started', ...about(item), payload: { item } },
       { event: 'user_input.required', ...about(item), payload: { input_id: id, request: record.request } },
     ]

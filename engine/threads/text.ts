@@ -1,7 +1,7 @@
 import type { TextItem } from '#engine/agent/provider.ts'
 import type { ItemRecord } from '#engine/records.ts'
 import { cut, isHalf } from './cut.ts'
-import { lastSeq, type NewEvent } from './events.ts'
+import { lastSeq } from './events.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
 import type { Work } from './work.ts'
@@ -30,9 +30,10 @@ export function createText(work: Work, kind: 'agent_message' | 'agent_reasoning'
     const delta = cut(text.slice(stored, ready()), longestDelta)
     const known = item
     const begun = known ?? begin()
+    const past = known ? [] : work.pastActivities.splice(0)
     try {
       await work.commit((sql, at) => {
-        const events: NewEvent[] = []
+        const events = [...past]
         if (!known) {
           begun.started_at = at
           events.push({ event: 'item.started', ...about(begun), payload: { item: begun } })

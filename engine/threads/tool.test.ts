@@ -27,16 +27,17 @@ it('does unasked what the person always allows, but changes nothing while it mak
   expect([await use('agent'), await use('plan')]).toEqual([[], ['item.failed']])
 })
 
-it('tells what kind of work each call is, and how it ended', async () => {
-  const events = await engine.run(await engine.createThread({ mode: 'plan' }), 'read notes.txt\napprove npm test')
-  const told = events.filter(({ event }) => event.startsWith('operation.'))
-  expect(told.map(({ payload }) => [payload.activity_kind, payload.outcome])).toEqual([
-    ['reading', undefined],
-    ['reading', 'completed'],
-    ['testing', undefined],
-    ['testing', 'canceled'],
+it('tells what kind of work each call is until something else begins, and at once when it may not be done', async () => {
+  const words = 'read notes.txt\nread more.txt\nsay So.\napprove npm test\nsay Well.'
+  const events = await engine.run(await engine.createThread({ mode: 'plan' }), words)
+  const told = events.flatMap(({ event, payload }) => {
+    if (event === 'item.delta') return [payload.delta]
+    return event.startsWith('operation.') ? [`${payload.activity_kind} ${payload.outcome ?? 'begins'}`] : []
+  })
+  expect(told).toEqual([
+    ...['reading begins', 'reading completed', 'reading begins', 'reading completed', 'So.'],
+    ...['testing begins', 'testing canceled', 'Not ', 'allowed.', 'Well.'],
   ])
-  expect(new Set(told.map(({ payload }) => payload.span_id)).size).toBe(2)
 })
 
 it.each([

@@ -39,28 +39,32 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     saveItem(sql, work.threadId, item)
   }
 
-  const activity_kind = activityOf(call)
-  const tellActivity = (change: 'started' | 'completed', more: Record<string, unknown>): NewEvent => ({
+  const activity = (change: 'started' | 'completed', more: object): NewEvent => ({
     event: `operation.activity_${change}`,
     turn_id: work.turnId,
-    payload: { span_id: id, activity_kind, ...more },
+    payload: { span_id: id, activity_kind: activityOf(call), ...more },
   })
 
-  const save = (
+  async function save(
     event: string,
     change: Partial<ItemRecord>,
     metadata: ItemMetadata = {},
     keepMore?: (sql: Sql) => void,
-  ) =>
-    work.commit((sql, at) => {
+  ) {
+    const past = work.pastActivities.splice(0)
+    const wasDone = change.status && metadata.executed !== false
+    await work.commit((sql, at) => {
       keepMore?.(sql)
       write(sql, { ...(change.status ? { ended_at: at } : { started_at: at }), ...change }, metadata)
-      const wasDone = item.metadata?.executed !== false
-      const activity = change.status
-        ? tellActivity('completed', { outcome: wasDone ? change.status : 'canceled' })
-        : tellActivity('started', { observed_at: at })
-      return [{ event, ...about(item), payload: { item } }, activity]
+      const told = [...past, { event, ...about(item), payload: { item } }]
+      if (wasDone) return told
+      const now = change.status
+        ? activity('completed', { outcome: 'canceled' })
+        : activity('started', { observed_at: at })
+      return [...told, now]
     })
+    if (wasDone) work.pastActivities.push(activity('completed', { outcome: change.status }))
+  }
 
   /** The call begins only now: how long the person thought about it is no time of its own. */
   const begin = (metadata: ItemMetadata) =>

@@ -18,6 +18,11 @@ export interface Work {
   readonly signal: AbortSignal
   /** Ends with it too, unless the turn is done by itself. */
   readonly stopped: AbortSignal
+  /**
+   * Calls that have ended. That their activity is over is told only with whatever begins next: many take but a moment, and
+   * nobody would see what was done.
+   */
+  readonly pastActivities: NewEvent[]
   /** Where it works, and who keeps what is changed there. */
   readonly watched: Watched | null
   /**
@@ -147,6 +152,7 @@ export function createWork({ store, clock, threadId, turnId, watched = null, ask
     turnId,
     signal: over.signal,
     stopped: stopped.signal,
+    pastActivities: [],
     watched,
     commit,
     settleHeard,
