@@ -174,11 +174,11 @@ export const loadTask = (sql: Sql, id: string): Task | null => {
 export const tasksThat = (sql: Sql, are: 'pending' | 'queued' | 'running') =>
   sql.all<TaskRow>(`select ${columns} from tasks where status = ? order by due, n`, are).map(readTask)
 
-/** The newest first: of a routine, of messages sent later (null), or of both. */
+/** The newest first: of a routine, of messages sent later (null), or of both. What is still to come goes before. */
 export const latestTasks = (sql: Sql, of: string | null | undefined, limit: number) =>
   sql
     .all<TaskRow>(
-      `select ${columns} from tasks where ${of === undefined ? '? is null' : 'routine is ?'} order by n desc limit ?`,
+      `select ${columns} from tasks where ${of === undefined ? '? is null' : 'routine is ?'} order by ${of === null ? "status = 'pending' desc, " : ''}n desc limit ?`,
       of ?? null,
       limit,
     )

@@ -3,13 +3,13 @@ import { hostname } from 'node:os'
 import type { Automation, AutomationRun, EngineTask, RunStatus, Trigger } from '#core/engine/automations.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { firstLine } from '#engine/threads/begin.ts'
-import { loadThread } from '#engine/threads/threads.ts'
 import { hasEnded, loadTask, lookAt, type Routine, type Task } from './kept.ts'
 
 /** A run never has more rights than to ask. */
 const rights = { allow_shell: false, trust_mode: false, auto_approve: false }
 
-const conversation = (sql: Sql, id: string | undefined) => (id && loadThread(sql, id) ? id : null)
+const conversation = (sql: Sql, id: string | undefined) =>
+  id && sql.get('select 1 as found from threads where id = ?', id) ? id : null
 
 export function showRoutine(sql: Sql, routine: Routine): Automation {
   const { id, name, prompt, rrule, status, next_run_at, last_run_at, destination_thread_id, latest } = routine

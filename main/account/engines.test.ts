@@ -63,6 +63,7 @@ async function createWorld() {
     switchWindowFolder,
     broadcastHostState,
     setAccountRefreshScope: account.setAccountRefreshScope,
+    runsByItself: () => false,
     releaseChromeTarget: async () => {},
   })
   const state: HostStates = createHostStates({

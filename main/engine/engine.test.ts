@@ -16,7 +16,12 @@ interface Window {
 function prepare(environment: Record<string, string> = {}) {
   const still = createStillWorld()
   const windows = new Set<Window>()
-  const host = { quitting: false, refreshed: new Set<EngineSupervisor>() as ReadonlySet<EngineSupervisor>, told: 0 }
+  const host = {
+    quitting: false,
+    schedule: false,
+    refreshed: new Set<EngineSupervisor>() as ReadonlySet<EngineSupervisor>,
+    told: 0,
+  }
   Object.assign(still.needs.environment, environment)
   /** The environment of each Engine that was started. */
   const starts: Environment[] = []
@@ -30,6 +35,7 @@ function prepare(environment: Record<string, string> = {}) {
     isQuitting: () => host.quitting,
     switchWindowFolder: show,
     broadcastHostState: () => host.told++,
+    runsByItself: () => host.schedule,
     setAccountRefreshScope: (engines) => {
       host.refreshed = engines
     },
@@ -99,10 +105,15 @@ test('an Engine at work outlives its windows, also when it didn’t answer as th
   expect(programs[0]?.exit).toBeNull()
   expect(engine?.view.state).toBe('ready')
   world.running = 0
-  world.automations = [{ id: 'daily', status: 'active' }]
+  const elsewhere = { id: 'there', status: 'active', cwds: ['/'] }
+  world.automations = [elsewhere, { id: 'daily', status: 'active', cwds: [folder] }]
   await elapse(61_000, 500)
   expect(engine?.view.state).toBe('ready')
-  world.automations = []
+  world.automations = [elsewhere]
+  world.triggers = [{ trigger_id: 'later', fire_at: '2030-01-01', workspace: folder }]
+  await elapse(61_000, 500)
+  expect(engine?.view.state).toBe('ready')
+  world.triggers = []
   world.jobs = [{ status: 'Running', here: true }]
   await elapse(61_000, 500)
   expect(engine?.view.state).toBe('ready')
@@ -225,8 +236,8 @@ test('the account’s own Engine is tried again a minute after it could not star
   expect(engines.accountEngineFor(window)?.view.state).toBe('ready')
 })
 
-test('Engines of hidden windows are not asked for their health', async () => {
-  const { engines, open, elapse, folder, userData, world } = prepare()
+test('Engines of hidden windows are not asked for their health, but for one while something runs by itself', async () => {
+  const { engines, open, elapse, folder, userData, world, host } = prepare()
   const other = join(userData, 'other')
   mkdirSync(other)
   const windows = [open(folder), open(other)]
@@ -236,6 +247,13 @@ test('Engines of hidden windows are not asked for their health', async () => {
   world.asked = 0
   await elapse(5000)
   expect(world.asked).toBe(0)
+  host.schedule = true
+  engines.updateHealthPauses()
+  await elapse(5000)
+  expect([world.asked, host.refreshed.size]).toEqual([6, 0])
+  host.schedule = false
+  engines.updateHealthPauses()
+  world.asked = 0
   windows[0]!.window.minimized = false
   engines.updateHealthPauses()
   await elapse(2000)

@@ -29,6 +29,8 @@ export interface EngineRegistryNeeds<Window extends EngineWindow> extends Engine
   /** Gives a window the Engine of a folder, and starts it. */
   switchWindowFolder(window: Window, folder: string | null): void
   broadcastHostState(): void
+  /** Whether pages have to hear of what runs by itself, though nobody sees them. */
+  runsByItself(): boolean
   /** The Engines whose account is asked for again and again. */
   setAccountRefreshScope(engines: ReadonlySet<EngineSupervisor>): void
   /** Withdraws the browser companion's target that was published for an Engine, or for any. */
@@ -127,7 +129,7 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
 
   const isWindowVisible = ({ window }: EngineWindow) => !window.closed && window.visible && !window.minimized
 
-  /** Only Engines that somebody looks at are asked for their health and their account. */
+  /** Engines are asked for their health and their account while somebody looks at them. */
   function updateHealthPauses() {
     const shown = new Set<EngineSupervisor>()
     const own = account.current()
@@ -136,7 +138,10 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
       if (window.engine) shown.add(window.engine)
       if (own && own.view.state !== 'stopped' && !window.engine?.launched) shown.add(own)
     }
-    for (const engine of allEngines()) engine.setHealthPaused(!shown.has(engine))
+    const hidden = [...needs.windows()].find(({ window, engine }) => engine && !window.closed)?.engine
+    // All Engines know the same of it.
+    const listened = shown.size === 0 && needs.runsByItself() ? hidden : null
+    for (const engine of allEngines()) engine.setHealthPaused(!shown.has(engine) && engine !== listened)
     needs.setAccountRefreshScope(shown)
   }
 

@@ -31,10 +31,10 @@ export function createIdleStops({ clock, services, mayStop, stop }: IdleNeeds) {
       return schedule(engine)
     }
     if (state === 'ready') {
-      const asked = [engine.runningWork(), engine.runsJobs(), engine.activeAutomationIds()] as const
-      const [works, runsJobs, automations] = await Promise.all(asked)
+      const asked = [engine.runningWork(), engine.runsJobs(), engine.hasSchedule()] as const
+      const [works, runsJobs, hasSchedule] = await Promise.all(asked)
       if (!mayStop(engine)) return
-      if (works || runsJobs || automations.length > 0) return schedule(engine)
+      if (works || runsJobs || hasSchedule) return schedule(engine)
     }
     await stop(engine)
   }

@@ -306,7 +306,11 @@ test('work that can’t be counted counts', async () => {
     { id: 1, status: 'active' },
   ]
   expect(await engine.runningCount()).toBe(2)
-  expect(await engine.activeAutomationIds()).toEqual(['a'])
+  world.triggers = [
+    { trigger_id: 'c', fire_at: '' },
+    { trigger_id: 'd', fire_at: '', status: 'fired' },
+  ]
+  expect(await engine.activeAutomationIds()).toEqual(['a', 'c'])
   world.silent = true
   expect(await engine.runningWork()).toBe(true)
   expect(await engine.activeAutomationIds()).toEqual([])

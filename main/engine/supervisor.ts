@@ -7,7 +7,7 @@ import type { Environment } from '#main/run/run.ts'
 import { watchAttached } from './attached.ts'
 import { engineChildEnv } from './childEnvironment.ts'
 import type { Desk, Held } from './desk.ts'
-import { isClosedFolder } from './folders.ts'
+import { isClosedFolder, sameFolder } from './folders.ts'
 import { createEngineProbes } from './handshake.ts'
 import type { BrowserRegistration, EngineNeeds } from './needs.ts'
 import { deleteOwnEngineRecord } from './records.ts'
@@ -15,7 +15,7 @@ import { createRest } from './rest.ts'
 import { serveEngine } from './serve.ts'
 import { EngineStartError, EngineStoppedError } from './startFailure.ts'
 import type { EngineConnection, EngineMode, EngineView } from './view.ts'
-import { readEngineList } from './work.ts'
+import { readEngineList, readSchedule } from './work.ts'
 
 /** A program that may be told apart from any other, for the browser's companion. */
 export interface ChromeSource {
@@ -55,7 +55,10 @@ export interface EngineSupervisor {
   runningWork(): Promise<boolean>
   /** Whether it runs a command of the person, such as a server. That would end with it. */
   runsJobs(): Promise<boolean>
+  /** Routines, and messages that are to be sent later, of all folders. */
   activeAutomationIds(): Promise<string[]>
+  /** Whether any of them are of its own folder. */
+  hasSchedule(): Promise<boolean>
   browserRegistration(baseUrl: string): BrowserRegistration | null
   /** The Engine refused the browser tools. */
   browserUnavailable(status: number, text?: string): void
@@ -251,12 +254,12 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
         return status === 'Running' && here !== false
       })
     },
-    async activeAutomationIds() {
-      const all = (await readEngineList(connection(), '/v1/automations', 'automations', needs)) ?? []
-      return all.flatMap((entry) => {
-        const { id, status } = (entry ?? {}) as { id?: unknown; status?: unknown }
-        return status === 'active' && typeof id === 'string' && id ? [id] : []
-      })
+    activeAutomationIds: async () => (await readSchedule(connection(), needs)).map(({ id }) => id),
+    async hasSchedule() {
+      const schedule = await readSchedule(connection(), needs)
+      return schedule.some(
+        ({ folder }) => folder === null || mode.kind !== 'launch' || sameFolder(folder, mode.workspace),
+      )
     },
     browserRegistration(baseUrl) {
       if (mode.kind !== 'launch' || !held.browserIdentity || held.browserRecovery) return null

@@ -1,4 +1,6 @@
 /** What an Engine is busy with, asked before anything ends it. */
+import { Automation, Trigger } from '#core/engine/automations.ts'
+import { read } from '#core/records/open.ts'
 import { createAsk } from './ask.ts'
 import type { EngineNeeds } from './needs.ts'
 import type { EngineConnection } from './view.ts'
@@ -20,4 +22,25 @@ export async function readEngineList(
   const body = reply?.body as Record<string, unknown> | undefined
   const list = Array.isArray(body) ? body : body?.[name]
   return Array.isArray(list) ? list : null
+}
+
+/** What will begin by itself, and in which folder. */
+export async function readSchedule(
+  connection: EngineConnection | null,
+  needs: Pick<EngineNeeds, 'send' | 'clock'>,
+): Promise<{ id: string; folder: string | null }[]> {
+  const [routines, messages] = await Promise.all([
+    readEngineList(connection, '/v1/automations', 'automations', needs),
+    readEngineList(connection, '/v1/triggers?limit=100', 'triggers', needs),
+  ])
+  return [
+    ...(routines ?? []).flatMap((entry) => {
+      const routine = read(Automation, entry)
+      return routine?.status === 'active' ? [{ id: routine.id, folder: routine.cwds[0] ?? null }] : []
+    }),
+    ...(messages ?? []).flatMap((entry) => {
+      const message = read(Trigger, entry)
+      return message?.status === 'pending' ? [{ id: message.trigger_id, folder: message.workspace ?? null }] : []
+    }),
+  ]
 }

@@ -137,6 +137,7 @@ export function createHost(ground: Ground) {
     isQuitting: quit.isQuitting,
     switchWindowFolder: (window, folder) => windows.switchWindowFolder(window, folder),
     broadcastHostState: () => state.broadcastHostState(),
+    runsByItself: () => tray.hasActiveAutomations(),
     setAccountRefreshScope: (scope) => account.setAccountRefreshScope(scope),
     releaseChromeTarget: services.releaseChromeTarget,
   })
@@ -290,6 +291,7 @@ export function createHost(ground: Ground) {
     appPrefs,
     isFloatingWindow: floating.isFloatingWindow,
     runAction,
+    scheduleChanged: engines.updateHealthPauses,
     logError,
   })
   const menu = createApplicationMenu({

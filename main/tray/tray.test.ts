@@ -31,6 +31,7 @@ function createWorld({
     appPrefs,
     isFloatingWindow: (window) => shell.seen.look(window).kind === 'panel',
     runAction: createPageActions({ clock, windows }),
+    scheduleChanged() {},
     logError: (_, error) => void log.push(`${error}`),
   })
   tray.initTray({ open: () => log.push('open'), quit: () => log.push('quit') })

@@ -23,6 +23,8 @@ export interface TrayNeeds {
   appPrefs: Pick<AppPrefsStore, 'keepInTray' | 'onAppPrefsChange'>
   isFloatingWindow(window: ShellWindow): boolean
   runAction: RunAction
+  /** More or fewer things run by themselves. */
+  scheduleChanged(): void
   logError(context: string, error: unknown): void
 }
 
@@ -159,6 +161,7 @@ export function createTray(needs: TrayNeeds) {
     if (whole > 0) automations.set(pageId, { scope, count: whole })
     else automations.delete(pageId)
     updateTray()
+    needs.scheduleChanged()
     return automationTotal()
   }
 

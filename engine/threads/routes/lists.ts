@@ -3,7 +3,7 @@ import { answers, type Query } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import { isId } from '#engine/threads/ids.ts'
-import { type Listing, listThreads } from '#engine/threads/threads.ts'
+import { type Listing, listThreads, loadThread } from '#engine/threads/threads.ts'
 import { now, type ThreadNeeds } from './needs.ts'
 
 const most = 500
@@ -34,10 +34,13 @@ export function listRoutes({ store, clock }: ThreadNeeds): Route[] {
     'GET /v1/threads/running': () =>
       ok(
         store.read((sql) =>
-          sql.all<{ id: string; turn_id: string }>(
-            'select id, turn as turn_id from threads where runner = ?',
-            store.alive.id,
-          ),
+          sql
+            .all<{ id: string; turn_id: string }>(
+              'select id, turn as turn_id from threads where runner = ?',
+              store.alive.id,
+            )
+            // Who waits for the person keeps no computer awake.
+            .map((one) => ({ ...one, pending_attention_count: loadThread(sql, one.id)?.pending_attention_count ?? 0 })),
         ),
       ),
   })

@@ -68,6 +68,7 @@ export function createStillWorld() {
     jobs: [] as object[],
     terminals: [] as object[],
     automations: [] as object[],
+    triggers: [] as object[],
     asked: 0,
     info: {} as Record<string, unknown>,
   }
@@ -77,6 +78,7 @@ export function createStillWorld() {
     if (path === '/v1/jobs') return { jobs: world.jobs }
     if (path === '/v1/terminals/running') return { terminals: world.terminals }
     if (path === '/v1/automations') return world.automations
+    if (path === '/v1/triggers') return world.triggers
     if (path !== '/v1/runtime/info') return []
     const capabilities = { threads: true, turns: true, event_replay: true, turn_operation_idempotency: true }
     return {

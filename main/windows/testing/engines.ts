@@ -38,6 +38,7 @@ export function createHandMovedEngine(workspace: string): HandMovedEngine {
     runningWork: async () => false,
     runsJobs: async () => false,
     activeAutomationIds: async () => [],
+    hasSchedule: async () => false,
     browserRegistration: () => null,
     browserUnavailable() {},
     browserNeedsRestart() {},
