@@ -63,7 +63,7 @@ export function Gallery(): ReactNode {
             <OverlayTriggers />
           </Panel>
           <Panel name="statics">
-            <StaticBlocks />
+            <StaticBlocks theme={theme} />
           </Panel>
           <Panel name="sessions">
             <SessionBlocks />

@@ -1,5 +1,6 @@
 /** Marks and grounds: what has no states of its own. */
 import type { ReactNode } from 'react'
+import { useVuzezStillOrReducedMotion } from '#renderer/foundation/page/look/useVuzezStill.ts'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { ResizableGroup, ResizablePanel, ResizeHandle } from '#renderer/kit/layout/panels/Resizable.tsx'
@@ -9,10 +10,12 @@ import { Meter } from '#renderer/kit/slider/Meter.tsx'
 import { Avatar, AvatarStack } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { Surface } from '#renderer/kit/styled/Surface.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
+import { VUZEZ_CHARACTER_COLORS } from '#renderer/vuzez/look/colour.ts'
+import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
 import styles from './gallery.module.css'
 import { Block, Row, Wall } from './pieces.tsx'
-import { GALLERY_CREATURE_SIGNALS, GALLERY_PROVIDERS, people, shortcuts } from './samples.ts'
-import { VuzezCreature } from './slots.ts'
+import { GALLERY_CREATURE_SIGNALS, GALLERY_PROVIDERS, people, shortcuts, type Theme } from './samples.ts'
 
 const stateWords = [
   ['needs-you', 'state.needs_you'],
@@ -26,21 +29,25 @@ const stateWords = [
 const surfaces = ['glass', 'sheet', 'card'] as const
 const lineNumbers = Array.from({ length: 14 }, (_, at) => at + 1)
 
-const Creatures = () => (
-  <div className={styles.creatures}>
-    {Object.entries(GALLERY_CREATURE_SIGNALS).map(([name, signal]) => (
-      <div key={name} data-gallery-vuzez={name}>
-        <Row>
-          {[22, 18, 52].map((size) => (
-            <VuzezCreature key={size} size={size} signal={signal} decorative />
-          ))}
-        </Row>
-        <VuzezCreature size={176} signal={signal} decorative />
-        <p className={styles.caption}>{name}</p>
-      </div>
-    ))}
-  </div>
-)
+/** All begin anew with the theme, and when they are to hold still: what is celebrated is soon over. */
+function Creatures({ theme }: { theme: Theme }) {
+  const still = useVuzezStillOrReducedMotion()
+  return (
+    <div key={`${theme} ${still}`} className={styles.creatures}>
+      {Object.entries(GALLERY_CREATURE_SIGNALS).map(([name, signal]) => (
+        <div key={name} data-gallery-vuzez={name}>
+          <Row>
+            {[22, 18, 52].map((size) => (
+              <DotPet key={size} size={size} signal={signal} decorative />
+            ))}
+          </Row>
+          <DotPet size={176} signal={signal} decorative />
+          <p className={styles.caption}>{name}</p>
+        </div>
+      ))}
+    </div>
+  )
+}
 
 const Providers = ({ size }: { size: number }) => (
   <Row>
@@ -70,7 +77,16 @@ const SplitBox = () => (
   </div>
 )
 
-export const StaticBlocks = (): ReactNode => (
+const Likenesses = () =>
+  [64, 32, 16].map((size) => (
+    <Row key={size}>
+      {VUZEZ_CHARACTER_COLORS.map(({ id }) => (
+        <VuzezMark key={id} size={size} color={id} />
+      ))}
+    </Row>
+  ))
+
+export const StaticBlocks = ({ theme }: { theme: Theme }): ReactNode => (
   <Wall>
     <Block name="StatusMark">
       <div className={styles.thirds}>
@@ -79,8 +95,11 @@ export const StaticBlocks = (): ReactNode => (
         ))}
       </div>
     </Block>
-    <Block name="DotPet" caption="DotPet · mark 22, sidebar 18, on screen 52, full view" wide needs={VuzezCreature}>
-      <Creatures />
+    <Block name="DotPet" caption="DotPet · mark 22, sidebar 18, on screen 52, full view" wide>
+      <Creatures theme={theme} />
+    </Block>
+    <Block name="VuzezMark">
+      <Likenesses />
     </Block>
     <Block name="Meter">
       <Meter label={translate('overview.context')} value={34} valueText="34%" />

@@ -1,6 +1,6 @@
 /** What the gallery's components show. Sample sentences are English in every language. */
-import type { VuzezSignal } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import type { CreatureSignal } from '#renderer/vuzez/creature/signal.ts'
 
 export const doNothing = (): void => {}
 
@@ -39,8 +39,6 @@ export const GALLERY_PROVIDERS = [
   'Mistral AI',
   'Groq',
 ]
-
-export type CreatureSignal = Pick<VuzezSignal, 'act'> & Partial<VuzezSignal>
 
 /** What makes the creature take each of its forms. */
 export const GALLERY_CREATURE_SIGNALS: Record<string, CreatureSignal> = {

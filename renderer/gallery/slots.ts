@@ -3,7 +3,6 @@
  * takes the slot away. Until then its block is left out.
  */
 import { componentSlot } from '#renderer/foundation/slots.ts'
-import type { CreatureSignal } from './samples.ts'
 
 export interface SessionSummary {
   id: string
@@ -22,8 +21,6 @@ export interface Suggestion {
   source: string
   description: string
 }
-
-export const VuzezCreature = componentSlot<{ size: number; signal: CreatureSignal; decorative: boolean }>()
 
 export const SuggestedTasks = componentSlot<{
   suggestions: readonly Suggestion[]

@@ -18,6 +18,17 @@ async function picturePanels(page: Page, theme: string) {
   }
 }
 
+/** Moving, and as they hold still. */
+async function pictureCreatures(page: Page, theme: string) {
+  await page.setViewportSize({ width, height: 6000 })
+  for (const reducedMotion of ['no-preference', 'reduce'] as const) {
+    await page.emulateMedia({ reducedMotion })
+    const name = `creatures${reducedMotion === 'reduce' ? '-still' : ''}-${theme}`
+    await page.locator('[data-gallery-static="DotPet"]').screenshot(pictureOf(name))
+  }
+  await page.emulateMedia({ reducedMotion: null })
+}
+
 async function pictureOverlays(page: Page, theme: string) {
   await page.setViewportSize({ width, height: 560 })
   const trigger = (name: string) => page.locator(`[data-open="${name}"]`)
@@ -62,6 +73,7 @@ try {
     })
     for (const theme of ['dark', 'light']) {
       await page.locator('[aria-labelledby="gallery-theme"]').getByText(theme).click()
+      await pictureCreatures(page, theme)
       await picturePanels(page, theme)
       await pictureOverlays(page, theme)
     }

@@ -24,6 +24,8 @@ export const choices = {
   appearance: { live: true },
   locale: { live: true },
   'vuzez-still': { live: true },
+  'vuzez.name': { live: true },
+  'vuzez.color': { live: true },
   glass: { live: true },
   soundscape: { live: true },
   'interface-layout': { live: true },

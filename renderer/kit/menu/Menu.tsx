@@ -4,7 +4,7 @@ import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
 import { CheckIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import type { ContentProps } from '#renderer/kit/popup/types.ts'
-import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
+import { Tooltip, type TooltipSide } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { menuClasses as look } from './menuClasses.ts'
 import {
   MenuCheckboxItemPart,
@@ -34,6 +34,7 @@ export interface MenuProps {
   onOpenChange?(open: boolean): void
   /** What the trigger means. */
   tooltip?: ReactNode
+  tooltipSide?: TooltipSide
   tooltipShouldOpen?(): boolean
   finalFocus?: Parameters<typeof MenuPopup>[0]['finalFocus']
 }
@@ -47,6 +48,7 @@ export function Menu({
   open,
   onOpenChange,
   tooltip,
+  tooltipSide,
   tooltipShouldOpen,
   finalFocus,
 }: MenuProps) {
@@ -55,7 +57,7 @@ export function Menu({
   return (
     <MenuRoot open={open} onOpenChange={onOpenChange}>
       {tooltip ? (
-        <Tooltip label={tooltip} shouldOpen={tooltipShouldOpen}>
+        <Tooltip label={tooltip} side={tooltipSide} shouldOpen={tooltipShouldOpen}>
           {button}
         </Tooltip>
       ) : (

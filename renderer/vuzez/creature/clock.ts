@@ -24,6 +24,7 @@ function createClock() {
   let last = 0
 
   const canDraw = ({ isDue, isSeen }: Seat) => isDue && isSeen && !document.hidden
+  const isNeeded = () => [...seats.values()].some(canDraw)
 
   function drawAll() {
     const now = performance.now()
@@ -32,7 +33,7 @@ function createClock() {
   }
 
   function plan() {
-    if (timer || frame || ![...seats.values()].some(canDraw)) return
+    if (timer || frame || !isNeeded()) return
     timer = window.setTimeout(
       () => {
         timer = 0
@@ -49,7 +50,7 @@ function createClock() {
   function stop() {
     clearTimeout(timer)
     cancelAnimationFrame(frame)
-    timer = frame = 0
+    timer = frame = last = 0
   }
 
   function redrawAll() {
@@ -89,6 +90,7 @@ function createClock() {
       return () => {
         seats.delete(canvas)
         sight.unobserve(canvas)
+        if (!isNeeded()) stop()
       }
     },
     /** Draws it now, if it can be seen. */

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test } from 'vitest'
+import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { cleanVuzezName, createVuzezSettings } from './nameAndColour.ts'
+
+beforeEach(() => {
+  writePref('vuzez.name', null)
+  writePref('vuzez.color', null)
+})
+
+/** An Engine with these settings. Null: it is away. */
+function start(values: Record<string, string> | null) {
+  const engine = { values }
+  const fake = createFakeHost(({ method, body }) => {
+    if (!engine.values) return lost
+    if (method === 'GET') {
+      return ok({ settings: Object.entries(engine.values).map(([key, value]) => ({ key, value })) })
+    }
+    const { key, value, if_unset: first } = body as Record<string, string>
+    if (first !== undefined && engine.values[key!]) return refusal(409)
+    engine.values[key!] = first ?? value!
+    return ok({ persisted: true, requires_reload: false, value: engine.values[key!] })
+  })
+  return { engine, host: fake.host, settings: createVuzezSettings(), sent: () => fake.asked('POST') }
+}
+
+test.each([
+  ['  Blue \t Whale\n ', 'Blue Whale'],
+  ['\u200b\u202e\t', null],
+  ['🐋'.repeat(40), '🐋'.repeat(32)],
+  ['', null],
+])('a name is one short line: %j', (text, name) => {
+  expect(cleanVuzezName(text)).toBe(name)
+})
+
+test('what was chosen before there was an Engine becomes the Engine’s', async () => {
+  const { engine, host, settings } = start({ vuzez_name: '', vuzez_color: 'amber' })
+  await settings.setName('Otto')
+  await settings.setColor('patch')
+  await settings.setColor('#ff8800')
+  expect([readPref('vuzez.name'), readPref('vuzez.color')]).toEqual(['Otto', null])
+  await settings.setColor('patch')
+  await settings.sync(host)
+  expect(engine.values).toEqual({ vuzez_name: 'Otto', vuzez_color: 'amber' })
+  expect([settings.name(), readPref('vuzez.name'), readPref('vuzez.color')]).toEqual(['Otto', null, null])
+  expect(settings.isShared()).toBe(true)
+})
+
+test('two quick changes reach the Engine in their order, and an unknown end is looked up', async () => {
+  const { engine, host, settings } = start({ vuzez_name: 'Ada', vuzez_color: '' })
+  await settings.sync(host)
+  await Promise.all([settings.setName('Ben'), settings.setColor('#FF8800'), settings.setName('Cleo')])
+  expect(engine.values).toEqual({ vuzez_name: 'Cleo', vuzez_color: '#ff8800' })
+  const values = engine.values
+  engine.values = null
+  expect(await settings.setName('Dora')).toEqual({ kind: 'unconfirmed' })
+  expect(settings.name()).toBe('Cleo')
+  engine.values = values
+  await settings.setName('')
+  expect([settings.name(), values!['vuzez_name']]).toEqual([null, ''])
+})
+
+test('an Engine without these settings leaves them to this computer', async () => {
+  const { host, settings } = start({ vuzez_name: 'Ada' })
+  await settings.setName('Ben')
+  await settings.sync(host)
+  expect([settings.name(), settings.isBound()]).toEqual(['Ben', false])
+})
