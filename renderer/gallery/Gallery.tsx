@@ -11,6 +11,7 @@ import { FeedbackBlocks } from './FeedbackBlocks.tsx'
 import { installForcedStateRules } from './forcedStates.ts'
 import { FURTHER_ROWS } from './furtherRows.tsx'
 import styles from './gallery.module.css'
+import { MemoryBlock } from './MemoryBlock.tsx'
 import { OverlayTriggers } from './OverlayTriggers.tsx'
 import { Panel, Wall } from './pieces.tsx'
 import { ReferenceBlocks } from './ReferenceBlocks.tsx'
@@ -67,6 +68,9 @@ export function Gallery(): ReactNode {
           </Panel>
           <Panel name="sessions">
             <SessionBlocks />
+          </Panel>
+          <Panel name="memory" heading={translate('your_vuzez.memory')}>
+            <MemoryBlock />
           </Panel>
           <Panel name="further" heading={translate('gallery.further')}>
             <StateGrid rows={FURTHER_ROWS} states={[...GALLERY_STATES, 'error']} />

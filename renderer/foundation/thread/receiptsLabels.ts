@@ -189,6 +189,10 @@ export function toolActionSummary(toolName: string, input?: ToolInput): string |
     case 'web.run':
     case 'web_run':
       return browseLabel(input)
+    case 'remember':
+      return translate('receipts.remember')
+    case 'forget':
+      return translate('receipts.forget')
     case 'prune_context':
       return translate('receipts.context_compacted')
     case 'workflow':

@@ -203,6 +203,22 @@ export const isCancelledToolItem = ({ status }: { status: string }) =>
 /** It has brought a page of its own, for the person to look at and to use. */
 export const bringsApp = ({ metadata }: EngineItem) => typeof metadata?.app === 'string'
 
+export interface FactOfCall {
+  id: string
+  revision: number
+  text: string
+  isForgotten: boolean
+}
+
+/** What a call has made the agent remember from now on, or forget. */
+export function factOfCall(item: EngineItem): FactOfCall | null {
+  const fact = isRecord(item.metadata?.fact) ? item.metadata.fact : {}
+  const { id, revision } = fact
+  const text = itemToolInput(item)?.fact
+  if (typeof id !== 'string' || typeof revision !== 'number' || typeof text !== 'string') return null
+  return { id, revision, text, isForgotten: itemToolName(item) === 'forget' }
+}
+
 /** A command, a server perhaps, that has outlived its turn. */
 export const isLeftRunning = ({ metadata }: EngineItem): boolean => metadata?.left_running === true
 

@@ -5,7 +5,7 @@
 import { remembered } from '#renderer/foundation/thread/identity.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
 import { isToolRefused } from '#renderer/foundation/thread/titles.ts'
-import { bringsApp, isLeftRunning, isTodoTool } from '#renderer/foundation/thread/tools.ts'
+import { bringsApp, factOfCall, isLeftRunning, isTodoTool } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolRow } from '#renderer/foundation/thread/types.ts'
 import type { TranscriptCell } from './kinds.ts'
 
@@ -29,8 +29,8 @@ const outcomeOf = remembered(({ item, autoReviewBlock }: ToolRow) => {
   const stopped = autoReviewBlock !== undefined || state === 'blocked'
   // One that was taken back was in nobody's way.
   const blocked = stopped || (state !== 'stopped' && isToolRefused(item))
-  // An app, or a server that runs on.
-  const isUsed = bringsApp(item) || isLeftRunning(item)
+  // An app, a server that runs on, something that the person is asked to keep.
+  const isUsed = bringsApp(item) || isLeftRunning(item) || factOfCall(item) !== null
   // Making room is no step of the turn at whose end it stands, and nothing else tells of it.
   const staysInSight = stopped || state === 'failed' || item.kind === 'context_compaction' || isUsed
   return { blocked, failed: !blocked && state === 'failed', staysInSight }

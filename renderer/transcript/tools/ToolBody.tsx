@@ -5,7 +5,7 @@ import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { execState } from '#renderer/foundation/thread/receipts.ts'
-import { isDenied, isLive, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
+import { factOfCall, isDenied, isLive, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
 import type { ToolRow } from '#renderer/foundation/thread/types.ts'
 import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
 import { ToolChangesView } from '#renderer/transcript/changes/ToolChangesView.tsx'
@@ -15,7 +15,7 @@ import { firstOutputLine, needsAppSetup } from '#renderer/transcript/toolFacts/t
 import { StoppedByReview } from './AutoReviewBlockView.tsx'
 import { ComputerUseGuidance } from './ComputerUseGuidance.tsx'
 import { Chevron } from './pieces.tsx'
-import { ConnectorResultCard, McpAppFrame, VuzezCard } from './slots.ts'
+import { ConnectorResultCard, FactOfCall, McpAppFrame, VuzezCard } from './slots.ts'
 import { ToolDetails } from './ToolDetails.tsx'
 import styles from './tools.module.css'
 import type { ToolApp } from './useToolApp.ts'
@@ -58,6 +58,7 @@ export function ToolBody({ row, label, command, detail, app, threadId, expanded,
       {app?.isInline && <McpAppFrame {...app.call} displayMode="inline" onPin={app.open} />}
       {card && <ConnectorResultCard card={card} />}
       {vuzezCard && <VuzezCard card={vuzezCard} item={item} />}
+      {factOfCall(item) && <FactOfCall item={item} />}
       {blocks && <LateResearchBlocks blocks={blocks} compact={!expanded} />}
       {shows && detail && !tellsChanges && (
         <div className={styles.output} data-tail={running || receipt.preview.mode === 'tail' ? '' : undefined}>

@@ -9,6 +9,9 @@ export const ConnectorResultCard = componentSlot<{ card: McpResultCard }>()
 /** `item` has the whole of a document that the card holds only the beginning of. */
 export const VuzezCard = componentSlot<{ card: VuzezCardRecord; item?: EngineItem }>()
 
+/** What the agent has remembered or forgotten by this call. */
+export const FactOfCall = componentSlot<{ item: EngineItem }>()
+
 // Tools that bring an app of their own -----------------------------------------------------------------------------------
 
 export interface McpAppBinding {

@@ -1,0 +1,57 @@
+/** Under a call with which the agent has remembered or forgotten something: what it is, and what the person can do about it. */
+import { type ReactNode, useId } from 'react'
+import type { EngineItem } from '#core/engine/conversation.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { factOfCall } from '#renderer/foundation/thread/tools.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
+import { passFocusOn, Wish } from './FactRows.tsx'
+import { isCandidate } from './lens.ts'
+import { useMemoryLensSince } from './lensStore.ts'
+import styles from './memory.module.css'
+import { useFactActions } from './useFactActions.ts'
+
+export function FactOfCall({ item }: { item: EngineItem }): ReactNode {
+  useLocale()
+  const words = useId()
+  const { lens } = useMemoryLensSince(Date.parse(item.ended_at ?? '') || 0)
+  const gone = usePendingDeletes()
+  const actions = useFactActions()
+  const told = factOfCall(item)
+  if (!told) return null
+
+  const facts = (lens?.state !== 'off' && lens?.facts) || null
+  const fact = facts?.find(({ id }) => id === told.id && !gone.has(id))
+  if (fact && isCandidate(fact)) {
+    const before = facts?.find(({ id }) => id === fact.replaces)?.text ?? null
+    return (
+      <div key="wish" ref={passFocusOn} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
+        <Wish {...{ fact, before, actions }} />
+      </div>
+    )
+  }
+  const isGone = facts !== null && !fact
+  const button = {
+    ...({ variant: 'ghost', 'data-size': 'compact', 'aria-describedby': words, focusableWhenDisabled: true } as const),
+    disabled: actions.busy.has(told.id),
+  }
+  return (
+    <div className={styles.remembered} data-memory-fact={told.id}>
+      <span id={words} dir="auto" data-gone={isGone ? '' : undefined}>
+        {fact?.text ?? told.text}
+      </span>
+      {fact && (
+        <Button {...button} data-memory-remove="" onClick={() => actions.remove(fact)}>
+          {translate('your_vuzez.memory.remove')}
+        </Button>
+      )}
+      {isGone && !told.isForgotten && <small>{translate('your_vuzez.memory.removed')}</small>}
+      {isGone && told.isForgotten && !gone.has(told.id) && (
+        <Button {...button} data-memory-undo="" onClick={() => void actions.bringBack(told, told.text)}>
+          {translate('action.undo')}
+        </Button>
+      )}
+    </div>
+  )
+}

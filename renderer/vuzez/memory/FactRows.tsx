@@ -1,0 +1,94 @@
+/** A fact in the sheet. One that waits for an answer has a ground. */
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { formatShortDate } from '#renderer/content/display/labels.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
+import type { MemoryFact } from './lens.ts'
+import styles from './memory.module.css'
+import type { FactActions } from './useFactActions.ts'
+
+interface RowProps {
+  fact: MemoryFact
+  actions: FactActions
+}
+
+/** As a ref: whoever goes on by keys is at what follows once this has gone. */
+export const passFocusOn = (element: HTMLElement | null) => () => {
+  if (element?.contains(document.activeElement)) focusNeighbourOf(element)
+}
+
+export function CandidateRow({ fact, before, actions }: RowProps & { before: string | null }): ReactNode {
+  return (
+    <li ref={passFocusOn} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
+      <Wish {...{ fact, before, actions }} />
+    </li>
+  )
+}
+
+/** The question, what it is about, and both answers. */
+export function Wish({ fact, before, actions }: RowProps & { before: string | null }): ReactNode {
+  const words = useId()
+  const answer = {
+    ...({ 'data-size': 'compact', 'aria-describedby': words, focusableWhenDisabled: true } as const),
+    disabled: actions.busy.has(fact.id),
+  }
+  return (
+    <>
+      <small>{translate(before === null ? 'your_vuzez.memory.wants' : 'your_vuzez.memory.wants_change')}</small>
+      {before !== null && <del dir="auto">{before}</del>}
+      <p id={words} dir="auto">
+        {fact.text}
+      </p>
+      <div className={styles.actions}>
+        <Button {...answer} data-memory-keep="" onClick={() => void actions.keep(fact)}>
+          {translate('your_vuzez.memory.keep')}
+        </Button>
+        <Button {...answer} variant="ghost" data-memory-reject="" onClick={() => void actions.reject(fact)}>
+          {translate('your_vuzez.memory.not_this')}
+        </Button>
+      </div>
+    </>
+  )
+}
+
+interface FactRowProps extends RowProps {
+  name: string
+  /** It was just written. */
+  takesFocus: boolean
+  onEdit(): void
+}
+
+export function FactRow({ fact, name, actions, takesFocus, onEdit }: FactRowProps): ReactNode {
+  const row = useRef<HTMLLIElement>(null)
+  useLayoutEffect(() => {
+    if (takesFocus) row.current?.focus()
+    return passFocusOn(row.current)
+  }, [takesFocus])
+  const [words, source] = [useId(), useId()]
+  const date = formatShortDate(fact.at)
+  const change = { disabled: actions.busy.has(fact.id), 'data-size': 'compact', 'aria-describedby': words } as const
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: whoever goes through the list by keys hears each fact
+    <li ref={row} className={styles.fact} tabIndex={0} aria-describedby={source} data-memory-fact={fact.id}>
+      <span className={styles.words}>
+        <span id={words} dir="auto">
+          {fact.text}
+        </span>
+        <small id={source}>
+          {fact.source === 'you'
+            ? translate('your_vuzez.memory.from_you', { date })
+            : translate('your_vuzez.memory.from_vuzez', { name, date })}
+        </small>
+      </span>
+      <span className={styles.later}>
+        <Button {...change} variant="ghost" data-memory-edit="" onClick={onEdit}>
+          {translate('your_vuzez.memory.edit')}
+        </Button>
+        <Button {...change} variant="ghost" data-memory-remove="" onClick={() => actions.remove(fact)}>
+          {translate('your_vuzez.memory.remove')}
+        </Button>
+      </span>
+    </li>
+  )
+}

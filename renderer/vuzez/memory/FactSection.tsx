@@ -1,0 +1,114 @@
+/** The facts about the person, or about the folder: first those that wait for an answer, then the newest. */
+import { type ReactNode, useState } from 'react'
+import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { CandidateRow, FactRow } from './FactRows.tsx'
+import { isCandidate, type MemoryFact } from './lens.ts'
+import { MemoryFactEditor } from './MemoryFactEditor.tsx'
+import styles from './memory.module.css'
+import { type FactActions, newFact } from './useFactActions.ts'
+
+interface FactSectionProps {
+  section: MemoryFact['section']
+  all: readonly MemoryFact[]
+  found: readonly MemoryFact[]
+  isSearched: boolean
+  actions: FactActions
+}
+
+/** What is being written, and about which fact. */
+interface Writing {
+  id: string
+  text: string
+}
+
+export function FactSection({ section, all, found, isSearched, actions }: FactSectionProps): ReactNode {
+  const name = useVuzezStatus(({ name }) => name)
+  const [writing, setWriting] = useState<Writing | null>(null)
+  /** Where the person was writing: there they go on. */
+  const [written, setWritten] = useState<string | null>(null)
+  const { busy } = actions
+  const here = found.filter((fact) => fact.section === section)
+  const waiting = here.filter(isCandidate)
+  const asked = new Set(waiting.map(({ replaces }) => replaces))
+  const known = here.filter((fact) => !isCandidate(fact) && !asked.has(fact.id)).sort((a, b) => b.at - a.at)
+  const heading = `memory-${section}`
+
+  function close() {
+    setWritten(writing?.id ?? null)
+    setWriting(null)
+  }
+
+  /** It closes at once. What couldn't be saved is there again. */
+  async function save(id: string, text: string, run: () => Promise<boolean>) {
+    close()
+    if (!(await run())) setWriting((now) => now ?? { id, text })
+  }
+
+  return (
+    <section className={styles.section} data-memory-section={section} aria-labelledby={heading}>
+      <h2 id={heading}>{translate(`your_vuzez.memory.${section}`)}</h2>
+      <p className={styles.quiet}>{translate(`your_vuzez.memory.${section}.line`, { name })}</p>
+      <ul>
+        {waiting.map((fact) => (
+          <CandidateRow
+            key={fact.id}
+            fact={fact}
+            before={all.find(({ id }) => id === fact.replaces)?.text ?? null}
+            {...{ actions }}
+          />
+        ))}
+        {known.map((fact) =>
+          writing?.id === fact.id ? (
+            <li key={fact.id} data-memory-fact={fact.id}>
+              <MemoryFactEditor
+                initial={writing.text}
+                label={translate('your_vuzez.memory.edit_label')}
+                labelHidden
+                onCancel={close}
+                onSave={(text) => {
+                  if (text === fact.text) close()
+                  else void save(fact.id, text, () => actions.edit(fact, text))
+                }}
+              />
+            </li>
+          ) : (
+            <FactRow
+              key={fact.id}
+              {...{ fact, name, actions }}
+              takesFocus={written === fact.id}
+              onEdit={() => setWriting({ id: fact.id, text: fact.text })}
+            />
+          ),
+        )}
+        {here.length === 0 && !isSearched && (
+          <li className={styles.quiet}>{translate(`your_vuzez.memory.empty_${section}`, { name })}</li>
+        )}
+      </ul>
+      {section === 'you' &&
+        (writing?.id === newFact ? (
+          <MemoryFactEditor
+            initial={writing.text}
+            label={translate('your_vuzez.memory.add_label', { name })}
+            onCancel={close}
+            onSave={(text) => void save(newFact, text, () => actions.add(text))}
+          />
+        ) : (
+          <Button
+            variant="ghost"
+            className={styles.add}
+            icon={<PlusIcon size={14} />}
+            disabled={busy.has(newFact)}
+            focusableWhenDisabled
+            autoFocus={written === newFact}
+            data-memory-add=""
+            onClick={() => setWriting({ id: newFact, text: '' })}
+          >
+            {translate('your_vuzez.memory.add')}
+          </Button>
+        ))}
+    </section>
+  )
+}

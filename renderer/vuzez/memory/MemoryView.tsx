@@ -1,0 +1,123 @@
+/** What the Vuzez remembers: the person agrees to it, changes it, adds to it, and takes it back. */
+import { type ReactNode, useState } from 'react'
+import type { ConfigWriteResult } from '#renderer/foundation/engine/config.ts'
+import { toastPendingApply } from '#renderer/foundation/engine/configToasts.ts'
+import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { useHost, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { SearchField } from '#renderer/kit/field/SearchField.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
+import { FactSection } from './FactSection.tsx'
+import { disableMemory, enableMemory, isCandidate, type MemoryFact } from './lens.ts'
+import { reloadMemoryLens, useMemoryLens } from './lensStore.ts'
+import styles from './memory.module.css'
+import { useFactActions } from './useFactActions.ts'
+
+/** With fewer of them one finds everything at a glance. */
+const fewFacts = 20
+
+export function MemoryView(): ReactNode {
+  useLocale()
+  const { lens, loading } = useMemoryLens()
+  // While an Engine starts, the host answers for it as for memory that is off.
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  const state = lens?.state === 'off' && !isReady ? 'unavailable' : lens?.state
+  return (
+    <div className={styles.view} data-memory-view={state ?? 'loading'} aria-busy={loading || undefined}>
+      {state === 'off' && <TurnedOff />}
+      {state === 'unavailable' && (
+        <div data-memory-blocked="">
+          <Notice
+            tone="error"
+            title={translate('state.unavailable')}
+            action={{
+              label: translate('your_vuzez.memory.try_again'),
+              loading,
+              onPress: () => void reloadMemoryLens(),
+            }}
+          >
+            {translate('your_vuzez.memory.blocked')}
+          </Notice>
+        </div>
+      )}
+      {state !== 'off' && lens?.facts && <Facts facts={lens.facts} />}
+    </div>
+  )
+}
+
+function Facts({ facts }: { facts: readonly MemoryFact[] }) {
+  const gone = usePendingDeletes()
+  const actions = useFactActions()
+  const [query, setQuery] = useState('')
+  const here = facts.filter(({ id }) => !gone.has(id))
+  const isLong = here.filter((fact) => !isCandidate(fact)).length > fewFacts
+  const sought = isLong ? query.trim().toLowerCase() : ''
+  const found = here.filter(({ text }) => text.toLowerCase().includes(sought))
+  return (
+    <>
+      {isLong && (
+        <SearchField
+          className={styles.search}
+          label={translate('your_vuzez.memory.search')}
+          placeholder={translate('your_vuzez.memory.search')}
+          marker="memory-search"
+          value={query}
+          onValueChange={setQuery}
+          {...(sought && { count: found.length })}
+        />
+      )}
+      {sought && found.length === 0 && <p className={styles.quiet}>{translate('your_vuzez.memory.no_match')}</p>}
+      {(['you', 'learned'] as const).map((section) => (
+        <FactSection key={section} {...{ section, found, actions }} all={here} isSearched={sought !== ''} />
+      ))}
+      <Foot />
+    </>
+  )
+}
+
+/** Turns memory on or off, and says so where that isn't seen. */
+function useSwitch(change: (host: EngineHost) => Promise<ConfigWriteResult>) {
+  const api = useHost(({ api }) => api)
+  const toasts = useToastManager()
+  const [isBusy, setBusy] = useState(false)
+  async function press() {
+    setBusy(true)
+    const result = await change(api)
+    if (result.kind === 'applied' || result.kind === 'unchanged') await reloadMemoryLens()
+    else if (result.kind === 'saved_pending_apply') toastPendingApply(toasts, result, () => void reloadMemoryLens())
+    else toasts.add({ title: translateLive('settings.save_unconfirmed') })
+    setBusy(false)
+  }
+  return { loading: isBusy, onClick: () => void press() }
+}
+
+function TurnedOff() {
+  const name = useVuzezStatus(({ name }) => name)
+  const pressed = useSwitch(enableMemory)
+  return (
+    <section className={`card ${styles.off}`} data-memory-off="">
+      <h2>{translate('your_vuzez.memory.off')}</h2>
+      <p>{translate('your_vuzez.memory.off_line', { name })}</p>
+      <Button variant="primary" data-memory-turn-on="" {...pressed}>
+        {translate('your_vuzez.memory.turn_on')}
+      </Button>
+    </section>
+  )
+}
+
+function Foot() {
+  const name = useVuzezStatus(({ name }) => name)
+  const pressed = useSwitch(disableMemory)
+  return (
+    <footer className={styles.foot}>
+      <p className={styles.quiet}>{translate('your_vuzez.memory.turn_off_line', { name })}</p>
+      <Button variant="ghost" data-memory-turn-off="" {...pressed}>
+        {translate('your_vuzez.memory.turn_off')}
+      </Button>
+    </footer>
+  )
+}

@@ -1,0 +1,172 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { MemoryCommand } from '#core/engine/memory.ts'
+import type { RequestEnvelope } from '#core/records/requests.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import { finishDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { call, rowOf } from '#renderer/transcript/tools/testing/cards.tsx'
+import { ToolsCard } from '#renderer/transcript/tools/ToolsCard.tsx'
+import { memoryFactLine, readMemoryLens } from './lens.ts'
+import { MemoryView } from './MemoryView.tsx'
+import './register.ts'
+
+type Facts = Record<string, { text: string; status?: string; folder?: string; replaces?: string; revision?: number }>
+
+/** An Engine that remembers these, and notes what is done with them. */
+function remembering(facts: Facts) {
+  const world = createWorld()
+  const engine = { world, facts, done: [] as MemoryCommand[], status: 200, changes: 1 }
+  const recordOf = ([id, { text, status = 'active', folder, replaces, revision = 1 }]: [string, Facts[string]]) => ({
+    ...{ id, revision, status, updated_at: 1_766_000_000 + id.length },
+    draft: { scope: { workspace: folder ?? null }, body: text, parent_ids: replaces ? [replaces] : [] },
+  })
+  function act({ body }: RequestEnvelope) {
+    const { command } = body as { command: MemoryCommand }
+    engine.done.push(command)
+    engine.changes++
+    const { action } = command
+    if (action === 'remember') facts['said'] = { text: command.body }
+    else if (action === 'replace') facts[command.id] = { ...facts[command.id], text: command.body }
+    else if (action === 'approve') facts[command.id] = { ...facts[command.id]!, status: 'active' }
+    else delete facts[command.id]
+    return ok()
+  }
+  world.answer = (line, request) => {
+    if (!line.includes('/v1/memory/')) return undefined
+    if (engine.status !== 200) return refusal(engine.status)
+    if (line.startsWith('POST')) return act(request)
+    if (line.includes('/events')) return ok({ events: [], next_after: engine.changes })
+    return ok({ entries: Object.entries(facts).map((one) => ({ memory: recordOf(one) })) })
+  }
+  return engine
+}
+
+const rows = () => [...document.querySelectorAll('li[data-memory-fact], li[data-memory-candidate]')]
+const texts = () => rows().map((row) => row.querySelector('[dir="auto"]:not(del)')!.textContent)
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('the person agrees, changes, adds and forgets, and takes back what they didn’t mean', async () => {
+  const engine = remembering({
+    old: { text: 'Lives in Gothenburg' },
+    asks: { text: 'Lives in Lisbon', status: 'candidate', replaces: 'old' },
+    tests: { text: 'Tests need redis', folder: '/work' },
+    gone: { text: '', status: 'active' },
+    refused: { text: 'No', status: 'rejected' },
+  })
+  showInWindow(<MemoryView />, engine)
+  await expect.poll(texts).toEqual(['Lives in Lisbon', 'Tests need redis'])
+  await expect.element(page.getByText('Lives in Gothenburg')).toBeVisible()
+  await button('Keep').click()
+  await expect.element(page.getByText('Vuzez will remember this')).toBeVisible()
+  expect(document.activeElement).not.toBe(document.body)
+
+  await page.getByText('Tests need redis').hover()
+  await page.getByRole('listitem').filter({ hasText: 'redis' }).getByRole('button', { name: 'Forget' }).click()
+  await expect.element(page.getByText('Tests need redis')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.element(page.getByText('Tests need redis')).toBeVisible()
+
+  await button('Add something').click()
+  await userEvent.keyboard('Likes tea{Escape}')
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
+  await button('Add something').click()
+  await userEvent.keyboard('Likes tea{Enter}')
+  await expect.poll(texts).toContain('Likes tea')
+  expect(engine.done.map(({ action }) => action)).toEqual(['approve', 'remember'])
+
+  await page.getByText('Likes tea').hover()
+  const tea = page.getByRole('listitem').filter({ hasText: 'Likes tea' })
+  await tea.getByRole('button', { name: 'Edit' }).click()
+  await userEvent.keyboard(' with milk{Enter}')
+  await expect.poll(texts).toContain('Likes tea with milk')
+  expect(document.activeElement?.textContent).toContain('Likes tea with milk')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(texts).toContain('Likes tea')
+})
+
+test('what is forgotten stays forgotten when the window closes at once', async () => {
+  const engine = remembering({ a: { text: 'Likes tea' } })
+  showInWindow(<MemoryView />, engine)
+  await page.getByText('Likes tea').hover()
+  await button('Forget').click()
+  await finishDeletes()
+  expect(engine.done).toMatchObject([{ action: 'forget', id: 'a', revision: 1 }])
+})
+
+test('words that couldn’t be saved are there again', async () => {
+  const engine = remembering({})
+  showInWindow(<MemoryView />, engine)
+  await button('Add something').click()
+  await userEvent.keyboard('Likes tea')
+  engine.status = 500
+  await button('Save').click()
+  await expect.element(page.getByText('Couldn’t load the memory. It is still saved.').first()).toBeVisible()
+  await expect.element(page.getByRole('textbox')).toHaveValue('Likes tea')
+  engine.status = 200
+  await button('Save').click()
+  await expect.poll(texts).toEqual(['Likes tea'])
+})
+
+test('memory that is off can be turned on, but an Engine that starts isn’t taken for that', async () => {
+  const engine = remembering({ a: { text: 'Likes tea' } })
+  engine.status = 503
+  const state = hostState()
+  const { tell } = showInWindow(<MemoryView />, {
+    ...engine,
+    state: { ...state, engine: { ...state.engine, state: 'starting' } },
+  })
+  await expect.element(page.getByText('Unavailable').first()).toBeVisible()
+  tell(state)
+  await expect.element(page.getByText('Memory is off')).toBeVisible()
+  engine.status = 200
+  await button('Turn on memory').click()
+  await expect.element(page.getByText('Likes tea')).toBeVisible()
+})
+
+test('one searches where there is more than fits a glance', async () => {
+  const facts = Object.fromEntries(Array.from({ length: 20 }, (_, at) => [`f${at}`, { text: `Fact ${at}` }]))
+  const engine = remembering(facts)
+  showInWindow(<MemoryView />, engine)
+  await expect.poll(() => texts().length).toBe(20)
+  await expect.element(page.getByRole('searchbox')).not.toBeInTheDocument()
+  await button('Add something').click()
+  await userEvent.keyboard('Likes tea{Enter}')
+  await page.getByRole('searchbox').fill('TEA')
+  await expect.poll(texts).toEqual(['Likes tea'])
+  await page.getByRole('searchbox').fill('coffee')
+  await expect.element(page.getByText('No matching memories')).toBeVisible()
+})
+
+const remembered = (name: string, id: string, fact: string) =>
+  rowOf(call(name, { fact }, { id: `item-${id}`, metadata: { fact: { id, revision: 1 } } }))
+
+test('a conversation shows what it has remembered, and the same can be done there', async () => {
+  const engine = remembering({
+    a: { text: 'Likes tea', status: 'candidate' },
+    b: { text: 'Wants tabs' },
+  })
+  const calls = [
+    remembered('remember', 'a', 'Likes tea'),
+    remembered('remember', 'b', 'Wants tabs'),
+    remembered('forget', 'c', 'Lives in Lisbon'),
+  ]
+  showInWindow(<ToolsCard rows={calls} routine={false} settled />, engine)
+  await button('Not this').click()
+  await button('Undo').click()
+  await expect
+    .poll(() => engine.done)
+    .toMatchObject([
+      { action: 'reject', id: 'a' },
+      { action: 'replace', id: 'c', body: 'Lives in Lisbon' },
+    ])
+  await expect.poll(() => button('Forget').all().length).toBe(2)
+})
+
+test('a lens is read to its tenth page, and a long fact has one short line', async () => {
+  let page = 0
+  const host = { request: async () => ok({ entries: [], next_after: `${++page}` }) }
+  expect([await readMemoryLens(host), page]).toEqual([{ state: 'ready', facts: [] }, 10])
+  expect(memoryFactLine(` ${'x'.repeat(100)}\nmore`)).toBe(`${'x'.repeat(79)}…`)
+})
