@@ -115,7 +115,7 @@ it('tells whoever changes what somebody else has changed, but not who only says 
   expect(await get('steward')).toMatchObject({ name: 'Ann', soul: 'By hand.\n' })
 })
 
-it('never cuts the instructions that are longer than pages take', async () => {
+it('never cuts off instructions that are longer than pages take', async () => {
   const { ask, change, get } = engineOn(at.folder)
   const { soul_path } = (await ask('POST /v1/ossels', steward)).body
   const long = `${'a'.repeat(16_000)} and more`
@@ -124,6 +124,8 @@ it('never cuts the instructions that are longer than pages take', async () => {
   expect(soul).toHaveLength(16_000)
   await change('steward', { name: 'Ann', soul })
   expect(readFileSync(soul_path!, 'utf8')).toBe(long)
+  await change('steward', { soul: 'Be short.' })
+  expect(readFileSync(soul_path!, 'utf8')).toBe('Be short. and more')
 })
 
 it.each([
@@ -189,5 +191,7 @@ it('tells each conversation who works in it', async () => {
   const told = instructionsFor({ ...own, vuzez_id: 'steward' })
   expect(told).toMatch(/name is Steward\..* Docs\n\nHow .*\nKeep it short\.$/)
   expect(told).not.toMatch(/kind|rhymes/)
+  // An agent that has called it to help says what for.
+  expect(instructionsFor({ ...own, vuzez_id: 'steward', origin: { kind: 'agent' } })).toMatch(/short\..*rhymes/s)
   expect(instructionsFor({ ...own, vuzez_id: 'gone' })).toMatch(/Kelp.*rhymes/s)
 })

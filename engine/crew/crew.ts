@@ -35,6 +35,8 @@ export interface CrewNeeds extends SetUpNeeds {
   workspace: string
 }
 
+type Told = Pick<ThreadSummary, 'vuzez_id' | 'system_prompt' | 'origin'>
+
 export type Crew = ReturnType<typeof createCrew>
 
 export function createCrew(needs: CrewNeeds) {
@@ -66,19 +68,19 @@ export function createCrew(needs: CrewNeeds) {
     profileOf,
 
     /** What the agent of a conversation is told of itself. */
-    instructionsFor({ vuzez_id: id, system_prompt: own }: Pick<ThreadSummary, 'vuzez_id' | 'system_prompt'>): string {
+    instructionsFor({ vuzez_id: id, system_prompt: own, origin }: Told): string {
       const one = id === undefined ? null : store.read((sql) => loadSpecialist(sql, id))
-      // Its conversations were begun with its soul as it was then.
-      if (one) return wordsFor({ ...one, soul: soulOf(one.id) })
-      return wordsFor({ name: nameOfMain(), soul: soulOf('default'), own })
+      if (!one) return wordsFor({ name: nameOfMain(), soul: soulOf('default'), own })
+      // Where a person has begun it, that is its soul as it was then.
+      return wordsFor({ ...one, soul: soulOf(one.id), own: origin?.kind === 'agent' ? own : undefined })
     },
 
     /** Its homes in all folders go with it. */
     save(sql: Writing, before: Specialist | null, one: Specialist, { soul, home_thread_id }: Changes) {
       const known = soulOf(one.id)
-      // Pages have it without what stands around it, and without what is too long for them.
+      // Pages have it without the spaces around it, and without what is too long for them. That stays.
       const isOther = soul !== undefined && (soul ?? '').trim() !== known.slice(0, longestInstructions).trim()
-      const words = isOther ? (soul ?? '') : known
+      const words = isOther ? `${soul ?? ''}${known.slice(longestInstructions)}` : known
       saveSpecialist(sql, one)
       if (home_thread_id !== undefined) setHome(sql, workspace, one.id, home_thread_id)
       const changes = before && changesOf(setUp(before, known), setUp(one, words))

@@ -91,6 +91,7 @@ export const NewThreadBody = record(() => ({
   workspace: words.optional(),
   /** An agent from outside that does the work. */
   executor: anything,
+  /** The specialist who works there, by its own words and not by `system_prompt` as long as there is one. */
   vuzez_id: words.optional(),
   allow_shell: z.boolean().optional(),
   trust_mode: z.boolean().optional(),
