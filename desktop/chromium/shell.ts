@@ -12,6 +12,7 @@ import { homedir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type Clock, systemClock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
+import { zoneNow } from '#core/zone.ts'
 import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
 import { preferredLanguages } from '#desktop/system/languages.ts'
 import { createOutside } from '#desktop/system/outside.ts'
@@ -34,6 +35,7 @@ import { createServices } from './services/services.ts'
 import { createViews } from './views/views.ts'
 import { createOwnWindows } from './windows/own.ts'
 import { createWindows } from './windows/windows.ts'
+import { createZones } from './zones.ts'
 
 export interface ChromiumShellOptions {
   dataFolder: string
@@ -49,6 +51,8 @@ export interface ChromiumShellOptions {
   arguments?: readonly string[]
   log?(line: string): void
   clock?: Clock
+  /** Names the time zone in which the computer is now. */
+  zone?(): string
   environment?: Readonly<Record<string, string | undefined>>
   /** Opens the browser to test tools: a port, 0 for any free one. */
   debugPort?: number | null
@@ -122,8 +126,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       }),
   })
 
+  const zones = createZones({ clock, zone: options.zone ?? (() => zoneNow(process.env)) })
   onPage((held, window) => {
     pages.set(held.page, held)
+    zones.add(held.session)
     held.session.onEnded(() => {
       pages.delete(held.page)
       views.sights.forget(held.page)

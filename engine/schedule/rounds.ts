@@ -4,6 +4,7 @@
  */
 import { type Clock, onTheBeat } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
+import { zoneNow } from '#core/zone.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
@@ -23,7 +24,6 @@ import {
   tasksThat,
 } from './kept.ts'
 import { loadRules, type ReadRule, type Rule } from './rules.ts'
-import { zoneNow } from './zone.ts'
 
 export interface RoundsNeeds {
   store: Store
@@ -99,7 +99,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
     before = now
     if (!wentBack && clock.elapsed() - zoneAt < zoneEvery) return
     zoneAt = clock.elapsed()
-    zone = zoneNow()
+    zone = zoneNow(process.env)
     const isAstray = (one: Routine) => (wentBack || one.zone !== zone) && one.next_run_at! > iso(now)
     const astray = store.read(activeRoutines).filter(isAstray)
     if (!astray.length) return

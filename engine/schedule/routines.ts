@@ -1,6 +1,7 @@
 /** What can be done with routines, whoever asks: a page, or the agent on behalf of the person. */
 import type { AutomationRun } from '#core/engine/automations.ts'
 import type { Clock } from '#core/clock.ts'
+import { zoneNow } from '#core/zone.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
@@ -10,7 +11,6 @@ import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine } from '.
 import { runOf, timed } from './rounds.ts'
 import { loadRules, wallNow } from './rules.ts'
 import { showRun } from './shown.ts'
-import { zoneNow } from './zone.ts'
 
 export type NewRoutine = Pick<Routine, 'name' | 'prompt' | 'rrule' | 'folder'> &
   Partial<Pick<Routine, 'destination_thread_id' | 'model' | 'model_provider' | 'model_provider_id'>>
@@ -45,7 +45,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     routine.folder = await checkPlace(routine.folder, target, needs)
     await checkModel(routine, target, needs)
     if (!isActive || !rule) return routine
-    return timed({ ...routine, status: 'active', is_over: false }, rule, { now, zone: zoneNow() })
+    return timed({ ...routine, status: 'active', is_over: false }, rule, { now, zone: zoneNow(process.env) })
   }
 
   const find = (sql: Sql, id: string, revision?: number | null): Routine => {

@@ -2,7 +2,8 @@
 import type { RequestEnvelope } from '#core/records/requests.ts'
 
 const starts = {
-  engine: /^\/v1\/threads(\/[^/]+\/(turns|retry|compact|commands|turns\/[^/]+\/steer))?$/,
+  engine:
+    /^\/v1\/(threads(\/[^/]+\/(turns|retry|compact|commands|turns\/[^/]+\/steer))?|automations\/[^/]+\/(missed\/)?run)$/,
   platform: /^\/(v1\/threads|api\/environments\/[^/]+\/setup-tests)$/,
 }
 

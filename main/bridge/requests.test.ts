@@ -78,6 +78,12 @@ const cases: [what: string, asked: Asked, answer: string, given?: (world: World,
     ],
     ['a turn while an update waits', turn, '423 update_waiting', (world) => (world.update = 'waiting')],
     [
+      'a routine while an update waits',
+      { ...turn, path: '/v1/automations/r1/missed/run' },
+      '423 update_waiting',
+      (world) => (world.update = 'waiting'),
+    ],
+    [
       'a stop while an update waits',
       { ...turn, path: `${turn.path}/u1/interrupt` },
       'sent',

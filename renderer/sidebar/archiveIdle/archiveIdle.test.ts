@@ -45,6 +45,10 @@ function createEngine() {
       archived.push(id)
       return ok({ thread: {} })
     }
+    if (line.startsWith('GET /v1/automations')) return ok([{ id: 'weekly', destination_thread_id: 'weekly' }])
+    if (line.startsWith('GET /v1/triggers')) {
+      return ok([{ trigger_id: 'a', fire_at: '', status: 'pending', destination_thread_id: 'later' }])
+    }
     if (!line.startsWith('GET /v1/workspace/status')) return undefined
     const thread = new URLSearchParams(path.split('?')[1]).get('thread_id')!
     asked.push(thread)
@@ -67,7 +71,7 @@ test('git says whether a folder holds unsaved work, once for each; what is open 
   folders['changed'] = { git_repo: true, staged: 0, unstaged: 1, untracked: 0 }
   folders['unsure'] = { git_repo: true, staged: 0, unstaged: 0, untracked: 0, status_unavailable: true }
   for (const id of ['twin', 'committed', 'changed', 'unsure', 'gone']) add(id, id === 'twin' ? '/committed' : `/${id}`)
-  for (const id of ['plain', 'home', 'left', 'shown', 'closed', 'draft', 'queue', 'sent']) add(id)
+  for (const id of ['plain', 'home', 'left', 'shown', 'closed', 'draft', 'queue', 'sent', 'weekly', 'later']) add(id)
   writePref('vuzez-home-2', 'home')
   writePref('workspace-view.["/other",null].active', 'left')
   onTestFinished(showsThread('shown'))

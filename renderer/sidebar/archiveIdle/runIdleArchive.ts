@@ -34,18 +34,28 @@ async function run({ api, refresh, clock = systemClock }: ArchiveIdleNeeds): Pro
   const listings = await look(api, 'GET /v1/threads/summary', { query: { limit: mostListed } })
   const old = selectIdleThreads(listings ?? [], { days, now })
   // What the person has written there is read whole: only when it matters.
-  const kept = old.length > 0 ? await keptThreads() : null
+  const [kept, awaited] = old.length > 0 ? await Promise.all([keptThreads(), scheduledThreads(api)]) : [null, null]
 
   const isClean = createFolderCheck(api)
   let archived = 0
   for (const { id, workspace } of old) {
     if (archived === mostAtOnce) break
-    if (kept?.has(id) || !(await isClean(id, workspace))) continue
+    if (kept?.has(id) || awaited?.has(id) || !(await isClean(id, workspace))) continue
     // Somebody may have gone there while git was looking.
     if ((await openThreads()).includes(id)) continue
     if (await patchThread(api, id, { archived: true })) archived++
   }
   if (archived > 0) await Promise.all([refresh(), threadSummaries(api).reload()])
+}
+
+/** Those in which something will be said by itself: nobody would find it in the archive. */
+async function scheduledThreads(api: EngineHost): Promise<Set<string>> {
+  const [routines, messages] = await Promise.all([
+    look(api, 'GET /v1/automations'),
+    look(api, 'GET /v1/triggers', { query: { limit: 100 } }),
+  ])
+  const pending = messages?.filter(({ status }) => status === 'pending')
+  return new Set([...(routines ?? []), ...(pending ?? [])].flatMap((one) => one.destination_thread_id ?? []))
 }
 
 /** Whether git holds all that was done in a conversation's folder. Each folder is asked about once. */
