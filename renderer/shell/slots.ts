@@ -37,6 +37,8 @@ export const OceanSlot = componentSlot<{ covered: boolean }>()
 export const FloatingBridgeSlot = componentSlot()
 export const EnvironmentsSheetSlot = componentSlot()
 export const WorkspaceDialogsSlot = componentSlot()
+/** What routines and check-ins ask, wherever the person is. */
+export const RoutineDialogsSlot = componentSlot()
 /** A hook: puts away what has been idle for long. */
 export const useIdleArchiver = slot(() => {})
 

@@ -87,6 +87,11 @@ export const createComposerApi = (box: Box): ComposerApi => ({
     writeDraft(box, text && !text.endsWith('\n') ? `${text}\n${words}` : text + words)
   },
 
+  planAutomation() {
+    const { text } = wordsIn(box)
+    startAutomation(box, text)
+  },
+
   restore(words: string, images: readonly MessageImage[]) {
     const { text, items: present } = wordsIn(box)
     const items = [...images.map(({ mime, dataBase64 }) => imageItemFromData(mime, dataBase64)), ...present]

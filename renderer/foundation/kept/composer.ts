@@ -7,6 +7,8 @@ export interface ComposerHandle {
   insert(text: string): void
   /** Puts a text and its pictures before what is written. */
   restore?(text: string, images: readonly MessageImage[]): void
+  /** What is written from now on describes work that is to run by itself. */
+  planAutomation?(): void
 }
 
 /** Filled by a conversation's view for what it shows. */
@@ -30,11 +32,14 @@ const above = [
 /** Something asks for an answer, and keeps the focus. */
 export const composerFocusBlocked = (): boolean => document.querySelector(above) !== null
 
-/** After an action that was chosen elsewhere, so that one can write on. What it closes needs two frames to be gone. */
-export function focusComposerAfterAction(): void {
-  requestAnimationFrame(() =>
-    requestAnimationFrame(() => {
-      if (!composerFocusBlocked()) active?.focus()
-    }),
-  )
-}
+/** What closes needs two frames to be gone. */
+const onceShown = (run: () => void) => requestAnimationFrame(() => requestAnimationFrame(run))
+
+/** After an action that was chosen elsewhere, so that one can write on. */
+export const focusComposerAfterAction = (): void =>
+  void onceShown(() => {
+    if (!composerFocusBlocked()) active?.focus()
+  })
+
+/** In the composer that is just being shown. */
+export const planInComposer = (): void => void onceShown(() => active?.planAutomation?.())

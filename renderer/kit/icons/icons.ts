@@ -33,6 +33,7 @@ import {
   CircleCheck,
   CircleX,
   Clipboard,
+  Clock,
   Cloud,
   CodeXml,
   Columns2,
@@ -175,6 +176,7 @@ export const ChevronUpIcon = /* @__PURE__ */ icon(ChevronUp)
 export const ChevronsUpDownIcon = /* @__PURE__ */ icon(ChevronsUpDown)
 export const CircleIcon = /* @__PURE__ */ icon(Circle)
 export const ClipboardIcon = /* @__PURE__ */ icon(Clipboard)
+export const ClockIcon = /* @__PURE__ */ icon(Clock)
 export const CloseIcon = /* @__PURE__ */ icon(X)
 export const CloudIcon = /* @__PURE__ */ icon(Cloud)
 export const CommandIcon = /* @__PURE__ */ icon(Command)

@@ -13,6 +13,7 @@ import {
   FloatingBridgeSlot,
   OceanSlot,
   RightPanelSlot,
+  RoutineDialogsSlot,
   SidebarSlot,
   useIdleArchiver,
   WorkspaceDialogsSlot,
@@ -143,6 +144,7 @@ const Services = memo(function Services() {
     services: <ShellServices />,
     environments: <EnvironmentsSheetSlot />,
     'workspace-dialogs': <WorkspaceDialogsSlot />,
+    'routine-dialogs': <RoutineDialogsSlot />,
   }
   return Object.entries(parts).map(([name, part]) => (
     <Region key={name} name={name} fallback={null}>

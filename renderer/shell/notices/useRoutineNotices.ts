@@ -14,7 +14,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { type ToastManager, type ToastNotice, useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { RoutinesSlot } from '#renderer/shell/slots.ts'
-import { openRoutines } from '#renderer/shell/stores/routines.ts'
+import { getRoutinesOverlay, openRoutines, useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 
 export function useRoutineNotices(): void {
   useRoutinesReading()
@@ -46,6 +46,7 @@ function useMissedNotices() {
   const toasts = useToastManager()
   const isKnown = useRoutinesSnapshot(({ snapshot }) => snapshot.available === true)
   const missed = useRoutinesSnapshot(({ snapshot }) => snapshot.missed)
+  const isShown = useRoutinesOverlay(({ open }) => open)
   const told = useRef<ReadonlySet<string>>(new Set())
 
   useEffect(() => {
@@ -61,11 +62,15 @@ function useMissedNotices() {
       })
     }
     // The person may have settled them on the page, or in another window.
-    if (missed.length === 0) toasts.close(toastId)
+    if (missed.length === 0 || getRoutinesOverlay().open) toasts.close(toastId)
     else if (fresh.length > 0) toasts.add(missedToast(toasts, missed))
     else toasts.update(toastId, missedToast(toasts, missed))
   }, [isKnown, missed, toasts])
-  useEffect(() => () => toasts.close(toastId), [toasts])
+  // The page has them too.
+  useEffect(() => {
+    if (isShown) toasts.close(toastId)
+    return () => toasts.close(toastId)
+  }, [isShown, toasts])
 }
 
 const toastId = 'missed-runs'

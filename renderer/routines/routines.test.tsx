@@ -1,0 +1,194 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { bumpRoutinesVersion } from '#renderer/foundation/schedule/version.ts'
+import { setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
+import { fireTime, localInputTime } from './dialogs/fireTime.ts'
+import { inHours, routine, runOf, weekdays } from './testing/engine.ts'
+import { showRoutines } from './testing/window.tsx'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByRole('textbox', { name })
+const row = (name: string) => document.querySelector<HTMLElement>(`[data-routine="${name}"]`)
+const keys = (text: string) => userEvent.keyboard(text)
+
+test('a routine that is half written is there again after Escape, and is made once though an answer was lost', async () => {
+  const engine = showRoutines()
+  await button('New automation').first().click()
+  await expect.element(field('Name')).toHaveFocus()
+  await keys('Brief{Tab}')
+  await field('Instructions').fill('Say what changed')
+  await page.getByRole('combobox', { name: 'Repeat' }).click()
+  await page.getByRole('option', { name: 'Weekdays' }).click()
+  await keys('{Escape}')
+  await expect.element(page.getByRole('heading', { name: 'Automations' })).toHaveFocus()
+
+  await button('New automation').first().click()
+  await expect.element(field('Name')).toHaveValue('Brief')
+  await expect.element(field('Instructions')).toHaveValue('Say what changed')
+  engine.answer = () => lost
+  await button('Create automation').click()
+  await expect.element(page.getByText('That didn’t work')).toBeVisible()
+  engine.answer = () => refusal(400, 'trust', 'Nobody trusts this folder yet.')
+  await button('Create automation').click()
+  await expect.element(page.getByText('Nobody trusts this folder yet.')).toBeVisible()
+  engine.answer = () => undefined
+  await field('Instructions').fill('Say what changed, briefly')
+  await keys('{Control>}{Enter}{/Control}')
+  await expect.element(page.getByText('Brief is scheduled')).toBeVisible()
+
+  const [first, second, third] = engine.changes
+  expect(first).toEqual(second)
+  expect(third!.key).not.toBe(first!.key)
+  expect(third!.body).toEqual({
+    ...{ name: 'Brief', prompt: 'Say what changed, briefly', cwds: ['/work'] },
+    ...{ rrule: 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;BYHOUR=9;BYMINUTE=0' },
+    ...{ allow_shell: false, trust_mode: false, auto_approve: false },
+  })
+  await button('New automation').first().click()
+  await expect.element(field('Name')).toHaveValue('')
+})
+
+test('a rule that no form can show stays as it is, and the model too', async () => {
+  const rrule = 'FREQ=WEEKLY;BYDAY=SA,SU;BYHOUR=10;BYMINUTE=0'
+  const own = { model: 'gone-1', model_provider: 'old', destination_thread_id: 'notes' }
+  const engine = showRoutines((engine) => {
+    engine.routines = [routine('Weekend', { rrule, ...own, revision: 7 })]
+  })
+  await expect.element(page.getByText('Weekend')).toBeVisible()
+  setRoutinesAsk({ kind: 'edit', id: 'Weekend' })
+  await expect.element(field('Schedule rule')).toHaveValue(rrule)
+  await page.getByRole('combobox', { name: 'Where' }).click()
+  await page.getByRole('option', { name: 'A new session each time' }).click()
+  await button('Save').click()
+  await expect.element(page.getByText('Weekend was updated')).toBeVisible()
+  expect(engine.changes).toMatchObject([
+    {
+      line: 'PATCH /v1/automations/Weekend?expected_revision=7',
+      body: { rrule, model: 'gone-1', model_provider: 'old', destination_thread_id: null },
+    },
+  ])
+})
+
+test('each row tells how it stands; what needs the person doesn’t say that it runs', async () => {
+  showRoutines((engine) => {
+    engine.routines = [
+      routine('a', { latest_run: runOf('a', 'running') }),
+      routine('b', { latest_run: runOf('b', 'running', { needs_person: true }) }),
+      routine('c', { latest_run: runOf('c', 'queued') }),
+      routine('d', { latest_run: runOf('d', 'failed', { error: 'No answer' }) }),
+      routine('e', { status: 'paused' }),
+      routine('elsewhere', { cwds: ['/other'] }),
+    ]
+  })
+  await expect.poll(() => row('a')).toBeTruthy()
+  const said = ['a', 'b', 'c', 'd', 'e'].map((id) => {
+    const [mark, ...words] = [row(id)!.querySelector('[data-mark]'), ...row(id)!.querySelectorAll('[id]')]
+    const first = row(id)!.querySelector('li > button:not([aria-haspopup])')?.textContent
+    return [(mark as HTMLElement).dataset.mark, words[0]?.textContent, first]
+  })
+  expect(said).toEqual([
+    ['running', 'Running', 'Stop'],
+    ['needs-you', 'Needs you', 'Stop'],
+    ['waiting', 'Waiting to start', 'Stop'],
+    ['blocked', 'Failed', 'Try again'],
+    ['paused', 'Paused', undefined],
+  ])
+  expect(row('elsewhere')).toBeNull()
+})
+
+test('a routine is paused, a missed run caught up on and a routine deleted by keyboard alone', async () => {
+  const engine = showRoutines((engine) => {
+    engine.routines = [routine('Brief')]
+    engine.missed = [{ automation_id: 'Brief', name: 'Brief', owed: { due_at: inHours(-20) } }]
+    engine.answer = (line) => {
+      if (line.includes('missed')) engine.missed = []
+      if (line.startsWith('DELETE')) engine.routines = []
+      return undefined
+    }
+  })
+  await expect.element(page.getByRole('heading', { name: 'Automations' })).toHaveFocus()
+  const tabTo = async (name: string) => {
+    for (let at = 0; at < 20; at++) {
+      await keys('{Tab}')
+      const { ariaLabel, textContent } = document.activeElement!
+      if ((ariaLabel ?? textContent) === name) return
+    }
+    throw new Error(`${name} can't be reached`)
+  }
+  await tabTo('Run Brief now')
+  await keys('{Enter}')
+  await expect.element(page.getByText('Missed while Ridavuz was closed')).not.toBeInTheDocument()
+  expect(document.activeElement).not.toBe(document.body)
+  await tabTo('Pause')
+  await keys('{Enter}')
+  await expect.element(page.getByText('Brief is paused')).toBeVisible()
+  await tabTo('More for Brief')
+  await keys('{Enter}')
+  await expect.poll(() => document.activeElement?.getAttribute('role')).toBe('menuitem')
+  await keys('d{Enter}')
+  await expect.element(button('Cancel')).toHaveFocus()
+  await keys('{Shift>}{Tab}{/Shift}{Enter}')
+  await expect.element(page.getByText('No automations yet.')).toBeVisible()
+  await expect.poll(() => document.activeElement !== document.body).toBe(true)
+  expect(engine.changes.map(({ line }) => line)).toEqual([
+    'POST /v1/automations/Brief/missed/run',
+    'POST /v1/automations/Brief/pause?expected_revision=1',
+    'DELETE /v1/automations/Brief',
+  ])
+})
+
+test('what was there stays to be read while the Engine doesn’t answer', async () => {
+  const engine = showRoutines((engine) => {
+    engine.routines = [routine('Brief', { rrule: weekdays })]
+  })
+  await expect.element(page.getByText('Weekdays at 08:00').first()).toBeVisible()
+  const { answer } = engine.world
+  engine.world.answer = (line, request) => (line.includes('automations') ? refusal(503) : answer(line, request))
+  bumpRoutinesVersion()
+  await expect.element(page.getByText('Reconnecting')).toBeVisible()
+  expect([row('Brief')?.querySelectorAll('button').length, document.querySelector('[data-routines-new]')]).toEqual([
+    0,
+    null,
+  ])
+  engine.world.answer = answer
+  await button('Try again').click()
+  await expect.element(button('New automation')).toBeVisible()
+})
+
+test('a check-in keeps its words until it is set, and goes where it was set from', async () => {
+  const engine = showRoutines()
+  setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
+  await field('What is it about?').fill('How are the tests?')
+  await keys('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
+  await expect.element(field('What is it about?')).toHaveValue('How are the tests?')
+  engine.answer = () => lost
+  await button('Set check-in').click()
+  await expect.element(page.getByText('That didn’t work')).toBeVisible()
+  engine.answer = () => ok({ trigger_id: 'x', fire_at: '' })
+  await button('Set check-in').click()
+  await expect.element(page.getByText('Check-in set')).toBeVisible()
+  const [first, second] = engine.changes
+  expect(first).toEqual(second)
+  expect(first!.body).toMatchObject({ message: 'How are the tests?', thread_id: 'notes' })
+})
+
+const at = (hour: number, minute: number, second = 0) => new Date(2026, 2, 28, hour, minute, second).getTime()
+
+test.each([
+  ['evening', at(17, 58), at(18, 0)],
+  ['evening', at(17, 59, 30), at(18, 0) + 86_400_000],
+  ['1h', at(17, 58), at(18, 58)],
+  ['morning', at(23, 0), at(9, 0) + 86_400_000],
+] as const)('%s', (soon, now, then) => {
+  const told = fireTime(soon, '', now)!
+  expect(localInputTime(told.getTime())).toBe(localInputTime(then))
+})
+
+test('a time that has passed is none', () =>
+  expect([fireTime('custom', localInputTime(at(9, 0)), at(9, 1)), fireTime('custom', '', at(9, 1))]).toEqual([
+    null,
+    null,
+  ]))

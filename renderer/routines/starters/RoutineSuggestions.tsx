@@ -1,0 +1,116 @@
+/** Routines that start with one press. Each card goes once there is a routine of its name, or when it is hidden. */
+import { type ReactNode, useState } from 'react'
+import { changePrefList } from '#renderer/foundation/kept/prefs.ts'
+import { usePref } from '#renderer/foundation/kept/usePref.ts'
+import { describeRrule } from '#renderer/foundation/schedule/schedules.ts'
+import type { Routine } from '#renderer/foundation/schedule/snapshot.ts'
+import { AppContext, useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { MoonIcon, SunIcon } from '#renderer/kit/icons/icons.ts'
+import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
+import { Section } from '#renderer/routines/page/Section.tsx'
+import styles from '#renderer/routines/page/routines.module.css'
+import { useVuzezName } from '#renderer/routines/useDestinations.ts'
+import { use } from 'react'
+import { createStarterRoutine, type StarterId, starterIds, starterRoutine } from './starters.ts'
+
+const icons: Record<StarterId, ReactNode> = { brief: <SunIcon />, evening: <MoonIcon /> }
+
+const isText = (text: string): text is string => text !== ''
+
+function hiddenIn(text: string): readonly unknown[] {
+  try {
+    const list: unknown = JSON.parse(text)
+    return Array.isArray(list) ? list : []
+  } catch {
+    return []
+  }
+}
+
+export function RoutineSuggestions({ routines }: { routines: readonly Routine[] }): ReactNode {
+  const [kept] = usePref('routines.hidden', isText, '[]')
+  const hidden = hiddenIn(kept)
+  const cards = starterIds.filter(
+    (id) => !hidden.includes(id) && !routines.some(({ name }) => name === starterRoutine(id).name),
+  )
+  if (cards.length === 0) return null
+  return (
+    <Section name="suggestions" title={translate('routines.suggested')}>
+      <ul>
+        {cards.map((id) => (
+          <Suggestion key={id} id={id} />
+        ))}
+      </ul>
+    </Section>
+  )
+}
+
+function Suggestion({ id }: { id: StarterId }) {
+  const app = use(AppContext)!
+  const api = useHost(({ api }) => api)
+  const workspace = useHost(({ state }) => state.workspace)
+  const vuzez = useVuzezName()
+  const toasts = useToastManager()
+  const [busy, setBusy] = useState(false)
+  const { name, rrule } = starterRoutine(id)
+
+  async function start(button: HTMLElement) {
+    setBusy(true)
+    const problem = await createStarterRoutine(app.getState(), api, workspace, id)
+    setBusy(false)
+    if (problem !== null) return void toasts.add({ title: problem || translateLive('actions.not_done') })
+    toasts.add({
+      title: translateLive('routines.started', { name }),
+      description: translateLive('routines.started_detail'),
+    })
+    if (document.activeElement === button) focusNeighbourOf(button.closest('li')!)
+  }
+
+  function hide(button: HTMLElement) {
+    focusNeighbourOf(button.closest('li')!)
+    changePrefList('routines.hidden', (ids) => [...ids.filter((other) => other !== id), id])
+    const undo = () => changePrefList('routines.hidden', (ids) => ids.filter((other) => other !== id))
+    showUndoToast(toasts, translateLive('routines.hidden', { name }), undo)
+  }
+
+  return (
+    <li className={styles.row} data-suggestion={id}>
+      <div className={styles.start}>
+        <span className={styles.mark} aria-hidden>
+          {icons[id]}
+        </span>
+        <span className={styles.words}>
+          <h3 className="cut">{name}</h3>
+          <small className="cut">{translate(`routines.${id}.line`, { name: vuzez })}</small>
+        </span>
+      </div>
+      <Button
+        data-size="compact"
+        aria-label={`${translate('routines.start')}: ${name}`}
+        loading={busy}
+        data-suggestion-start=""
+        onClick={({ currentTarget }) => void start(currentTarget)}
+      >
+        {translate('routines.start')}
+      </Button>
+      <div className={styles.fate}>
+        <span className={styles.state}>{describeRrule(rrule)}</span>
+        <span className={styles.ways}>
+          <Button
+            variant="ghost"
+            data-size="compact"
+            aria-label={`${translate('routines.hide')}: ${name}`}
+            data-suggestion-hide=""
+            onClick={({ currentTarget }) => hide(currentTarget)}
+          >
+            {translate('routines.hide')}
+          </Button>
+        </span>
+      </div>
+    </li>
+  )
+}
