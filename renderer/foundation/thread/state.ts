@@ -9,7 +9,7 @@ export interface ThreadOptions {
   me?: string | null
 }
 
-export const idle = { spans: [], failed: null }
+export const idle = { spans: [], failed: null, latest: null }
 
 export const initialThreadState = ({ threadId, conversationId = null, me = null }: ThreadOptions): ThreadState => ({
   threadId,

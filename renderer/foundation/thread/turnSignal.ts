@@ -30,15 +30,18 @@ export function liveCaption(state: ThreadState): string {
 }
 
 export function signalKind(state: ThreadState): string | null {
-  const span = state.operations.spans.at(-1)
+  const { spans, latest } = state.operations
+  const span = spans.at(-1)
   if (span) return span.kind
-  let isEmpty = true
+  let last: ThreadEntry | null = null
   for (const entry of latestSteps(state)) {
     if (entry.kind === 'reply' && entry.streaming) return 'responding'
     if (entry.kind === 'reasoning' && entry.streaming) return 'thinking'
-    isEmpty = false
+    last ??= entry
   }
-  return isEmpty ? 'thinking' : null
+  if (!last) return 'thinking'
+  // Most calls are over before anybody could see what they did: that is what it is about until there is more.
+  return last.kind === 'tool' ? latest : null
 }
 
 export const turnSignal = (

@@ -11,6 +11,9 @@ export const SeatedCreature = ({ morphing, ...props }: ComponentProps<typeof Cre
 
 export const RestingCreature = ({ size }: { size: number }) => <DotPet size={size} restOnly decorative />
 
+/** Its body stands on the text edge, not its canvas. */
 export const HomeCreature = ({ name, size }: ComponentProps<typeof CompanionHero>) => (
-  <DotPet size={size} label={name} morph interactive />
+  <div style={{ marginInlineStart: -0.116 * size }}>
+    <DotPet size={size} label={name} morph interactive />
+  </div>
 )

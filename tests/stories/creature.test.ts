@@ -1,0 +1,50 @@
+/** The Vuzez acts out what the agent does, so that one sees it from any page. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { placeForTest } from '../helpers/forTest.ts'
+import { keyboard } from '../helpers/hands.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
+import { say, sitDown } from './steps.ts'
+
+const acts = {
+  thinking: '',
+  reading: 'call read_file {"path":"notes.txt"}',
+  searching: 'call grep_files {"pattern":"One"}',
+  editing: 'call edit_file {"path":"notes.txt","old_text":"One","new_text":"Two"}',
+  testing: 'call exec_shell {"command":"node --test"}',
+}
+
+test('the agent reads, searches, edits, tests and fails, and the Vuzez shows each of it', async () => {
+  const place = placeForTest()
+  const service = await startModelService()
+  onTestFinished(service.end)
+  nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+  writeFileSync(join(place.folder, 'notes.txt'), 'One\n')
+  const { application, window } = await sitDown(keyboard, place)
+  const { page } = window
+  await say(keyboard, window, 'Hello')
+  await window.answered()
+  await page.keyboard.press('Control+n')
+  await page.locator('[data-hero]').waitFor()
+
+  /** In the sidebar it stays itself and carries a badge; on this page it turns into what it does. */
+  const shows = async (form: string) => {
+    await page.locator(`[data-vuzez-row] [data-vuzez-activity-glyph="${form}"]`).waitFor()
+    await page.locator(`[data-hero] [data-creature-form="${form}"]`).waitFor()
+  }
+  const engine = await application.engine()
+  const [thread] = await engine.threads()
+  await engine.request('PATCH', `/v1/threads/${thread!.id}`, { permission_posture: 'full_access' })
+  for (const [form, act] of Object.entries(acts)) {
+    // Then it waits for the model, for as long as we look.
+    const turn = await engine.say(thread!.id, `play\n${act && `${act}\nthen\n`}silent`)
+    await shows(form)
+    await engine.request('POST', `/v1/threads/${thread!.id}/turns/${turn}/interrupt`)
+    await engine.events(thread!.id, ({ event, turn_id }) => event === 'turn.completed' && turn_id === turn)
+  }
+  await engine.say(thread!.id, 'play\nrefuse 400 0 1 broken')
+  await shows('blocked')
+  expect(await application.quit()).toBe(0)
+})
