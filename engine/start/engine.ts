@@ -123,7 +123,11 @@ await runEngine(({ keys, runtime, workspace, log }) => {
             : null,
         limits: limitsIn(process.env),
       }),
-    programs: ({ file }) => createPrograms({ workspaces, file, clock: systemClock, before: toolbox.before, heard }),
+    programs: ({ file }) =>
+      createPrograms({
+        ...{ workspaces, file, clock: systemClock, heard },
+        ...{ before: toolbox.before, about: memory.tools.about },
+      }),
     schedule: (given) =>
       (schedule = createSchedule({
         ...{ ...given, clock: systemClock, workspace, hooks: hooks.listening, isTrusted: workspaces.isTrusted, log },

@@ -25,6 +25,8 @@ export interface ProgramsNeeds {
   clock: Clock
   /** What stands before words of the person, such as what they call by a slash. */
   before?: Toolbox['before']
+  /** What it has to know when it begins on a conversation. */
+  about?(turn: Turn): Promise<string>
   /** The same turn, of whose calls the person's hooks hear. */
   heard?(turn: Turn): Turn
 }
@@ -65,7 +67,7 @@ const restAfterQuestionMs = 60_000
 const stopMs = 700
 const longestHistory = 60_000
 
-export function createPrograms({ workspaces, file, clock, before: aboutWords, heard }: ProgramsNeeds) {
+export function createPrograms({ workspaces, file, clock, before: aboutWords, about, heard }: ProgramsNeeds) {
   const { run } = workspaces
   const working = new Map<string, Running>()
   const asked = new Map<string, Promise<Running>>()
@@ -200,7 +202,8 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, he
     if (!isNew) return { running, kept: { ...last!, told }, before: news }
     const kept: Kept = { program: entry.id, session: running.session.id, thread: turn.threadId, digest }
     await turn.memory.renew([kept])
-    return { running, kept: { ...kept, told }, before: [words, whatWasSaid(history)].filter(Boolean).join('\n\n') }
+    const before = [words, await about?.(turn), whatWasSaid(history)].filter(Boolean).join('\n\n')
+    return { running, kept: { ...kept, told }, before }
   }
 
   async function setUp({ connection, session, usual }: Running, turn: Turn, executor: ExecutorRecord) {
