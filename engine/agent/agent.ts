@@ -3,6 +3,7 @@
  * around in their folder. To everything else it is a provider like any other.
  */
 import type { Clock } from '#core/clock.ts'
+import type { Outcome } from '#engine/tools/deeds/deed.ts'
 import { enterFenced } from '#engine/tools/fence/fence.ts'
 import type { Inside } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -11,7 +12,17 @@ import { code, many } from './markdown.ts'
 import type { Provider, Turn } from './provider.ts'
 import { type OwnRequest, readRequest } from './request.ts'
 import { createTalk, type Talk } from './talk.ts'
-import { findText, listFolder, lookInto, readFile, runCommand, type Task, takeUp, writeFile } from './tools.ts'
+import {
+  beginRoutine,
+  findText,
+  listFolder,
+  lookInto,
+  readFile,
+  runCommand,
+  type Task,
+  takeUp,
+  writeFile,
+} from './tools.ts'
 import { tour } from './tour.ts'
 
 export interface LocalAgentNeeds {
@@ -19,9 +30,16 @@ export interface LocalAgentNeeds {
   clock: Clock
   /** The same turn, whose calls the person's hooks hear of. */
   heard?(turn: Turn): Turn
+  /** Makes a routine once the person has agreed. Answers when it runs next. */
+  makeRoutine?(turn: Turn, routine: { name: string; prompt: string; rrule: string }): Promise<Outcome<string>>
 }
 
-export function createLocalAgent({ workspaces, clock, heard = (turn) => turn }: LocalAgentNeeds): Provider {
+export function createLocalAgent({
+  workspaces,
+  clock,
+  heard = (turn) => turn,
+  makeRoutine,
+}: LocalAgentNeeds): Provider {
   async function answer(turn: Turn, talk: Talk, words: string) {
     const request = readRequest(words)
     if (request.do === 'stop') return talk.say('Nothing is running that I could stop.')
@@ -47,6 +65,8 @@ export function createLocalAgent({ workspaces, clock, heard = (turn) => turn }: 
         return runCommand(task, request.command)
       case 'own':
         return runOwn(task, request)
+      case 'routine':
+        return makeRoutine ? beginRoutine(task, request.wish, (given) => makeRoutine(turn, given)) : showAround(task)
       case 'ask':
         return getAcquainted(task)
       case 'tour':

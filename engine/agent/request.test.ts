@@ -8,6 +8,10 @@ const write = (path: string, content: string) => ({ do: 'write', path, content }
 const run = (command: string) => ({ do: 'run', command })
 const own = (what: string, fixes = false) => ({ do: 'own', what, fixes })
 const tour = { do: 'tour' }
+const routine = (days: string, hour: number, minute: number, prompt: string) => ({
+  do: 'routine',
+  wish: { rrule: `FREQ=WEEKLY;BYDAY=${days};BYHOUR=${hour};BYMINUTE=${minute}`, prompt },
+})
 
 it.each([
   ['list', list('.')],
@@ -53,6 +57,15 @@ it.each([
   ['run my app', own('start')],
   ['run tests.sh', run('tests.sh')],
   ['$ tests', run('tests')],
+  ['Every Friday afternoon, tell me what changed', routine('FR', 15, 0, 'tell me what changed')],
+  ['every weekday at 8:30 read TODO.md', routine('MO,TU,WE,TH,FR', 8, 30, 'read TODO.md')],
+  [
+    'Set up an automation with me. Ask me first.\n\nevery day at 5 pm: list',
+    routine('MO,TU,WE,TH,FR,SA,SU', 17, 0, 'list'),
+  ],
+  ['every 2 hours find TODO', { do: 'routine', wish: { rrule: 'FREQ=HOURLY;INTERVAL=2', prompt: 'find TODO' } }],
+  ['Set up an automation with me. Ask me first.', { do: 'routine', wish: { rrule: null } }],
+  ['every file', tour],
   ['ask me something', { do: 'ask' }],
   ['Ask me a question, please', { do: 'ask' }],
   ['stop', { do: 'stop' }],

@@ -1,3 +1,5 @@
+import { readWish, type Wish } from './wish.ts'
+
 /** What a person asks for in a few plain words. */
 export type Request =
   | { do: 'list'; path: string }
@@ -6,6 +8,7 @@ export type Request =
   | { do: 'write'; path: string; content: string }
   | { do: 'run'; command: string }
   | OwnRequest
+  | { do: 'routine'; wish: Wish | { rrule: null } }
   | { do: 'ask' }
   | { do: 'stop' }
   | { do: 'tour' }
@@ -26,6 +29,8 @@ const afterwards = /(?:[\s,]+(?:please|now|for me|thanks|thank you))+[.!?]*$/i
 /** Forgiving about case, quotes and politeness. What it doesn't know is a wish to look around. */
 export function readRequest(prompt: string): Request {
   const words = prompt.trim().replace(polite, '')
+  const wish = readWish(words)
+  if (wish) return { do: 'routine', wish }
   const [, verb = '', gap = '', rest = ''] = /^([a-z$>]+)(\s*:?\s*)([\s\S]*)$/i.exec(words) ?? []
   const short = rest.replace(afterwards, '').trim()
   switch (verb.toLowerCase()) {

@@ -1,5 +1,6 @@
 /** What the agent does, each with a sentence that says how it went. */
 import type { Clock } from '#core/clock.ts'
+import { longestRoutineName } from '#core/engine/automations.ts'
 import type { CommandEnded } from '#engine/run/run.ts'
 import { changeFile } from '#engine/tools/deeds/change.ts'
 import { beginCommand } from '#engine/tools/deeds/command.ts'
@@ -10,6 +11,7 @@ import { PathRefused } from '#engine/workspace/paths.ts'
 import { languageOf } from './facts.ts'
 import { block, code, many } from './markdown.ts'
 import type { Talk } from './talk.ts'
+import type { Wish } from './wish.ts'
 
 export interface Task extends Place {
   talk: Talk
@@ -107,6 +109,20 @@ export async function writeFile(task: Task, path: string, content: string) {
   const lines = many(content ? content.replace(/\n$/, '').split('\n').length : 0, 'line')
   if (change.isNew) return talk.say(`Done: ${code(path)} is there, with ${lines}.`)
   await talk.say(change.diff ? `Done: ${code(path)} now has ${lines}.` : `${code(path)} was just like that already.`)
+}
+
+/** `make`: asks the person, and answers when it runs next. */
+export async function beginRoutine(
+  task: Task,
+  wish: Wish | { rrule: null },
+  make: (routine: { name: string; prompt: string; rrule: string }) => Promise<Outcome<string>>,
+) {
+  if (wish.rrule === null) {
+    return task.talk.say(`Tell me when, and what to do then: ${code('every Friday at 16:00: find TODO')}`)
+  }
+  const name = wish.prompt.slice(0, 1).toUpperCase() + wish.prompt.slice(1, longestRoutineName)
+  const next = await resultOf(task, make({ name, ...wish }), 'All right, then it doesn’t happen.')
+  if (next) await task.talk.say(`It is set. It runs next on ${next}, and you find it under **Routines**.`)
 }
 
 /** `ifItFails`: what there is to say besides. */

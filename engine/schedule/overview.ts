@@ -18,6 +18,8 @@ export interface OverviewNeeds {
   git: Pick<Git, 'graph' | 'status' | 'diff'>
   store: Pick<Store, 'read'>
   now(): number
+  /** When the routine that runs in this turn ran before. */
+  lastRun(turn: Turn): string | undefined
 }
 
 const mostCommits = 200
@@ -28,11 +30,14 @@ const day = 86_400_000
 const since = z
   .string()
   .optional()
-  .describe('A date or time, such as 2026-03-02T08:00. Leave it out for the last day and night')
+  .describe(
+    'A date or time, such as 2026-03-02T08:00. Leave it out for when this routine last ran, or else for a day ago',
+  )
 
-export function overviewTools({ git, store, now }: OverviewNeeds): Tool[] {
-  const timeOf = (text: string | undefined) => {
-    const at = text === undefined ? now() - day : Date.parse(text)
+export function overviewTools({ git, store, now, lastRun }: OverviewNeeds): Tool[] {
+  const timeOf = (given: string | undefined, turn: Turn) => {
+    const text = given ?? lastRun(turn)
+    const at = text === undefined ? now() - day : Date.parse(/^\d+-\d+-\d+$/.test(text) ? `${text}T00:00` : text)
     if (Number.isNaN(at)) throw new Error(`“${text}” is no time. Write it as 2026-03-02T08:00.`)
     return at
   }
@@ -63,7 +68,7 @@ export function overviewTools({ git, store, now }: OverviewNeeds): Tool[] {
       looksOnly: true,
       run: (input, call) =>
         look(call, 'git_history', input, 'Look at the history', async () => {
-          const from = timeOf(input.since)
+          const from = timeOf(input.since, call.turn)
           const folder = folderOf(call.turn)
           const [{ commits }, { branch, files }] = [
             known(await git.graph(folder, mostCommits)),
@@ -103,7 +108,7 @@ export function overviewTools({ git, store, now }: OverviewNeeds): Tool[] {
           const { files, diff, truncated } = known(await git.diff(folderOf(call.turn), mostLetters, base))
           const names = files.map(({ path, added, deleted }) => `${path} +${added ?? '?'} -${deleted ?? '?'}`)
           const rest = truncated ? '\n[There is more. Read the files for the rest.]' : ''
-          return files.length ? `${names.join('\n')}\n\n${diff}${rest}` : 'Nothing has changed.'
+          return files.length ? `${names.join('\n')}\n\n${diff}${rest}` : 'No file that git follows has changed.'
         }),
     }),
 
@@ -114,7 +119,7 @@ export function overviewTools({ git, store, now }: OverviewNeeds): Tool[] {
       looksOnly: true,
       run: (input, call) =>
         look(call, 'list_conversations', input, 'Look at the other conversations', async () => {
-          const from = timeOf(input.since)
+          const from = timeOf(input.since, call.turn)
           const lines = store.read((sql) =>
             listThreads(sql, { limit: 200 }, new Date(now()).toISOString())
               .filter(({ id, latest_turn_id }) => id !== call.turn.threadId && latest_turn_id)
@@ -147,6 +152,7 @@ export const localTime = (at: string | number) =>
     weekday: 'short',
     day: 'numeric',
     month: 'short',
+    year: 'numeric',
     hour: '2-digit',
     minute: '2-digit',
   })

@@ -9,7 +9,7 @@ import { loadThread } from '#engine/threads/threads.ts'
 import { type CheckNeeds, checkModel, checkPlace, checkRule, checkWords, Refusal } from './check.ts'
 import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine } from './kept.ts'
 import { runOf, timed } from './rounds.ts'
-import { loadRules, wallNow } from './rules.ts'
+import { loadRules, plainRule, wallNow } from './rules.ts'
 import { showRun } from './shown.ts'
 
 export type NewRoutine = Pick<Routine, 'name' | 'prompt' | 'rrule' | 'folder'> &
@@ -35,7 +35,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     const now = clock.now()
     const trimmed = { ...given, name: given.name.trim(), prompt: given.prompt.trim() }
     checkWords(trimmed)
-    const rrule = given.rrule.trim().replace(/^RRULE:/i, '')
+    const rrule = plainRule(given.rrule, now)
     const isNewRule = rrule !== before?.rrule
     const routine = { ...trimmed, rrule, ...(isNewRule && { begins: wallNow(now) }) }
     const readRule = await loadRules()

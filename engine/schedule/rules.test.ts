@@ -1,5 +1,5 @@
 import { afterEach, expect, it, test } from 'vitest'
-import { loadRules, wallNow } from './rules.ts'
+import { loadRules, plainRule, wallNow } from './rules.ts'
 
 const readRule = await loadRules()
 const { TZ } = process.env
@@ -60,6 +60,16 @@ it('is due at the same hour in another zone', () => {
   const rule = readRule('FREQ=DAILY', '20260302T093000')
   process.env.TZ = 'Asia/Tokyo'
   expect(shown(rule.next(Date.UTC(2026, 2, 2, 14)))).toBe('Tue 03/03 09:30')
+})
+
+test.each([
+  ['RRULE:FREQ=DAILY ', 'FREQ=DAILY'],
+  ['FREQ=ONCE;IN=20', 'FREQ=ONCE;AT=2026-03-02T12:20:00.000Z'],
+  ['FREQ=ONCE;AT=2026-03-03T09:00', 'FREQ=ONCE;AT=2026-03-03T08:00:00.000Z'],
+  ['FREQ=ONCE;AT=soon', 'FREQ=ONCE;AT=soon'],
+])('keeps %s as %s', (given, kept) => {
+  process.env.TZ = 'Europe/Berlin'
+  expect(plainRule(given, Date.UTC(2026, 2, 2, 12))).toBe(kept)
 })
 
 test.each([

@@ -57,6 +57,17 @@ const stamp = (wall: number) => new Date(wall).toISOString().replace(/[-:]|\.\d+
 /** The minute in which a rule begins. From it come all parts of its times that it leaves open. */
 export const wallNow = (now: number) => stamp(wallOf(now)).slice(0, -1)
 
+/**
+ * A rule as it is kept. A single time becomes the moment that it is, wherever the computer goes until then; `IN=20` stands
+ * for twenty minutes from now.
+ */
+export function plainRule(text: string, now: number): string {
+  const rule = text.trim().replace(/^RRULE:/i, '')
+  const [, minutes, time = ''] = /^FREQ=ONCE;(?:IN=(\d{1,6})|AT=(.+))$/.exec(rule) ?? []
+  const at = minutes ? now + Number(minutes) * 60_000 : Date.parse(time)
+  return Number.isNaN(at) ? rule : `FREQ=ONCE;AT=${new Date(at).toISOString()}`
+}
+
 /** The library is large, and most Engines never need it. */
 export async function loadRules() {
   const { RRuleTemporal } = await import('rrule-temporal')
@@ -77,7 +88,8 @@ export async function loadRules() {
     const whole = [...fields].map((field) => field.join('=')).join(';')
     const rule = new RRuleTemporal({
       rruleString: `DTSTART;TZID=UTC:${begins}\nRRULE:${whole}`,
-      maxIterations: 100_000,
+      // Those are all counted from the first.
+      ...(fields.has('COUNT') && { maxIterations: 100_000 }),
     })
     /** It gives up on rules that are never due, such as one for 30 February. */
     const ask = (find: () => { epochMilliseconds: number } | null) => {
@@ -115,7 +127,6 @@ export type ReadRule = Awaited<ReturnType<typeof loadRules>>
 
 const dateTime = /^(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)(\d\d)Z$/
 
-/** `FREQ=ONCE;AT=…`, with an ISO time. Without a zone it is that of this computer. */
 function once(text: string): Rule {
   const [, given = ''] =
     /^FREQ=ONCE;AT=(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d)?)$/.exec(text) ?? []

@@ -23,11 +23,15 @@ export function createSchedule(needs: ScheduleNeeds) {
   const rounds = createRounds({ ...needs, beginnings: createBeginnings(needs) })
   const routines = createRoutines(needs)
 
+  /** What a turn is a run of. */
+  const runOf = ({ turnId }: Pick<Turn, 'turnId'>): Task | null =>
+    store.read((sql) => tasksThat(sql, 'running').find(({ turn_id }) => turn_id === turnId)) ?? null
+
   return {
     routes: scheduleRoutes({ ...needs, routines, rounds }),
     stop: rounds.stop,
     /** What a run can look up. */
-    overview: overviewTools({ git, store, now: clock.now }),
+    overview: overviewTools({ git, store, now: clock.now, lastRun: (turn) => runOf(turn)?.last_run_at }),
     /** Another text after each change that pages would show. */
     version: () =>
       store.read((sql) => {
@@ -43,8 +47,6 @@ export function createSchedule(needs: ScheduleNeeds) {
       }
       return { routine, add }
     },
-    /** What a turn is a run of. */
-    runOf: ({ turnId }: Pick<Turn, 'turnId'>): Task | null =>
-      store.read((sql) => tasksThat(sql, 'running').find(({ turn_id }) => turn_id === turnId)) ?? null,
+    runOf,
   }
 }

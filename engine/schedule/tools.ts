@@ -2,18 +2,52 @@
 import { longestInstructions, longestRoutineName, type ProposedRoutine, routineTool } from '#core/engine/automations.ts'
 import { z } from '#core/schema.ts'
 import type { Turn } from '#engine/agent/provider.ts'
-import { deed, done } from '#engine/tools/deeds/deed.ts'
+import { deed, done, type Outcome, type Place } from '#engine/tools/deeds/deed.ts'
 import { defineTool, tell } from '#engine/tools/model/define.ts'
 import type { MoreTools } from '#engine/tools/tool.ts'
+import type { Routine } from './kept.ts'
 import { localTime } from './overview.ts'
 import type { Schedule } from './schedule.ts'
+
+/** Asks the person first. Answers when it runs next, in words. */
+export async function makeRoutine(
+  schedule: Pick<Schedule, 'propose'>,
+  { turn, callId }: Pick<Place, 'turn' | 'callId'>,
+  { isHere = false, ...given }: Pick<Routine, 'name' | 'prompt' | 'rrule'> & { isHere?: boolean },
+): Promise<Outcome<string>> {
+  const { workspace: folder, threadId } = turn
+  const failed = (error: unknown) => ({ how: 'failed', error: error as Error }) as const
+  if (folder === null) return failed(new Error('A routine works in a folder, and this conversation has none.'))
+  const proposal = await schedule
+    .propose({ ...given, folder, ...(isHere && { destination_thread_id: threadId }) })
+    .catch(failed)
+  if ('how' in proposal) return proposal
+  const { add, routine } = proposal
+  const { name, prompt, rrule } = routine
+  const input: ProposedRoutine = {
+    ...{ name, prompt, rrule, workspace: routine.folder },
+    destination_thread_id: isHere ? threadId : null,
+  }
+  const call = { kind: 'tool_call', name: routineTool, input, summary: `Make the routine “${name}”` } as const
+  return deed({ turn, ...(callId !== undefined && { callId }) }, call, async (row) => {
+    const answer = await row.allowed({
+      ...{ kind: 'network', summary: call.summary, makesNoRule: true },
+      // Whatever else may be done here, and whatever was allowed before: this one hasn't been seen yet.
+      ...{ grantKey: `make ${routine.id}`, trusted: false },
+    })
+    if (answer !== 'yes') return { how: answer }
+    await add()
+    await row.end({ status: 'completed' })
+    return done(localTime(routine.next_run_at!))
+  })
+}
 
 /** `schedule`: what the Engine has made of it by the time that a turn runs. */
 export function createRoutineTools(schedule: () => Pick<Schedule, 'propose'>): MoreTools {
   const make = defineTool({
     name: routineTool,
     description:
-      'Makes a routine: instructions that the agent carries out by itself, again and again or once at a later time. The person sees it first, and decides. It runs in this folder, reads and asks, but has no commands.',
+      'Makes a routine, also called an automation: instructions that the agent carries out by itself, again and again or once at a later time. The person is shown it and decides. Its runs can read this folder’s files and history, and see which conversations wait; they have no commands, and ask before they change anything. Only the person changes, pauses and deletes routines, under “Routines”.',
     input: z.object({
       name: z.string().trim().min(1).max(longestRoutineName).describe('A few words'),
       instructions: z
@@ -27,40 +61,16 @@ export function createRoutineTools(schedule: () => Pick<Schedule, 'propose'>): M
       schedule: z
         .string()
         .describe(
-          'An RRULE by the clock of this computer, such as FREQ=WEEKLY;BYDAY=FR;BYHOUR=16;BYMINUTE=0 or FREQ=HOURLY;INTERVAL=2. For a single time FREQ=ONCE;AT=2026-03-02T09:00',
+          'An RRULE by the clock of this computer, such as FREQ=WEEKLY;BYDAY=FR;BYHOUR=16;BYMINUTE=0 or FREQ=HOURLY;INTERVAL=2. For a single time FREQ=ONCE;AT=2026-03-02T09:00, or FREQ=ONCE;IN=20 for twenty minutes from now',
         ),
       goes_on_here: z
         .boolean()
         .default(false)
         .describe('Each run goes on in this conversation. Otherwise each has a new one'),
     }),
-    async run({ name, instructions: prompt, schedule: rrule, goes_on_here: isHere }, { turn, id }) {
-      if (turn.workspace === null) throw new Error('A routine works in a folder, and this conversation has none.')
-      const destination_thread_id = isHere ? turn.threadId : null
-      const { add, routine } = await schedule().propose({
-        ...{ name, prompt, rrule, folder: turn.workspace },
-        ...(isHere && { destination_thread_id: turn.threadId }),
-      })
-      const input: ProposedRoutine = {
-        name,
-        prompt,
-        rrule: routine.rrule,
-        workspace: routine.folder,
-        destination_thread_id,
-      }
-      const call = { kind: 'tool_call', name: routineTool, input, summary: `Make the routine “${name}”` } as const
-      const outcome = await deed({ turn, callId: id }, call, async (row) => {
-        const answer = await row.allowed({
-          ...{ kind: 'network', summary: call.summary, makesNoRule: true },
-          // Whatever else may be done here, and whatever was allowed before: this one hasn't been seen yet.
-          ...{ grantKey: `make ${routine.id}`, trusted: false },
-        })
-        if (answer !== 'yes') return { how: answer }
-        await add()
-        await row.end({ status: 'completed' })
-        return done(routine.next_run_at)
-      })
-      return tell(outcome, (next) => `It is made. It runs next on ${localTime(next!)}.`)
+    async run({ name, instructions: prompt, schedule: rrule, goes_on_here: isHere }, { turn, id: callId }) {
+      const outcome = await makeRoutine(schedule(), { turn, callId }, { name, prompt, rrule, isHere })
+      return tell(outcome, (next) => `It is made. It runs next on ${next}.`)
     },
   })
   return { toolsFor: async () => [make] }

@@ -23,7 +23,7 @@ import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { pluginRoutes } from '#engine/plugins/routes.ts'
-import { createRoutineTools, createRunTools } from '#engine/schedule/tools.ts'
+import { createRoutineTools, createRunTools, makeRoutine } from '#engine/schedule/tools.ts'
 import { createSchedule, type Schedule } from '#engine/schedule/schedule.ts'
 import { settingsPath } from '#engine/settings/file.ts'
 import { createSettings } from '#engine/settings/settings.ts'
@@ -113,7 +113,13 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     return made && 'why' in made ? redactSecrets(made.message) : null
   }
   return {
-    guide: createLocalAgent({ workspaces, clock: systemClock, heard }),
+    guide: createLocalAgent({
+      ...{ workspaces, clock: systemClock, heard },
+      makeRoutine: async (turn, given) =>
+        hasTools(turn, 'routines')
+          ? makeRoutine(schedule!, { turn }, given)
+          : { how: 'failed', error: new Error('No routine is made here.') },
+    }),
     model: ({ catalog }) =>
       createMind({
         ...{ catalog, clock: systemClock, toolbox },
