@@ -3,7 +3,8 @@ import { formatClockTime, formatOrList } from '#renderer/foundation/texts/format
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { AutoReviewBlock } from '#core/engine/autoReview.ts'
 import type { StandingRuleCandidate } from '#core/engine/conversation.ts'
-import { isRecord } from '#core/records/open.ts'
+import { ProposedRoutine, routineTool } from '#core/engine/automations.ts'
+import { isRecord, read } from '#core/records/open.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { approvalDiff, approvalFiles, isOutsideWorkspace } from './approvalPaths.ts'
 import { searchConsentFor, searchConsentOf } from './commands/searchConsent.ts'
@@ -21,6 +22,11 @@ const texts: Record<ApprovalCategory, Record<'heading' | 'effect' | 'needs', Tex
   file: { heading: 'approval.heading.file', effect: 'ApprovalEffectChangesFiles', needs: 'needs.approve_file' },
   web: { heading: 'approval.heading.web', effect: 'ApprovalEffectUsesNetwork', needs: 'needs.approve_web' },
   agent: { heading: 'approval.heading.agent', effect: 'ApprovalEffectStartsAgent', needs: 'needs.approve_agent' },
+  routine: {
+    heading: 'approval.heading.routine',
+    effect: 'ApprovalEffectStartsRoutine',
+    needs: 'needs.approve_routine',
+  },
   app: { heading: 'approval.heading.app', effect: 'ApprovalEffectConnectedApp', needs: 'needs.approve_app' },
   other: { heading: 'approval.heading.other', effect: 'ApprovalEffectUnclassified', needs: 'needs.approve' },
 }
@@ -33,6 +39,7 @@ export function approvalCategory(toolName: string, input?: unknown): ApprovalCat
   const name = normalizeToolName(toolName, isRecord(input) ? input : undefined)
   // First, because other programs name their tools as they like: "mcp_credit_pay" edits nothing.
   if (name.startsWith('mcp_')) return 'app'
+  if (name === routineTool) return 'routine'
   if (commandTools.includes(name)) return 'command'
   if (fileTools.includes(name) || /patch|write|edit/i.test(name)) return 'file'
   if (webTools.includes(name)) return 'web'
@@ -80,7 +87,8 @@ const callQuestion = remembered(
     const command = category === 'command' && typeof input.command === 'string' ? input.command : null
     const outsideWorkspace = files.some((file) => isOutsideWorkspace(file, workspace))
     // Pages and agents stand in the summary.
-    const isHidden = (command ?? path ?? diff) === null && category !== 'web' && category !== 'agent'
+    const routine = category === 'routine' ? read(ProposedRoutine, input) : null
+    const isHidden = (command ?? path ?? diff ?? routine) === null && category !== 'web' && category !== 'agent'
     const rule = rulePreview(approval.standingRuleCandidates)
     const mayKeepRules = !people && !outsideWorkspace
     const approvers = people ? approversAmong(people) : []
@@ -100,7 +108,9 @@ const callQuestion = remembered(
       ruleBlock: mayKeepRules && rule === null ? ruleBlockOf(approval, input) : null,
       rememberScope: approval.rememberScope,
       approvers: approvers.length ? translate('approval.for', { names: formatOrList(approvers) }) : null,
-      options: people ? ['allow', 'deny'] : ['allow', 'allow_conversation', 'deny'],
+      // Each routine is another one: nobody allows those that they haven't seen.
+      options: people || routine ? ['allow', 'deny'] : ['allow', 'allow_conversation', 'deny'],
+      ...(routine && { routine }),
       ...(isHidden && { input }),
     }
   },

@@ -1,4 +1,5 @@
 /** What screens draw of a conversation. All texts are translated, but for what people and agents wrote. */
+import type { ProposedRoutine } from '#core/engine/automations.ts'
 import type { AgentUsage, FileChange } from '#core/engine/agentRuns.ts'
 import type { RuntimeImage } from '#renderer/foundation/wire/images.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
@@ -265,7 +266,7 @@ export interface NoticeRow {
   refusal?: Refusal
 }
 
-export type ApprovalCategory = 'command' | 'file' | 'web' | 'agent' | 'app' | 'other'
+export type ApprovalCategory = 'command' | 'file' | 'web' | 'agent' | 'routine' | 'app' | 'other'
 
 export interface ApprovalView {
   id: string
@@ -282,6 +283,8 @@ export interface ApprovalView {
   diff: string | null
   /** What the call was given, where neither command, path nor diff shows it. */
   input?: Record<string, unknown>
+  /** What would run by itself from then on. */
+  routine?: ProposedRoutine
   outsideWorkspace: boolean
   workspaceName: string | null
   /** The person can allow it for good in this repository. */

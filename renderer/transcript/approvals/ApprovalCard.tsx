@@ -21,6 +21,7 @@ import {
   DetailsToggle,
   useDetails,
 } from './pieces.tsx'
+import { RoutineRequest } from './RoutineRequest.tsx'
 import { SearchConsentCard } from './SearchConsentCard.tsx'
 import { type ApprovalCommands, type ApprovalDecision, useApprovalDecision } from './useApprovalDecision.ts'
 
@@ -105,9 +106,15 @@ function WaitingCard({ approval, from, decision, details, canAct }: FormProps & 
             {outside}
           </p>
         )}
-        <Request approval={approval} />
-        <DetailsToggle details={details} worded />
-        {details.open && <DetailsPanel approval={approval} />}
+        {approval.routine ? (
+          <RoutineRequest routine={approval.routine} />
+        ) : (
+          <>
+            <Request approval={approval} />
+            <DetailsToggle details={details} worded />
+            {details.open && <DetailsPanel approval={approval} />}
+          </>
+        )}
         {status && <p className={styles.aside}>{status}</p>}
         {rule && (
           <p className={styles.aside} data-approval-rule-preview="">

@@ -2,6 +2,7 @@
 import { redactCredentials, redactNamedValue } from '#core/secrets/credentials.ts'
 import { redactCommand } from '#renderer/content/display/redactCommand.ts'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
+import { describeRrule } from '#renderer/foundation/schedule/schedules.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { parametersText } from '#renderer/transcript/toolFacts/toolFacts.ts'
@@ -30,7 +31,11 @@ function inputText(approval: ApprovalView, input: object): string {
   return spelledOut(parametersText(input, hide))
 }
 
+const routineSubject = ({ routine }: ApprovalView) =>
+  routine && translate('common.pair', { a: spelledOut(routine.name), b: describeRrule(routine.rrule) })
+
 export const approvalSubject = (approval: ApprovalView): string | null =>
+  routineSubject(approval) ||
   approvalCommand(approval) ||
   approvalWords(approval.path || approval.summary || approval.intent || '', approval) ||
   null
@@ -56,7 +61,8 @@ export function approvalDetailsText(approval: ApprovalView): string | null {
 export const isToldByDetails = ({ input }: ApprovalView): boolean => Object.keys(input ?? {}).length > 0
 
 export function hasApprovalDetails(approval: ApprovalView): boolean {
-  const { summary, command, path, diff, intent } = approval
+  const { summary, command, path, diff, intent, routine } = approval
+  if (routine) return true
   return [summary, command, path, diff, intent].some((part) => part?.trim()) || isToldByDetails(approval)
 }
 

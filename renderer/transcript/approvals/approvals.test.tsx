@@ -145,6 +145,23 @@ test.each([
   expect(one('[data-approval] code')?.textContent).toBe(shown)
 })
 
+test.each(['band', 'cards'] as const)('in the %s one sees all that would run by itself, and when', async (place) => {
+  const { ask, bodies } = show(place)
+  const input = {
+    ...{ name: 'News', prompt: 'Say what changed\nbriefly', workspace: '/home/ada/tidepool' },
+    ...{ rrule: 'FREQ=WEEKLY;BYDAY=FR;BYHOUR=16;BYMINUTE=0', destination_thread_id: null },
+  }
+  ask('a', { tool_name: 'create_routine', input })
+  await ready('a')
+  expect(textsOf('[data-approval-routine] > :is(strong, p), [data-approval-routine] li')).toEqual([
+    ...['News', 'Friday at 16:00', 'tidepool · A new session each time', input.prompt],
+    'It can’t run commands and never approves anything by itself.',
+  ])
+  expect([one('[data-choice="allow_conversation"]'), one('[data-approval-scopes]')]).toEqual([null, null])
+  await press('Allow once')
+  expect(bodies()).toEqual([{ decision: 'allow', remember: false }])
+})
+
 test('nor in the rule that would be saved, nor in what another program is told to run', async () => {
   const { ask } = show('cards')
   const command = 'X=cookie: rm -r ~'

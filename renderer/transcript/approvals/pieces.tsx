@@ -9,6 +9,7 @@ import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { ProblemLine } from '#renderer/transcript/notices/ProblemLine.tsx'
 import styles from './approvals.module.css'
+import { RoutineRequest } from './RoutineRequest.tsx'
 import {
   approvalDetailsText,
   diffLineKind,
@@ -31,7 +32,7 @@ export interface Details {
  */
 export function useDetails(approval: ApprovalView, unasked = false): Details {
   const [choice, choose] = useState<boolean | null>(null)
-  const isUnseen = approval.diff !== null || isToldByDetails(approval)
+  const isUnseen = approval.diff !== null || approval.routine !== undefined || isToldByDetails(approval)
   const open = choice ?? (unasked || (approval.state === 'waiting' && isUnseen))
   return { open, toggle: hasApprovalDetails(approval) ? () => choose(!open) : null }
 }
@@ -56,6 +57,11 @@ export function DetailsToggle({ details, worded = false }: { details: Details; w
 }
 
 export function DetailsPanel({ approval }: { approval: ApprovalView }): ReactNode {
+  if (approval.routine) return <RoutineRequest routine={approval.routine} />
+  return <DetailsText approval={approval} />
+}
+
+function DetailsText({ approval }: { approval: ApprovalView }) {
   const lines = useMemo(() => approvalDetailsText(approval)?.split('\n') ?? [], [approval])
   return (
     <pre className={joinClasses('scroll', styles.details)} data-approval-details-panel="">
