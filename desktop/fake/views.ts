@@ -34,6 +34,7 @@ export interface ShownView {
   opens(url: string): Promise<ShownView | null>
   says(line: Parameters<Parameters<WebView['onConsole']>[0]>[0]): void
   asks(kind: WebDialog['kind'], message: string): Promise<boolean | string>
+  asksForFile(): void
   /** Its developer tools have stopped it, or let it go on. */
   holds(holding: boolean): void
   /** It wants something of the person's computer. */
@@ -75,6 +76,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
     const failed = createSignal<[{ url: string; code: number; name: string }]>()
     const lines = createSignal<Parameters<Parameters<WebView['onConsole']>[0]>>()
     const dialogs = createSignal<[WebDialog]>()
+    const choosers = createSignal<[{ multiple: boolean; choose(files: string[]): void }]>()
     const refused = createSignal<[WebRefusal]>()
     const downloads = createSignal<[WebDownload]>()
     const crashed = createSignal()
@@ -191,7 +193,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
       onFailed: failed.on,
       onConsole: lines.on,
       onDialog: dialogs.on,
-      onFileChooser: createSignal<[{ multiple: boolean; choose(files: string[]): void }]>().on,
+      onFileChooser: choosers.on,
       onColourChooser: createSignal<[{ colour: string; choose(colour: string): void }]>().on,
       onRefused: refused.on,
       onDownload: downloads.on,
@@ -231,6 +233,7 @@ export function createFakeViews(unsupported: (what: 'views') => Unsupported | nu
             dialogs.tell({ kind, message, text: '', answer: (accept, text = '') => done(accept && (text || true)) })
           else done(false)
         }),
+      asksForFile: () => choosers.tell({ multiple: false, choose() {} }),
       holds(next) {
         holding = next
         changed.tell()

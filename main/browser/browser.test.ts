@@ -255,6 +255,31 @@ describe('what a page asks', () => {
   })
 })
 
+test('a page has one window for choosing a file with each press, and no more of them', async () => {
+  const { command, view, shell } = await createWorld()
+  await command({ op: 'navigate', input: 'example.com' })
+  for (const windows of [1, 2]) {
+    view().hears(press)
+    for (let time = 0; time < 3; time++) {
+      view().asksForFile()
+      await command({ op: 'state' })
+      for (const dialog of shell.seen.dialogs.filter(({ open }) => open)) await dialog.answer(null)
+    }
+    expect(shell.seen.dialogs).toHaveLength(windows)
+  }
+})
+
+test('a page that never rests doesn’t keep the window busy, and is shown as it is in the end', async () => {
+  const { command, view, shell, window, clock } = await createWorld()
+  await command({ op: 'navigate', input: 'example.com' })
+  const shown = () => shell.pageOf(window.window).pushed('vl:browser-state').flat() as BrowserState[]
+  const before = shown().length
+  for (let time = 0; time <= 500; time++) view().wants(time % 2 ? 'camera' : 'location')
+  expect(shown().length - before).toBeLessThanOrEqual(20)
+  await clock.advance(1000)
+  expect(shown().at(-1)).toMatchObject({ permissionDenied: { permission: 'location' } })
+})
+
 test('a form’s result comes anew only if the person wants to send the form again', async () => {
   const { command, view } = await createWorld()
   await command({ op: 'navigate', input: 'example.com' })

@@ -24,6 +24,8 @@ import { type Watcher, type WatchNeeds, watchPage } from './watching.ts'
 
 const mostTabs = 5
 const noticeTime = 8_000
+/** A page can change more often than anybody sees, and would keep the window busy with it. */
+const [moment, mostInMoment] = [1000, 20]
 
 export type SideBrowser = ReturnType<typeof createSideBrowser>
 
@@ -32,6 +34,7 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
   const state = createState(folder)
   const { tabs } = state
   let sent = ''
+  let sentLately = 0
   let opened = 0
   let cancelNotice: Off = () => {}
   let picker: AbortController | null = null
@@ -61,12 +64,19 @@ export function createSideBrowser(needs: WatchNeeds, { window }: WindowContext, 
   function publish() {
     const now = describe(state)
     const text = JSON.stringify(now)
-    if (text !== sent) {
+    if (text !== sent && sentLately < mostInMoment) {
+      if (sentLately++ === 0) clock.after(moment, goOn)
       sent = text
       push('vl:browser-state', now)
     }
     layOut()
     return now
+  }
+
+  function goOn() {
+    const wasFull = sentLately === mostInMoment
+    sentLately = 0
+    if (wasFull) publish()
   }
 
   function forgetNotice() {

@@ -30,6 +30,8 @@ export interface Tab {
   lastOfOld: ConsoleEntry | null
   /** The person's last press or key in it. */
   touched: number
+  /** The one that has opened the last window for choosing files. */
+  chose: number
   /** They have written something into the page that it shows. */
   typed: boolean
   /** It goes where the person sent it, and the agent's rules say nothing about that. */
@@ -58,6 +60,7 @@ export const createTab = (id: string, opened: Tab['opened'] = null): Tab => ({
   console: [],
   lastOfOld: null,
   touched: Number.NEGATIVE_INFINITY,
+  chose: Number.NaN,
   typed: false,
   personal: false,
   questions: [],

@@ -123,7 +123,10 @@ export function watchPage(needs: WatchNeeds, watcher: Watcher, tab: Tab, view: W
     log.addConsoleEntry(tab, { kind: 'console', level: 'info', message, source: view.url, line: 0 })
   })
   view.onFileChooser((chooser) => {
-    if (canAsk()) void chooseFiles(needs.shell, window, chooser)
+    // It covers the window, and a script can ask for the next one at once. So each takes a press of its own.
+    if (!canAsk() || tab.chose === tab.touched) return
+    tab.chose = tab.touched
+    void chooseFiles(needs.shell, window, chooser)
   })
   view.onColourChooser(({ colour, choose }) => {
     if (!canAsk()) return
