@@ -4,7 +4,7 @@ import type { Catalog } from '#engine/models/route.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import { findFolder } from '#engine/threads/routes/turns.ts'
 import { notTrusted } from './begin.ts'
-import type { Routine } from './kept.ts'
+import type { ModelChoice, Routine } from './kept.ts'
 import { type ReadRule, type Rule, RuleMistake } from './rules.ts'
 
 export interface CheckNeeds {
@@ -49,9 +49,10 @@ export async function checkPlace(folder: string, target: ThreadSummary | null, {
   return place
 }
 
-export async function checkModel(chosen: Partial<Routine>, target: ThreadSummary | null, { catalog }: CheckNeeds) {
+export async function checkModel(chosen: ModelChoice, target: ThreadSummary | null, { catalog }: CheckNeeds) {
   const { model, model_provider: provider, model_provider_id: routeId } = chosen.model ? chosen : (target ?? {})
-  const wanted = { model: model ?? null, provider: provider ?? null, routeId: routeId ?? null }
+  const program = target?.executor ?? null
+  const wanted = { model: model ?? null, provider: provider ?? null, routeId: routeId ?? null, program }
   const mind = await catalog.mindFor(wanted)
   if (mind === 'none') throw new Refusal('No model is connected yet. Connect one first.')
   const route = mind === 'model' ? await catalog.routeTo(wanted) : null

@@ -2,12 +2,13 @@
  * Sees to it that what is due begins, once, whichever Engines run. Any of them notes what has fallen due, for all folders.
  * The one that works in its folder begins it; if there is none, another does.
  */
-import { type Clock, onTheBeat } from '#core/clock.ts'
+import { type Clock, onTheBeat, pause } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import { zoneNow } from '#core/zone.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
+import { findFolder } from '#engine/threads/routes/turns.ts'
 import type { createBeginnings } from './begin.ts'
 import {
   activeRoutines,
@@ -40,6 +41,8 @@ const late = 120_000
 const others = 5000
 /** Others want to write meanwhile. */
 const atOnce = 50
+/** So long somebody waits to hear that it has begun. */
+const patience = 2000
 /** The computer can be taken to another zone at any time. */
 const zoneEvery = 60_000
 
@@ -143,7 +146,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   }
 
   const isMine = ({ workspace: folder, queued_at: since = '' }: Task) =>
-    folder === undefined || folder === workspace || clock.now() - Date.parse(since) >= others
+    folder === undefined || findFolder(folder) === workspace || clock.now() - Date.parse(since) >= others
 
   async function beginQueued() {
     for (const task of store.read((sql) => tasksThat(sql, 'queued')).filter(isMine)) {
@@ -194,7 +197,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   return {
     /** Begins at once what has just been asked for. */
     async now() {
-      await goRound()
+      await Promise.race([goRound(), pause(clock, patience)])
       plan()
     },
     stop() {

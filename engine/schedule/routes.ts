@@ -156,6 +156,7 @@ export function scheduleRoutes({ store, clock, workspace, routines, rounds }: Sc
           if (!thread) throw new Refusal('This conversation no longer exists.')
           if (!prompt.trim()) throw new Refusal('A check-in needs a message.')
           if (Number.isNaN(at)) throw new Refusal('A check-in needs a time.')
+          await routines.checkTarget(thread)
           const { id, workspace } = thread
           const task = newTask(
             {

@@ -2,6 +2,7 @@
 import type { AutomationRun } from '#core/engine/automations.ts'
 import type { Clock } from '#core/clock.ts'
 import { zoneNow } from '#core/zone.ts'
+import type { ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
@@ -78,6 +79,8 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
   }
 
   return {
+    /** Whether anybody could answer there. Throws a `Refusal` when not. */
+    checkTarget: (thread: ThreadSummary) => checkModel({}, thread, needs),
     /** Throws a `Refusal` when it could never run. What it answers is for `add`. */
     prepare: (given: NewRoutine): Promise<Routine> =>
       check({ ...given, id: newId('routine'), begins: '', zone: '', status: 'active', revision: 0 }),
