@@ -5,14 +5,10 @@
  */
 import { type ComponentType, createElement, type ReactNode } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
-import {
-  type AccountAgent,
-  type CrewRegistry,
-  emptyCrew,
-  type SavedVuzez,
-  type VuzezIdentity,
-} from './notices/crewTypes.ts'
+import type { PrefKey } from './kept/keys.ts'
+import { type CrewRegistry, emptyCrew } from './notices/crewTypes.ts'
 import type { ConversationPane, CustomizePage } from './routes/routes.ts'
 import type { CloudComputers } from './thread/commands/cloudComputers.ts'
 import type { TurnSignal, VuzezAct } from './thread/types.ts'
@@ -113,10 +109,5 @@ export const setVuzezSignal = slot((_signal: VuzezSignal | null) => {})
 
 /** Reads what is kept of the crew. Throws at what is none. */
 export const parseVuzezRegistry = slot((_text: string | null): CrewRegistry => emptyCrew)
-/** These two answer a new registry; the first throws at an identity that breaks the rules. */
-export const upsertVuzezIdentity = slot((registry: CrewRegistry, _identity: VuzezIdentity) => registry)
-export const removeVuzezIdentity = slot((registry: CrewRegistry, _id: string) => registry)
-export const listVuzezProfiles = slot(async (_host: Pick<HostApi, 'request'>): Promise<SavedVuzez[] | null> => null)
-export const listAccountAgents = slot(
-  async (_host: Pick<HostApi, 'request'>, _person: string): Promise<AccountAgent[] | null> => null,
-)
+/** Takes over what Engine and account know of the crew that is kept under this key, and tells them what they don't. */
+export const syncCrew = slot(async (_host: { api: HostApi; state: HostState }, _key: PrefKey): Promise<void> => {})

@@ -38,35 +38,3 @@ export interface CrewRegistry {
 export const vuzezAssignmentKey = (scope: string, subject: string): string => JSON.stringify([scope, subject])
 
 export const emptyCrew: CrewRegistry = { version: 1, ossels: [], assignments: {} }
-
-/** As the Engine keeps one. What it doesn't say is missing; what it has emptied is null. */
-export type SavedVuzez = Partial<
-  Pick<
-    VuzezIdentity,
-    | 'purpose'
-    | 'color'
-    | 'instructions'
-    | 'model'
-    | 'providerId'
-    | 'externalAgentId'
-    | 'permissionPosture'
-    | 'childPosture'
-    | 'homeThreadId'
-    | 'folderPath'
-    | 'revision'
-  >
-> & { id: string; name?: string | null }
-
-/** As the account keeps one. */
-export interface AccountAgent {
-  id: string
-  name: string | null
-  about: string | null
-  instructions?: string | null
-  color: string
-  model: string | null
-  /** The Vuzez itself. */
-  isMain: boolean
-  revision: number | null
-  homeConversationId: string | null
-}

@@ -1,0 +1,93 @@
+/** What Engine and account know of the crew, taken over into the one that pages keep. */
+import type { CrewRegistry, VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import type { AccountAgent } from './accountAgents.ts'
+import type { CrewChange } from './changes.ts'
+import type { SavedVuzez } from './profiles.ts'
+import { removeVuzezIdentity, upsertVuzezIdentity } from './registry.ts'
+
+/**
+ * Throws when one of them breaks the rules of a crew. What the person has changed and not everybody knows yet holds over
+ * what is told; who was removed stays away.
+ */
+export function mergeCrew(
+  registry: CrewRegistry,
+  profiles: readonly SavedVuzez[] | null,
+  agents: readonly AccountAgent[] | null,
+  changes: readonly CrewChange[] = [],
+): CrewRegistry {
+  let crew = registry
+  const modelled = new Set<string>()
+  const isRemoved = (id: string) => changes.some((change) => change.id === id && !change.identity)
+  for (const profile of profiles ?? []) {
+    // The Vuzez itself is nobody's crew.
+    if (profile.id === 'default' || isRemoved(profile.id)) continue
+    if (profile.model !== undefined) modelled.add(profile.id)
+    const own = crew.ossels.find(({ id }) => id === profile.id)
+    crew = upsertVuzezIdentity(crew, withProfile(own, profile))
+  }
+  for (const agent of agents ?? []) {
+    const own = crew.ossels.find(({ id, accountAgentId }) => accountAgentId === agent.id || id === agent.id)
+    const isGone = changes.some(({ identity, agent: other }) => !identity && other?.id === agent.id)
+    if (isGone || isRemoved(agent.id)) continue
+    if (!agent.isMain)
+      crew = upsertVuzezIdentity(crew, withAgent(own, agent, own !== undefined && modelled.has(own.id)))
+    else if (own) crew = removeVuzezIdentity(crew, own.id)
+  }
+  for (const { id, identity } of changes) {
+    const own = crew.ossels.find((one) => one.id === id)
+    crew = identity ? upsertVuzezIdentity(crew, { ...own, ...identity }) : removeVuzezIdentity(crew, id)
+  }
+  return crew
+}
+
+/** The Engine knows best what it keeps. */
+function withProfile(own: VuzezIdentity | undefined, profile: SavedVuzez): VuzezIdentity {
+  const said = <Name extends 'model' | 'providerId' | 'externalAgentId'>(name: Name) =>
+    profile[name] === undefined ? own?.[name] : profile[name]
+  const livesElsewhere = Boolean(own?.accountAgentId) && own?.homeThreadId !== own?.engineHomeThreadId
+  return {
+    id: profile.id,
+    name: profile.name,
+    purpose: profile.purpose ?? own?.purpose ?? '',
+    color: profile.color ?? own?.color ?? 'scout',
+    instructions: profile.instructions ?? own?.instructions,
+    model: said('model'),
+    providerId: said('providerId'),
+    externalAgentId: said('externalAgentId'),
+    permissionPosture: profile.permissionPosture ?? own?.permissionPosture ?? null,
+    childPosture: profile.childPosture ?? own?.childPosture ?? null,
+    engineHomeThreadId: profile.homeThreadId ?? own?.engineHomeThreadId,
+    accountHomeConversationId: own?.accountHomeConversationId,
+    pendingEngineHome: profile.homeThreadId ? false : own?.pendingEngineHome,
+    homeThreadId: livesElsewhere ? own?.homeThreadId : (profile.homeThreadId ?? own?.homeThreadId ?? null),
+    accountAgentId: own?.accountAgentId ?? null,
+    folderPath: profile.folderPath ?? own?.folderPath ?? null,
+    revision: profile.revision ?? own?.revision ?? null,
+  }
+}
+
+/** The account knows its name and task; what it works with is settled on this computer. */
+function withAgent(own: VuzezIdentity | undefined, agent: AccountAgent, hasOwnModel: boolean): VuzezIdentity {
+  const isSettledHere = own !== undefined && (hasOwnModel || Boolean(own.providerId) || Boolean(own.externalAgentId))
+  const livesHere = Boolean(own?.engineHomeThreadId) && own?.homeThreadId === own?.engineHomeThreadId
+  const engineHome = own?.engineHomeThreadId ?? null
+  return {
+    id: own?.id ?? agent.id,
+    name: agent.name,
+    purpose: agent.about,
+    color: own?.color ?? agent.color,
+    instructions: agent.instructions ?? own?.instructions,
+    model: isSettledHere ? own.model : (agent.model ?? own?.model ?? null),
+    providerId: own?.providerId ?? null,
+    externalAgentId: own?.externalAgentId ?? null,
+    permissionPosture: own?.permissionPosture ?? null,
+    childPosture: own?.childPosture ?? null,
+    folderPath: own?.folderPath ?? null,
+    engineHomeThreadId: own?.engineHomeThreadId,
+    pendingEngineHome: own?.pendingEngineHome,
+    accountHomeConversationId: agent.homeConversationId,
+    homeThreadId: livesHere ? engineHome : (agent.homeConversationId ?? engineHome),
+    accountAgentId: agent.id,
+    revision: agent.revision ?? own?.revision ?? null,
+  }
+}

@@ -1,0 +1,127 @@
+/** The specialists as the Engine keeps them. An Engine without any is an ordinary case: they are this computer's then. */
+import type { NewProfile, VuzezProfile } from '#core/engine/ossels.ts'
+import { normalizeVuzezColorway } from '#core/templates/template.ts'
+import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
+import { type Answer, codeOf } from '#renderer/foundation/failure/failure.ts'
+import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import { clampPosture, toPermissionPosture } from './postures.ts'
+
+/** What it doesn't say is missing; what it has emptied is null. */
+export type SavedVuzez = Omit<Partial<VuzezIdentity>, 'id' | 'name' | 'revision'> & {
+  id: string
+  name: string
+  soulPath: string | null
+  revision: string | null
+}
+
+export type ProfileSaveResult =
+  | { status: 'saved'; record: SavedVuzez }
+  /** The Engine keeps none. */
+  | { status: 'local' }
+  /** Nobody knows whether the Engine has it. */
+  | { status: 'unconfirmed' }
+
+const idForm = /^[a-z0-9][a-z0-9_-]{0,63}$/
+
+/** Under which id the Engine keeps it. */
+export function profileIdOf(id: string): string {
+  if (idForm.test(id)) return id
+  const plain = id.toLowerCase().replace(/[^a-z0-9_-]/g, '-')
+  return plain.replace(/^[^a-z0-9]+/, 'o').slice(0, 64)
+}
+
+/** Engines that said they have no such routes. */
+const without = new WeakSet<EngineHost>()
+
+const hasNone = (answer: Answer) =>
+  answer !== null && [404, 405, 501].includes(answer.status) && codeOf(answer) !== 'saved_vuzez_not_found'
+
+export async function listVuzezProfiles(host: EngineHost): Promise<SavedVuzez[] | null> {
+  if (without.has(host)) return null
+  const { answer, body } = await ask(host, 'GET /v1/ossels')
+  if (hasNone(answer)) without.add(host)
+  return body ? Promise.all(body.map(async (profile) => savedOf(await whole(host, profile)))) : null
+}
+
+/** Some lists have only the beginning of what each is told. */
+async function whole(host: EngineHost, profile: VuzezProfile): Promise<VuzezProfile> {
+  const isWhole = typeof (profile.soul ?? profile.text) === 'string' || !profile.soul_preview
+  return isWhole ? profile : ((await look(host, 'GET /v1/ossels/{id}', { params: { id: profile.id } })) ?? profile)
+}
+
+const trimmed = (text: string | null | undefined) => text?.trim() || null
+
+export function savedOf(profile: VuzezProfile): SavedVuzez {
+  const { id, soul, text, model, model_provider_id: provider, external_agent_id: agent } = profile
+  const soulPath = profile.soul_path || profile.path || null
+  const parent = toPermissionPosture(profile.permission_posture)
+  const child = toPermissionPosture(profile.child_posture)
+  return {
+    id,
+    name: trimmed(profile.name) ?? (id === 'default' ? 'Vuzez' : id),
+    purpose: profile.purpose?.trim() ?? '',
+    color: normalizeVuzezColorway(profile.color),
+    instructions: (soul ?? text)?.trim(),
+    soulPath,
+    folderPath: profile.folder_path || (soulPath && (soulPath.replace(/[\\/][^\\/]*$/, '') || soulPath)),
+    revision: profile.revision ?? null,
+    ...(model !== undefined && { model: trimmed(model) }),
+    ...(provider !== undefined && { providerId: trimmed(provider) }),
+    ...(agent !== undefined && { externalAgentId: trimmed(agent) }),
+    permissionPosture: parent,
+    childPosture: parent && child ? clampPosture(parent, child) : child,
+    homeThreadId: trimmed(profile.home_thread_id),
+    accountAgentId: trimmed(profile.account_agent_id),
+  }
+}
+
+/** Only what it has: the Engine keeps the rest as it is. */
+function fieldsOf(one: VuzezIdentity, home: string | undefined): Omit<NewProfile, 'id'> {
+  const given = {
+    soul: one.instructions,
+    model: one.model,
+    model_provider_id: one.providerId,
+    external_agent_id: one.externalAgentId,
+    permission_posture: one.permissionPosture,
+    child_posture: one.childPosture,
+    home_thread_id: home,
+  }
+  const { name, purpose, color } = one
+  const said = Object.entries(given).filter(([, value]) => value !== undefined)
+  return { name, purpose, color, ...Object.fromEntries(said) }
+}
+
+/** With a home: one that the Engine knows already only gets that. */
+export async function saveVuzezProfile(
+  host: EngineHost,
+  identity: VuzezIdentity,
+  home?: string,
+): Promise<ProfileSaveResult> {
+  const id = profileIdOf(identity.id)
+  if (id === 'default') return { status: 'local' }
+  const params = { id }
+  const known = await ask(host, 'GET /v1/ossels/{id}', { params })
+  if (hasNone(known.answer)) return { status: 'local' }
+  without.delete(host)
+
+  const fields = fieldsOf(identity, home)
+  const isMissing = known.kind === 'refused' && codeOf(known.answer) === 'saved_vuzez_not_found'
+  const revision = known.body?.id === id ? known.body.revision : null
+  if (!isMissing && !revision) return { status: 'unconfirmed' }
+  const told = isMissing
+    ? await ask(host, 'POST /v1/ossels', { body: { id, ...fields } })
+    : await ask(host, 'PATCH /v1/ossels/{id}', {
+        params,
+        body: home === undefined ? fields : { home_thread_id: home },
+        ifMatch: revision!,
+      })
+  const record = told.body?.id === id && told.body.revision ? savedOf(told.body) : null
+  return record ? { status: 'saved', record } : { status: 'unconfirmed' }
+}
+
+/** Whether the Engine has it no longer. */
+export async function deleteVuzezProfile(host: EngineHost, id: string): Promise<boolean> {
+  if (id === 'default' || !idForm.test(id)) return false
+  const { kind, answer } = await ask(host, 'DELETE /v1/ossels/{id}', { params: { id } })
+  return kind === 'done' || answer?.status === 404 || hasNone(answer)
+}
