@@ -35,21 +35,26 @@ function nearness(facts: readonly Fact[], text: string) {
   return (fact: Fact) => sums.get(fact)!
 }
 
-/** The one that is meant by these words; else those that come nearest to them. */
+/** The one that is meant by these words; else those that come near to them. */
 export function findFact(facts: readonly Fact[], text: string): { fact: Fact } | { near: Fact[] } {
-  const wanted = wordsIn(text)
-  const likeness = (fact: Fact) => {
+  const meant = wordsIn(text)
+  const found = facts.map((fact) => {
     const words = wordsIn(fact.text)
-    return words.filter((word) => wanted.includes(word)).length / Math.max(words.length, wanted.length, 1)
-  }
-  const found = facts.map((fact) => ({ fact, like: likeness(fact) })).sort((a, b) => b.like - a.like)
-  const [first, second] = found
-  if (first && first.like >= clear && first.like > (second?.like ?? 0)) return { fact: first.fact }
+    const shared = meant.filter((word) => words.some((one) => isForm(one, word))).length
+    // Another one may say the same and more.
+    const isWhole = shared === meant.length && words.length === meant.length
+    return { fact, like: isWhole ? 2 : shared / Math.max(meant.length, 1) }
+  })
+  const [first, second] = found.sort((a, b) => b.like - a.like)
+  if (first && first.like > mostByChance && first.like > (second?.like ?? 0)) return { fact: first.fact }
   return { near: found.flatMap(({ fact, like }) => (like > 0 ? [fact] : [])).slice(0, 5) }
 }
 
-/** So much in common can't be chance. */
-const clear = 0.5
+const mostByChance = 0.5
+
+/** "Live" and "lives", "test" and "tests". */
+const isForm = (one: string, other: string) =>
+  one === other || (Math.min(one.length, other.length) > 3 && (one.startsWith(other) || other.startsWith(one)))
 
 export function aboutFacts(facts: readonly Fact[]): string {
   const lines = (about: readonly Fact[]) => about.map(({ text }) => `- ${text.replaceAll('\n', '\n  ')}`).join('\n')
@@ -57,7 +62,7 @@ export function aboutFacts(facts: readonly Fact[]): string {
   return [
     person.length && `What you remember of the person, from earlier conversations:\n${lines(person)}`,
     folder.length && `What you remember of this folder:\n${lines(folder)}`,
-    facts.length && 'What they say now counts more, and what you see yourself too.',
+    facts.length && 'What they say now counts more than this, and so does what you see yourself.',
   ]
     .filter(Boolean)
     .join('\n\n')

@@ -9,7 +9,8 @@ import type { ItemKind } from '#engine/records.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { saveItem } from '#engine/threads/items.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
-import { mostLetters } from './choose.ts'
+import { findFact, mostLetters } from './choose.ts'
+import type { Fact } from './facts.ts'
 import { createMemory } from './memory.ts'
 
 let at: Fixture
@@ -136,6 +137,19 @@ it('forgets, keeps no word of it, and has it back when the person wants that', a
   const back = { action: 'replace', ...known, request_key: 'vl-1', title: '', body: call.input.fact as string } as const
   expect([await engine.act(back), await engine.act(back)]).toEqual([200, 200])
   expect((await engine.lens()).map(({ draft }) => draft.body)).toEqual(['Lives in Lisbon.'])
+})
+
+it.each([
+  ['Wants to see a failing test first', 'Wants to see a failing test first.'],
+  ['failing test', 'Wants to see a failing test first.'],
+  ['They live in Lisbon', 'Lives in Lisbon.'],
+  ['Wants spaces', null],
+  ['Wants', null],
+  ['', null],
+])('by %j it finds %j', (words, text) => {
+  const facts = ['Lives in Lisbon.', 'Wants to see a failing test first.', 'Wants tabs.'].map((one) => ({ text: one }))
+  const found = findFact(facts as Fact[], words)
+  expect('fact' in found ? found.fact.text : null).toBe(text)
 })
 
 it('takes those that are nearest to the first message where all are too many, always the same ones', async () => {

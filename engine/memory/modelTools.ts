@@ -43,25 +43,30 @@ export function memoryTools({ store, clock, isTrusted, isOn }: ToolNeeds): Tool[
     defineTool({
       name: 'remember',
       description:
-        'Remembers something for all later conversations. Take it when the person asks you to remember something or tells you how they always want things, and when you found out something about this folder that took effort and stands in no file. Not for what only matters now, and never for keys or passwords.',
+        'Remembers something for all later conversations. Take it when the person asks you to, or says how they want things from now on. Take it too for what you noticed about them that will matter again, and for what took effort to find out about this folder and stands in none of its files. Not for what only matters now, and never for keys or passwords.',
       input: z.object({
-        fact: fact.describe('One thing, in one or two sentences that can be understood without this conversation'),
+        fact: fact.describe(
+          'One thing, in one or two sentences that can be understood without this conversation, in the person’s language',
+        ),
         about: z
           .enum(['person', 'folder'])
           .describe('"person": holds wherever you work with them. "folder": holds only for the work in this folder'),
         asked: z
           .boolean()
           .default(false)
-          .describe('The person has told you to remember this. What you noticed by yourself counts once they agree'),
-        instead_of: fact.optional().describe('Something you remember that is no longer true because of this'),
+          .describe(
+            'The person has said themselves that this shall hold from now on. Leave it out for what you noticed: they are asked about that',
+          ),
+        instead_of: fact.optional().describe('What you remember already and this corrects, in those words'),
       }),
       async run({ fact, about, asked, instead_of: old }, { turn, id }) {
         checkIsOn()
-        const project = about === 'folder' ? await projectOfTurn(turn) : null
-        if (about === 'folder' && project === null) {
+        const here = await projectOfTurn(turn)
+        const project = about === 'folder' ? here : null
+        if (about === 'folder' && here === null) {
           return failed('This conversation has no folder. Remember it about the person, or not at all.')
         }
-        const replaced = old === undefined ? null : findFact(known(turn, project), old)
+        const replaced = old === undefined ? null : findFact(known(turn, here), old)
         if (replaced && 'near' in replaced) return notFound(replaced.near)
         const text = cleaned(fact)
         const isKnownPlace = turn.workspace === null || (await isTrusted(turn.workspace))
@@ -84,8 +89,9 @@ export function memoryTools({ store, clock, isTrusted, isOn }: ToolNeeds): Tool[
         })
         return tell(outcome, ({ fact: { status }, isNew }) => {
           if (status === 'active') return isNew ? 'Remembered.' : 'You remember that already.'
-          const why = asked ? ', because strangers may have written what was read in this conversation' : ''
-          return `The person is asked beside this call whether you shall remember it${why}. It counts once they choose Keep.`
+          return asked
+            ? 'Not yet: strangers may have written what was read in this conversation. So the person is asked beside this call whether to keep it. Tell them.'
+            : 'The person is asked beside this call whether to keep it. Don’t ask them yourself.'
         })
       },
     }),

@@ -6,9 +6,12 @@ import type { Sql } from '#engine/store/sql.ts'
 
 /** These bring nothing but what lies in the folder, or what the person has said. Others may bring anything. */
 const ownTools = new Set([
+  'create_routine',
   'edit_file',
   'exec_shell',
   'forget',
+  'git_changes',
+  'git_history',
   'grep_files',
   'list_dir',
   'read_file',
