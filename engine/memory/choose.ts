@@ -56,8 +56,18 @@ const mostByChance = 0.5
 const isForm = (one: string, other: string) =>
   one === other || (Math.min(one.length, other.length) > 3 && (one.startsWith(other) || other.startsWith(one)))
 
+const lines = (facts: readonly Fact[]) => facts.map(({ text }) => `- ${text.replaceAll('\n', '\n  ')}`).join('\n')
+
+/** For a conversation that has heard of them as they were. */
+export function aboutNews(gone: readonly Fact[], fresh: readonly Fact[]): string[] {
+  const parts = [
+    gone.length && `What you remember has changed: this no longer counts.\n${lines(gone)}`,
+    fresh.length && `You remember this too by now, from other conversations and from the person:\n${lines(fresh)}`,
+  ]
+  return parts.flatMap((part) => (part ? [`[${part}]`] : []))
+}
+
 export function aboutFacts(facts: readonly Fact[]): string {
-  const lines = (about: readonly Fact[]) => about.map(({ text }) => `- ${text.replaceAll('\n', '\n  ')}`).join('\n')
   const [person, folder] = [facts.filter(({ project }) => project === null), facts.filter(({ project }) => project)]
   return [
     person.length && `What you remember of the person, from earlier conversations:\n${lines(person)}`,

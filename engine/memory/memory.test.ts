@@ -59,6 +59,7 @@ function engineOn(folder: string) {
       return {
         rows,
         about: () => memory.tools.about!(here),
+        news: () => memory.tools.before!(here, ['']),
         async call(name: string, input: object) {
           const tool = (await memory.tools.toolsFor(here)).find((one) => one.name === name)
           return (await tool?.run({ id: 'call', input, turn: here }))?.text
@@ -101,6 +102,25 @@ it('tells nobody of what it has noticed by itself before the person agrees', asy
   expect(await engine.act({ action: 'approve', ...seen(answers!) }), 'it is another by now').toBe(409)
   expect(await engine.act({ action: 'reject', ...seen(mornings!) })).toBe(200)
   expect(await engine.talk('b').about()).toMatch(/short answers(?!.*mornings)/s)
+})
+
+it('tells a conversation that goes on what has changed meanwhile, but not what it did itself', async () => {
+  const engine = engineOn(at.folder)
+  const [here, there] = [engine.talk('a'), engine.talk('b')]
+  const remember = (talk: typeof here, fact: string, more = {}) =>
+    talk.call('remember', { fact, about: 'person', asked: true, ...more })
+  for (const fact of ['Wants tabs.', 'Likes tea.', 'Lives in Lisbon.']) await remember(there, fact)
+  await here.about()
+  await remember(here, 'Wants spaces.', { instead_of: 'Wants tabs.' })
+  await here.call('forget', { fact: 'Likes tea.' })
+  expect(await here.news()).toEqual([])
+
+  const [lisbon] = (await engine.lens()).filter(({ draft }) => draft.body?.includes('Lisbon'))
+  const { id, revision } = lisbon!
+  await engine.act({ action: 'replace', id, revision, request_key: 'vl-1', title: '', body: 'Lives in Porto.' })
+  await there.call('forget', { fact: 'Wants spaces.' })
+  expect((await here.news()).join()).toMatch(/no longer counts\.\n- Wants spaces\.\].*\n- Lives in Porto\.\]$/s)
+  expect(await here.news()).toEqual([])
 })
 
 it.each([

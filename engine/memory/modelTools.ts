@@ -17,6 +17,8 @@ export interface ToolNeeds {
   isTrusted(folder: string): Promise<boolean>
   /** Else there are no tools, nothing is read and nothing written. */
   isOn(): boolean
+  /** The conversation has done this with a fact itself: it is `now` so, or forgotten. */
+  knows(turn: Turn, fact: Fact, now: Fact | null): void
 }
 
 export const projectOfTurn = async ({ workspace }: Pick<Turn, 'workspace'>) =>
@@ -24,7 +26,7 @@ export const projectOfTurn = async ({ workspace }: Pick<Turn, 'workspace'>) =>
 
 const fact = z.string().trim().min(1).max(1000)
 
-export function memoryTools({ store, clock, isTrusted, isOn }: ToolNeeds): Tool[] {
+export function memoryTools({ store, clock, isTrusted, isOn, knows }: ToolNeeds): Tool[] {
   /** What this conversation may know of. */
   const known = (turn: Turn, project: string | null) =>
     store()
@@ -84,6 +86,10 @@ export function memoryTools({ store, clock, isTrusted, isOn }: ToolNeeds): Tool[
               replaces: replaced?.fact.id ?? null,
             })
           })
+          if (made.fact.status === 'active') {
+            if (replaced) knows(turn, replaced.fact, null)
+            knows(turn, made.fact, made.fact)
+          }
           await end(row, made.fact)
           return done(made)
         })
@@ -113,6 +119,7 @@ export function memoryTools({ store, clock, isTrusted, isOn }: ToolNeeds): Tool[
             if (!now) throw new Error('The person has just done that themselves.')
             return forgetFact(sql, now, clock.now())
           })
+          knows(turn, gone, null)
           await end(row, gone)
           return done(null)
         })
