@@ -33,6 +33,9 @@ interface InlineActionProps {
   urgent?: boolean
 }
 
+/** What was pressed often goes with it: who has paused can only resume. */
+const handsFocusInRow = handsFocusWithin('li')
+
 /** An action of the row's menu. What can't be done now has no button. */
 export function InlineAction({ id, target, label, urgent = false }: InlineActionProps): ReactNode {
   const context = useContext(RowContext)
@@ -40,6 +43,7 @@ export function InlineAction({ id, target, label, urgent = false }: InlineAction
   if (!context || !action || actionAvailability(action, context, target) !== true) return null
   return (
     <Button
+      ref={handsFocusInRow}
       variant={urgent ? 'glass' : 'ghost'}
       data-size="compact"
       data-action={id}

@@ -61,8 +61,12 @@ export const RoutineRow = memo(function RoutineRow({ thing: routine, place, onOp
       {!isActive && !hasFailed && (
         <>
           <InlineAction id="routine.run" target={target} label="routines.action.run_now" />
-          <InlineAction id="routine.pause" target={target} label="routines.action.pause" />
-          <InlineAction id="routine.resume" target={target} label="routines.action.resume" />
+          {/* One button, so that the focus stays where it was pressed. */}
+          <InlineAction
+            id={target.paused ? 'routine.resume' : 'routine.pause'}
+            target={target}
+            label={target.paused ? 'routines.action.resume' : 'routines.action.pause'}
+          />
         </>
       )}
       <InlineAction id="routine.history" target={target} label="routines.action.history" />
