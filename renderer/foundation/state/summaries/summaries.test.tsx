@@ -20,7 +20,7 @@ test('another key is not answered by a reading that began before it', async () =
 })
 
 test('what one window finds in the list, the others show without being looked at', async () => {
-  const list = [{ id: 'old' }]
+  const list: { id: string; preview?: string }[] = [{ id: 'old' }]
   const open = () => {
     const host = { request: vi.fn(async () => ok([...list])) }
     return { host, ...createThreadSummaryStore(host) }
@@ -35,4 +35,7 @@ test('what one window finds in the list, the others show without being looked at
   await there.reload()
   await expect.poll(() => here.store.getState().rows.size).toBe(3)
   expect([here, there].map(({ host }) => host.request.mock.calls.length)).toEqual([3, 3])
+  list[2] = { id: 'newest', preview: 'Its first words' }
+  await here.reload()
+  await expect.poll(() => there.get('newest')?.preview).toBe('Its first words')
 })

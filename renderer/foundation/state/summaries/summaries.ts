@@ -69,10 +69,6 @@ interface Summaries {
 /** How many are read at first, and once the person wants to see them all. The Engine lists no more at once. */
 const [listedAtFirst, listedAtMost] = [100, 500]
 
-/** What a window can't know of conversations that were begun, named or put away in another one. */
-const namesIn = (rows: SummaryIndex) =>
-  JSON.stringify(Array.from(rows.values(), ({ id, title, archived }) => [id, title, archived]).sort())
-
 export function createThreadSummaryStore(host: EngineHost) {
   const store: StoreApi<Summaries> = createStore(() => ({ rows: new Map(), isRead: false, hasMore: false }))
   /** Those that searches have come upon, the older ones among them. */
@@ -82,12 +78,14 @@ export function createThreadSummaryStore(host: EngineHost) {
   let limit = listedAtFirst
   /** Every window has the same list: who finds something new in it tells the others. */
   const windows = new BroadcastChannel('ridavuz:threads')
+  /** It was asked for not only because another window had told of it. */
+  let isOwn = false
   windows.onmessage = () => {
     // Whoever comes back to a window has it read anew.
-    if (store.getState().isRead && !document.hidden) void reload(true)
+    if (store.getState().isRead && !document.hidden) void readAnew()
   }
 
-  async function load(isTold: boolean) {
+  async function load() {
     const isLatest = begin()
     const asked = { limit, include_archived: true }
     const list = await look(host, 'GET /v1/threads/summary', { query: asked })
@@ -97,21 +95,28 @@ export function createThreadSummaryStore(host: EngineHost) {
     // A summary that says the same is the same object: its row isn't drawn again.
     const now = new Map(list.map((one) => [one.id, keepFields(rows.get(one.id), summaryOf(one))]))
     store.setState({ isRead: true, rows: now, hasMore: list.length >= asked.limit && asked.limit < listedAtMost })
-    if (isRead && !isTold && namesIn(now) !== namesIn(rows)) windows.postMessage(null)
+    const isNews = now.size !== rows.size || [...now].some(([id, one]) => rows.get(id) !== one)
+    if (isNews && isRead && isOwn) windows.postMessage(null)
+    isOwn = false
   }
 
-  /** Asks anew: what was changed before this call is in it. */
-  const reload = (isTold = false) => {
-    const own = load(isTold).finally(() => {
+  function readAnew() {
+    const own = load().finally(() => {
       if (loading === own) loading = null
     })
     loading = own
     return own
   }
 
+  /** Asks anew: what was changed before this call is in it. */
+  function reload() {
+    isOwn = true
+    return readAnew()
+  }
+
   return {
     store,
-    reload: () => reload(),
+    reload,
     /** For those who want to know at the same moment, such as when the window gets the focus. */
     refresh: () => loading ?? reload(),
     loadMore() {
