@@ -8,6 +8,7 @@ import { measureButtons } from './buttons.ts'
 import { measureChanges } from './changes.ts'
 import { measureConnectors, measureQuietConnector } from './connectors.ts'
 import { measureConversation } from './conversation.ts'
+import { measureCreature } from './creature.ts'
 import { measureEditor } from './editor.ts'
 import type { Figure } from './figure.ts'
 import { measureFileSearch } from './fileSearch.ts'
@@ -42,6 +43,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['markdown', measureMarkdown],
   ['drawings', measureDrawings],
   ['buttons', measureButtons],
+  ['creature', measureCreature],
   ['lists', measureLists],
   ['models', () => measureModels(display.name)],
   ['changes', measureChanges],

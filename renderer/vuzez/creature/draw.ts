@@ -128,15 +128,25 @@ type Context = CanvasRenderingContext2D
 
 export function drawDotField(context: Context, field: DotField, layout: DotLayout): void {
   const { centre, scale, contour, base, detail } = layoutDotField(field, layout)
+  const pixel = 1 / context.getTransform().a
 
-  function draw({ radius, stroke, buckets }: DotLayer, opacity: number) {
+  /** The first dots lie all over the body, so a part of them does if they are larger. */
+  function draw({ radius: whole, stroke, buckets }: DotLayer, opacity: number, part = 1) {
+    const radius = whole / Math.sqrt(part)
+    // So small a disc looks like a square, which is painted in a third of the time.
+    const side = radius < pixel && !stroke ? radius * Math.sqrt(Math.PI) : 0
     context.globalAlpha = opacity
     context.lineWidth = stroke
     for (const [colour, dots] of buckets) {
       context.beginPath()
       for (const dot of dots) {
+        if (dot >= part * DOTS) break
         const x = centre + field.points[dot * 2]! * scale
         const y = centre + field.points[dot * 2 + 1]! * scale
+        if (side) {
+          context.rect(x - side / 2, y - side / 2, side, side)
+          continue
+        }
         context.moveTo(x + radius, y)
         context.arc(x, y, radius, 0, 2 * Math.PI)
       }
@@ -154,8 +164,8 @@ export function drawDotField(context: Context, field: DotField, layout: DotLayou
   }
   if (contour) {
     context.save()
-    clipToBody(context, contour, base.opacity)
-    if (contour.pigment > 0) draw(base, contour.weight * contour.pigment * base.opacity)
+    fillBody(context, contour, base.opacity, detail !== null)
+    if (contour.pigment > 0) draw(base, contour.weight * contour.pigment * base.opacity, detail ? 1 : 0.3)
     if (detail) draw(detail, contour.weight * detail.opacity)
     context.restore()
   }
@@ -175,8 +185,13 @@ function fade(context: Context, opacity: number) {
 
 let body: Path2D | null = null
 
-/** Fills the outline; what is painted next stays within it. */
-function clipToBody(context: Context, { x, y, scale, weight, back, belly }: ContourOverlay, opacity: number) {
+/** Fills the outline; what is painted next stays within it. On an opaque body it can do so without a clip, which is dear. */
+function fillBody(
+  context: Context,
+  { x, y, scale, weight, back, belly }: ContourOverlay,
+  opacity: number,
+  clips: boolean,
+) {
   body ??= new Path2D(VUZEZ_BODY_PATH)
   const { x1, y1, x2, y2 } = VUZEZ_BODY_GRADIENT
   const before = context.getTransform()
@@ -188,7 +203,8 @@ function clipToBody(context: Context, { x, y, scale, weight, back, belly }: Cont
   context.fillStyle = paint
   context.globalAlpha = weight * opacity
   context.fill(body)
-  context.clip(body)
+  if (clips) context.clip(body)
+  else context.globalCompositeOperation = 'source-atop'
   context.setTransform(before)
 }
 
