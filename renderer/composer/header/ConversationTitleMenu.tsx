@@ -1,12 +1,12 @@
 /** Where the conversation lives, what it is called, and what can be done with it as a whole. */
-import type { ReactNode } from 'react'
+import { type ReactNode, useContext } from 'react'
 import type { Facts } from '#renderer/composer/view/facts.ts'
 import { recycleVuzezHome } from '#renderer/composer/view/slots.ts'
 import { useHomeOwner } from '#renderer/composer/view/useTitle.ts'
 import { useThreadActions } from '#renderer/composer/view/useThreadActions.ts'
 import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { AppContext, useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -109,6 +109,7 @@ function Options({ facts }: { facts: Facts }): ReactNode {
 /** Only in the conversation in which a Vuzez is at home. */
 function RecycleItem({ id, running }: Pick<Facts, 'id' | 'running'>): ReactNode {
   const host = useHost()
+  const app = useContext(AppContext)!
   const toasts = useToastManager()
   const { update: updateCrew } = useCrew()
   const owner = useHomeOwner(id)
@@ -117,7 +118,8 @@ function RecycleItem({ id, running }: Pick<Facts, 'id' | 'running'>): ReactNode 
   const recycle = async () => {
     const { scratchFolder, homeDir, workspace } = host.state
     const folder = scratchFolder ?? homeDir ?? workspace
-    const told = await recycleVuzezHome({ ...host, member: owner.member, folder, updateCrew }).catch(() => null)
+    const recycling = { ...host, app: app.getState(), member: owner.member, folder, updateCrew }
+    const told = await recycleVuzezHome(recycling).catch(() => null)
     toasts.add({ title: translate(told ?? 'sessions.not_done', { name: owner.name }) })
   }
   return (

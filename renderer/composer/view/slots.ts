@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { CrewRegistry, VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
+import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import type { CommandOutcome, TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
@@ -29,6 +30,7 @@ interface Recycling extends HostView {
   /** Null for the Vuzez itself. */
   member: VuzezIdentity | null
   folder: string | null
+  app: Pick<AppActions, 'openResumed' | 'adopt' | 'setHome' | 'waiting'>
   updateCrew(change: (crew: CrewRegistry) => CrewRegistry): boolean
 }
 

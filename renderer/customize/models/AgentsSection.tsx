@@ -14,7 +14,7 @@ import { settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pagePa
 import { CustomizeSlot } from '#renderer/shell/slots.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import styles from './models.module.css'
-import type { AgentsRecord } from './useModelsRecord.ts'
+import type { AgentsRecord } from './useAgentsRecord.ts'
 
 interface AgentsSectionProps {
   api: HostApi
@@ -22,8 +22,7 @@ interface AgentsSectionProps {
 }
 
 export function AgentsSection({ api, agents }: AgentsSectionProps): ReactNode {
-  const { enabled, route, list } = agents
-  const view = agentsListView(enabled, route, list?.length ?? null)
+  const view = agentsListView(agents.enabled, agents.route, agents.list?.length ?? null)
   if (view === 'hidden') return null
   return (
     <section className={kit.section} data-models-agents={view}>
@@ -37,6 +36,16 @@ export function AgentsSection({ api, agents }: AgentsSectionProps): ReactNode {
           </div>
         )}
       </div>
+      <AgentServices {...{ api, agents }} />
+    </section>
+  )
+}
+
+/** The agents themselves, or why there are none. */
+export function AgentServices({ api, agents: { enabled, route, list } }: AgentsSectionProps): ReactNode {
+  const view = agentsListView(enabled, route, list?.length ?? null)
+  return (
+    <>
       {view === 'loading' && (
         <div role="status" aria-busy aria-label={translate('models.agents')} className={styles.waiting}>
           <Skeleton height={28} />
@@ -55,7 +64,7 @@ export function AgentsSection({ api, agents }: AgentsSectionProps): ReactNode {
           ))}
         </div>
       )}
-    </section>
+    </>
   )
 }
 

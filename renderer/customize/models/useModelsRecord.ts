@@ -1,31 +1,18 @@
 /** What the Engine says of its providers and of what new conversations begin with. It is read again whenever that may change. */
 import { useCallback, useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import type { SettingsSchemaRow } from '#core/engine/settings.ts'
 import { keepConfigRead } from '#renderer/foundation/engine/configChanged.ts'
-import {
-  type AgentsRoute,
-  checkExternalAgentsRoute,
-  externalAgentsEnabled,
-  listExternalAgents,
-} from '#renderer/foundation/engine/externalAgents.ts'
 import { loadProviders, type Providers } from '#renderer/foundation/engine/providers.ts'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useAgentsRecord } from './useAgentsRecord.ts'
 
 export interface ModelsRecord extends Providers {
   model: string | null
   effort: string | null
   effortRow: SettingsSchemaRow | null
-}
-
-export interface AgentsRecord {
-  /** The person wants to see them. */
-  enabled: boolean
-  route: AgentsRoute | null
-  list: readonly ExternalAgent[] | null
 }
 
 async function readRecord(api: HostApi): Promise<ModelsRecord | null> {
@@ -47,10 +34,9 @@ export function useModelsRecord() {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const engine = useHost(({ state }) => state.engine.state)
-  const version = useHost(({ state }) => state.engine.version)
   const [record, setRecord] = useState<ModelsRecord | null>(null)
   const [hasFailed, setFailed] = useState(false)
-  const [agents, setAgents] = useState<AgentsRecord>({ enabled: true, route: null, list: null })
+  const { agents, load } = useAgentsRecord(api)
   const [begin] = useState(latest)
 
   const reload = useCallback(async () => {
@@ -60,16 +46,8 @@ export function useModelsRecord() {
     // What is there stays until there is something newer.
     if (next) setRecord(next)
     setFailed(!next)
-
-    const enabled = externalAgentsEnabled()
-    if (!enabled) return setAgents({ enabled, route: null, list: null })
-    const route = await checkExternalAgentsRoute(api)
-    if (!isLatest()) return
-    setAgents(({ list }) => ({ enabled, route, list: route === 'available' ? list : null }))
-    if (route !== 'available') return
-    const list = (await listExternalAgents(api, version)) ?? []
-    if (isLatest()) setAgents({ enabled, route, list })
-  }, [api, version, begin])
+    await load()
+  }, [api, begin, load])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder or Engine may have other providers
   useEffect(() => {

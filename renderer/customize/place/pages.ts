@@ -22,6 +22,14 @@ export const customizePages: readonly CustomizePageLine[] = [
     ),
   },
   {
+    id: 'ossels',
+    title: 'customize.ossels',
+    component: lazyPart(
+      async () => (await import('#renderer/customize/ossels/OsselsPage.tsx')).OsselsPage,
+      PageSkeleton,
+    ),
+  },
+  {
     id: 'plugins',
     title: 'customize.plugins',
     component: lazyPart(

@@ -19,8 +19,8 @@ import { DialogScrollBody, scrollDialogBody } from './DialogScrollBody.tsx'
 interface TitledDialogProps {
   /** A dialog in the middle, or a sheet at the side for what one reads. */
   variant: 'dialog' | 'sheet'
-  /** For a list that one looks through. */
-  wide?: boolean
+  /** For a list that one looks through; "columns" for a form with two of them. */
+  wide?: boolean | 'columns' | undefined
   title: ReactNode
   description?: ReactNode
   /** Before the title: the button that goes back, in a dialog of several steps. */
@@ -59,7 +59,7 @@ export function TitledDialog({
       <DialogContent
         className={joinClasses(classes.overlay, styles.dialog)}
         data-variant={variant}
-        data-wide={wide ? '' : undefined}
+        data-wide={wide ? (wide === true ? '' : wide) : undefined}
         initialFocus={initialFocus}
         onKeyDown={scrollDialogBody}
       >

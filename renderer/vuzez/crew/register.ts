@@ -1,6 +1,12 @@
+import { recycleVuzezHome } from '#renderer/composer/view/slots.ts'
 import { fill, parseVuzezRegistry, syncCrew } from '#renderer/foundation/slots.ts'
+import { recycleToastKey } from './homeResult.ts'
+import * as homes from './homes.ts'
 import * as registry from './registry.ts'
 import * as sync from './sync.ts'
 
 fill(parseVuzezRegistry, registry.parseVuzezRegistry)
 fill(syncCrew, sync.syncCrew)
+fill(recycleVuzezHome, async (recycling: homes.Recycling) =>
+  recycleToastKey(await homes.recycleVuzezHome(recycling), 'sessions.not_done'),
+)

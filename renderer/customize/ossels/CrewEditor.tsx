@@ -1,0 +1,163 @@
+/** Makes a specialist, or changes one. Escape keeps what is begun, and “Cancel” lets go of it once the person has said so. */
+import { type FormEvent, type ReactNode, useContext, useId, useRef, useState } from 'react'
+import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import { crewKey } from '#renderer/foundation/notices/crew.ts'
+import { HostContext } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { createAccountAgent } from '#renderer/vuzez/crew/accountAgents.ts'
+import { clampPosture, toPermissionPosture } from '#renderer/vuzez/crew/postures.ts'
+import { bringOver, type CrewOutcome, personIn, saveSpecialist } from '#renderer/vuzez/crew/sync.ts'
+import { HowItWorks } from './HowItWorks.tsx'
+import styles from './editor.module.css'
+import { useSpecialistForm } from './useSpecialistForm.ts'
+import { WhoItIs } from './WhoItIs.tsx'
+
+interface CrewEditorProps {
+  /** One without a name is new. */
+  identity: VuzezIdentity
+  onClose(): void
+}
+
+/** `waiting`: it is saved on this computer, and the Engine doesn't know it yet. */
+type Stage = 'writing' | 'asking' | 'saving' | 'waiting' | 'retrying'
+
+export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
+  const isNew = identity.name === ''
+  const host = useContext(HostContext)!
+  const toasts = useToastManager()
+  const { form, isChanged, write, pick, finish } = useSpecialistForm(identity, isNew)
+  const [stage, setStage] = useState<Stage>('writing')
+  const [problem, setProblem] = useState<'conflict' | 'failed' | null>(null)
+  /** Its other self in the account. A second try must not make a second one. */
+  const account = useRef<Partial<VuzezIdentity>>({})
+  const name = useRef<HTMLInputElement>(null)
+  const id = useId()
+  const isBusy = stage === 'saving' || stage === 'retrying'
+  const isSaved = stage === 'waiting' || stage === 'retrying'
+
+  function done(outcome: CrewOutcome) {
+    if (outcome === 'waiting') return setStage('waiting')
+    const title = translateLive(isNew ? 'crew.created' : 'crew.saved', { name: form.name.trim() })
+    toasts.add({ title })
+    onClose()
+  }
+
+  async function save() {
+    setStage('saving')
+    setProblem(null)
+    const view = host.getState()
+    const { account: signedIn, workspace } = view.state
+    const child = toPermissionPosture(form.childPosture)
+    const posture = toPermissionPosture(form.permissionPosture)
+    if (isNew && !account.current.accountAgentId) account.current = await selfInAccount(form)
+    const one = { ...form, ...account.current, childPosture: posture && child ? clampPosture(posture, child) : child }
+    const outcome = await saveSpecialist(
+      view,
+      crewKey(signedIn.person?.id ?? null, workspace),
+      one,
+      isNew ? null : identity,
+    )
+    if (outcome === 'conflict' || outcome === 'failed') {
+      setStage('writing')
+      return setProblem(outcome)
+    }
+    finish()
+    done(outcome)
+  }
+
+  async function selfInAccount({ name, purpose, instructions, color, model }: VuzezIdentity) {
+    const { api, state } = host.getState()
+    const person = personIn(state)
+    const fields = { name: name.trim(), about: purpose.trim(), instructions, color, model }
+    const agent = person === null ? null : await createAccountAgent(api, fields, person)
+    if (!agent) return {}
+    const home = agent.homeConversationId
+    const seat = home ? { homeThreadId: home, accountHomeConversationId: home } : {}
+    return { accountAgentId: agent.id, revision: agent.revision, ...seat }
+  }
+
+  async function retry() {
+    setStage('retrying')
+    const { api, state } = host.getState()
+    done(await bringOver(api, personIn(state), identity.id))
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (stage === 'writing' && canSave) void save()
+  }
+
+  function giveUp() {
+    finish()
+    onClose()
+  }
+
+  const canSave = form.name.trim() !== '' && (isNew || isChanged) && problem !== 'conflict'
+  const actions = {
+    writing: (
+      <>
+        <Button disabled={isBusy} onClick={() => (isChanged ? setStage('asking') : giveUp())}>
+          {translate('action.cancel')}
+        </Button>
+        <Button variant="primary" type="submit" form={id} loading={isBusy} disabled={!canSave}>
+          {translate(isNew ? 'crew.create' : 'your_vuzez.name.save')}
+        </Button>
+      </>
+    ),
+    asking: (
+      <>
+        <p role="alert" className={styles.question}>
+          {translate('crew.unsaved')}
+        </p>
+        <Button autoFocus onClick={() => setStage('writing')}>
+          {translate('customize.profile.keep_editing')}
+        </Button>
+        <Button variant="danger" onClick={giveUp}>
+          {translate('customize.profile.discard')}
+        </Button>
+      </>
+    ),
+    waiting: (
+      <>
+        <Button autoFocus disabled={isBusy} onClick={onClose}>
+          {translate('action.close')}
+        </Button>
+        <Button variant="primary" loading={isBusy} onClick={() => void retry()}>
+          {translate('vuzez.play.retry')}
+        </Button>
+      </>
+    ),
+  }
+
+  return (
+    <ModalDialog
+      open
+      wide={isSaved ? undefined : 'columns'}
+      onOpenChange={(open) => open || isBusy || onClose()}
+      initialFocus={name}
+      title={translate(isNew ? 'customize.ossels.new' : 'crew.edit')}
+      closeLabel={translate('action.close')}
+      actions={isSaved ? actions.waiting : stage === 'asking' ? actions.asking : actions.writing}
+    >
+      {isSaved ? (
+        <Notice tone="warning">{translate('crew.engine_unconfirmed')}</Notice>
+      ) : (
+        <form id={id} className={styles.form} aria-busy={isBusy || undefined} inert={isBusy} onSubmit={submit}>
+          <WhoItIs form={form} onColor={(color) => pick({ color })} />
+          <HowItWorks {...{ form, isNew, write, pick }} nameRef={name}>
+            {problem && (
+              <Notice tone="error">
+                {translate(problem === 'conflict' ? 'crew.edit_conflict' : 'crew.save_failed')}
+              </Notice>
+            )}
+          </HowItWorks>
+        </form>
+      )}
+    </ModalDialog>
+  )
+}

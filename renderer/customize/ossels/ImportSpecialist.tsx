@@ -1,0 +1,29 @@
+import { type ReactNode, useContext } from 'react'
+import type { LinkedVuzezTemplate } from '#core/templates/link.ts'
+import { crewKey } from '#renderer/foundation/notices/crew.ts'
+import { HostContext, useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { agentChoiceFields } from '#renderer/vuzez/crew/registry.ts'
+import { personIn, saveSpecialist } from '#renderer/vuzez/crew/sync.ts'
+import { VuzezTemplateImportDialog } from '#renderer/vuzez/templates/VuzezTemplateImportDialog.tsx'
+
+export function ImportSpecialist({ link, onClose }: { link: string; onClose(): void }): ReactNode {
+  const host = useContext(HostContext)!
+  const api = useHost(({ api }) => api)
+  const person = useHost(({ state }) => personIn(state))
+  const toasts = useToastManager()
+
+  async function add({ name, purpose, color, instructions, agent, suggestedModel }: LinkedVuzezTemplate) {
+    const view = host.getState()
+    const { account, workspace, engine } = view.state
+    const brain = agentChoiceFields(agent, suggestedModel, engine.version ?? null)
+    const one = { id: crypto.randomUUID(), name, purpose, color, instructions, ...brain }
+    const outcome = await saveSpecialist(view, crewKey(account.person?.id ?? null, workspace), one, null)
+    if (outcome === 'failed' || outcome === 'conflict') return translate('crew.save_failed')
+    toasts.add({ title: translateLive('crew.created', { name }) })
+    return null
+  }
+  return <VuzezTemplateImportDialog {...{ api, person, link, onClose }} onImport={add} />
+}

@@ -1,0 +1,125 @@
+/** The Vuzez itself, the specialists beside it, and the coding agents of other makers. */
+import { type ReactNode, useState } from 'react'
+import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHeader.tsx'
+import { ListSection } from '#renderer/customize/shared/ListSection.tsx'
+import { useCrew } from '#renderer/foundation/notices/crew.ts'
+import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { SearchField } from '#renderer/kit/field/SearchField.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
+import { CrewEditor } from './CrewEditor.tsx'
+import { ExternalAgentsSection } from './ExternalAgentsSection.tsx'
+import { ImportSpecialist } from './ImportSpecialist.tsx'
+import styles from './ossels.module.css'
+import { RecycleDialog } from './RecycleDialog.tsx'
+import { RemoveSpecialist } from './RemoveSpecialist.tsx'
+import { MainVuzezRow, SpecialistRow } from './rows.tsx'
+import { ShareSpecialist } from './ShareSpecialist.tsx'
+import { useCrewIntent } from './useCrewIntent.ts'
+import { useTemplateLinks } from './useTemplateLinks.ts'
+
+/** What lies over the list, and about whom. */
+export type Over =
+  { kind: 'edit' | 'recycle' | 'share' | 'remove'; about: VuzezIdentity } | { kind: 'import'; link: string }
+
+const newcomer = (): VuzezIdentity => ({ id: crypto.randomUUID(), name: '', purpose: '', color: 'scout' })
+
+export function OsselsPage(): ReactNode {
+  useLocale()
+  const { crew, error } = useCrew()
+  const usualModel = useApp(({ config }) => config?.model ?? null)
+  const [search, setSearch] = useState('')
+  const [over, setOver] = useState<Over | null>(null)
+  const close = () => setOver(null)
+  const edit = (about: VuzezIdentity) => setOver({ kind: 'edit', about })
+  useCrewIntent((id) => edit(id ?? newcomer()))
+  useTemplateLinks((link) => setOver({ kind: 'import', link }))
+
+  const wanted = search.trim().toLocaleLowerCase()
+  const found = crew.ossels.filter(({ name, purpose, model, externalAgentId }) =>
+    [name, purpose, model ?? '', externalAgentId ?? ''].join(' ').toLocaleLowerCase().includes(wanted),
+  )
+  const make = () => edit(newcomer())
+
+  return (
+    <div className={styles.page} data-agents-vocabulary="unified" data-customize-page="ossels">
+      <CustomizePageHeader
+        title={translate('customize.ossels')}
+        subtitle={translate('customize.ossels.subtitle')}
+        action={
+          <>
+            <Button
+              disabled={error}
+              onClick={() => setOver({ kind: 'import', link: '' })}
+              data-vuzez-template-import=""
+            >
+              {translate('vuzez.template.import')}
+            </Button>
+            <Button variant="primary" disabled={error} onClick={make}>
+              {translate('customize.ossels.new')}
+            </Button>
+          </>
+        }
+      />
+      <ListSection title={translate('crew.main')} line={translate('crew.main_hint')}>
+        <ul>
+          <MainVuzezRow model={usualModel} />
+        </ul>
+      </ListSection>
+      <ListSection title={translate('crew.identities')} count={crew.ossels.length} line={translate('crew.task_hint')}>
+        {crew.ossels.length > 0 && (
+          <SearchField
+            className={styles.search!}
+            label={translate('crew.search')}
+            placeholder={translate('crew.search')}
+            value={search}
+            onValueChange={setSearch}
+          />
+        )}
+        {error && <Notice tone="error">{translate('crew.read_failed')}</Notice>}
+        {found.length > 0 && (
+          <ul aria-label={translate('crew.identities')}>
+            {found.map((one) => (
+              <SpecialistRow
+                key={one.id}
+                one={one}
+                usualModel={usualModel}
+                tasks={Object.values(crew.assignments).filter((id) => id === one.id).length}
+                onOver={(kind) => setOver({ kind, about: one })}
+              />
+            ))}
+          </ul>
+        )}
+        {crew.ossels.length === 0 && !error && <FirstOne onMake={make} />}
+        {crew.ossels.length > 0 && found.length === 0 && (
+          <p role="status" className={styles.none}>
+            {translate('crew.no_results')}
+          </p>
+        )}
+        <p className={styles.none}>{translate('crew.scope')}</p>
+      </ListSection>
+      <ExternalAgentsSection />
+
+      {over?.kind === 'edit' && <CrewEditor key={over.about.id} identity={over.about} onClose={close} />}
+      {over?.kind === 'recycle' && <RecycleDialog one={over.about} onClose={close} />}
+      {over?.kind === 'share' && <ShareSpecialist one={over.about} onClose={close} />}
+      {over?.kind === 'remove' && <RemoveSpecialist one={over.about} onClose={close} />}
+      {over?.kind === 'import' && <ImportSpecialist key={over.link} link={over.link} onClose={close} />}
+    </div>
+  )
+}
+
+const FirstOne = ({ onMake }: { onMake(): void }) => (
+  <div className={styles.first}>
+    <VuzezMark size={64} />
+    <div>
+      <h3>{translate('crew.empty_title')}</h3>
+      <p>{translate('crew.empty')}</p>
+    </div>
+    <Button onClick={onMake}>{translate('customize.ossels.new')}</Button>
+  </div>
+)

@@ -1,0 +1,124 @@
+/** The conversations in which the Vuzez and its specialists are at home. A specialist has one in each folder. */
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
+import { codeOf } from '#renderer/foundation/failure/failure.ts'
+import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { openAccountHome, recycleAccountHome } from './accountHomes.ts'
+import { failed, type HomeNeeds, type HomeRecycleResult } from './homeResult.ts'
+import { saveVuzezProfile } from './profiles.ts'
+import { patchVuzezIdentity } from './registry.ts'
+
+interface Attempt {
+  key: OperationKey
+  running: Promise<HomeRecycleResult> | null
+}
+
+const attempts = new WeakMap<EngineHost, Map<string, Attempt>>()
+
+/** Who asks twice gets one home; who asks again because nobody answered gets the one that was made. */
+function once(api: EngineHost, what: string, run: (key: OperationKey) => Promise<HomeRecycleResult>) {
+  const all = attempts.get(api) ?? new Map<string, Attempt>()
+  attempts.set(api, all)
+  const attempt = all.get(what) ?? { key: newOperationKey(), running: null }
+  all.set(what, attempt)
+  attempt.running ??= run(attempt.key)
+    .then((result) => {
+      if (result.id !== null) all.delete(what)
+      return result
+    })
+    .finally(() => {
+      attempt.running = null
+    })
+  return attempt.running
+}
+
+/** The Engine sets it up as the Vuzez is. Null stands for the Vuzez itself, which is at home in that folder. */
+async function beginHome(api: EngineHost, member: VuzezIdentity | null, key: OperationKey, workspace?: string | null) {
+  const told = await ask(api, 'POST /v1/ossels/{id}/recycle', {
+    params: { id: member?.id ?? 'default' },
+    body: workspace ? { workspace } : {},
+    operationKey: key,
+  })
+  if (told.body) return { id: told.body.home_thread_id }
+  if (told.kind !== 'refused') return failed
+  if (codeOf(told.answer) === 'saved_vuzez_not_found') return { id: null, missing: true } as const
+  return member && [404, 405, 501].includes(told.answer.status) ? beginPlainHome(api, member, key) : failed
+}
+
+/** Where the Engine keeps no specialists, their conversation says what they are. */
+async function beginPlainHome(api: EngineHost, one: VuzezIdentity, operationKey: OperationKey) {
+  const { model, providerId, externalAgentId: agent } = one
+  const brain = agent
+    ? { executor: { kind: 'acp', agent_id: agent, ...(model && { config: { model } }) } }
+    : model && { model, ...(providerId && { model_provider_id: providerId }) }
+  const { body } = await ask(api, 'POST /v1/threads', {
+    operationKey,
+    body: {
+      title: one.name,
+      ...(one.instructions && { system_prompt: one.instructions }),
+      ...(one.permissionPosture && { permission_posture: one.permissionPosture }),
+      ...brain,
+    },
+  })
+  return body?.id ? { id: body.id } : failed
+}
+
+/** Whether its conversation is still there, and neither put away nor somebody else's. Undefined: nobody can say. */
+async function isHome(api: EngineHost, thread: string, id: string): Promise<boolean | undefined> {
+  const threads = await look(api, 'GET /v1/threads/summary', { query: { thread_ids: thread } })
+  if (!threads) return undefined
+  const home = threads.find((one) => one.id === thread)
+  return home !== undefined && !home.archived && (home.vuzez_id ?? id) === id
+}
+
+const settleIn = ({ updateCrew }: HomeNeeds, { id }: VuzezIdentity, home: string) =>
+  updateCrew((crew) => patchVuzezIdentity(crew, id, { homeThreadId: home, engineHomeThreadId: home }))
+
+/** Answers the conversation, or null when it can't be opened. Who has gone elsewhere meanwhile stays there. */
+export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Promise<string | null> {
+  const { api, app } = needs
+  const isWaiting = app.waiting()
+  const home = member.engineHomeThreadId ?? (member.accountAgentId ? null : member.homeThreadId)
+  if (member.accountAgentId && member.homeThreadId !== home) return openAccountHome(needs, member)
+
+  const isThere = home ? await isHome(api, home, member.id) : false
+  if (isThere === undefined) return null
+  const found = isThere
+    ? { id: home! }
+    : await once(api, `open ${member.id} ${home}`, (key) => moveIn(api, member, key))
+  if (found.id === null) return null
+  if (!isThere) settleIn(needs, member, found.id)
+  if (isWaiting()) app.openResumed(found.id, member.name)
+  return found.id
+}
+
+/** One that the Engine hasn't heard of yet is told to it first. */
+async function moveIn(api: EngineHost, member: VuzezIdentity, key: OperationKey): Promise<HomeRecycleResult> {
+  const begun = await beginHome(api, member, key)
+  if (begun.id !== null || !('missing' in begun)) return begun
+  return (await saveVuzezProfile(api, member)).status === 'saved' ? beginHome(api, member, key) : failed
+}
+
+export interface Recycling extends HomeNeeds {
+  /** Null for the Vuzez itself. */
+  member: VuzezIdentity | null
+  /** Where the Vuzez itself is at home. */
+  folder: string | null
+}
+
+/** A fresh conversation in place of the old one, which stays as one like any other. */
+export async function recycleVuzezHome(recycling: Recycling): Promise<HomeRecycleResult> {
+  const { api, app, member, folder } = recycling
+  if (member?.accountAgentId && member.homeThreadId !== member.engineHomeThreadId) {
+    return recycleAccountHome(recycling, member)
+  }
+  const isWaiting = app.waiting()
+  const what = `recycle ${member?.id} ${member ? member.homeThreadId : folder}`
+  const result = await once(api, what, (key) => beginHome(api, member, key, member ? null : folder))
+  if (result.id === null) return result
+  if (member) settleIn(recycling, member, result.id)
+  else app.setHome(result.id)
+  if (isWaiting()) app.openResumed(result.id, member?.name ?? null)
+  return result
+}
