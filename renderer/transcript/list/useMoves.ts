@@ -52,6 +52,9 @@ function createMoves(
     list.scrollToIndex(index, { align })
   }
 
+  /** What is taller than the view is read from its beginning. */
+  const isTall = (index: number) => (list.measurementsCache[index]?.size ?? 0) > (scroller.current?.clientHeight ?? 0)
+
   function focusOnceThere(selector: string, triesLeft = focusTries) {
     const element = scroller.current?.querySelector<HTMLElement>(selector)
     if (element) element.focus({ preventScroll: true })
@@ -61,7 +64,7 @@ function createMoves(
   function focusCard(isIt: (cell: TranscriptCell) => boolean, selector: string) {
     const index = model.current.cells.findLastIndex(isIt)
     if (index < 0) return
-    toCell(index, 'center')
+    toCell(index, isTall(index) ? 'start' : 'center')
     focusOnceThere(selector)
   }
 
@@ -92,10 +95,8 @@ function createMoves(
 
     event.preventDefault()
     const { id, index } = messages[to]!
-    // One that is taller than the view is read from its beginning.
-    const isTall = (list.measurementsCache[index]?.size ?? 0) > (scroller.current?.clientHeight ?? 0)
     if (key === 'End') toBottom(true)
-    else toCell(index, isTall ? 'start' : 'auto')
+    else toCell(index, isTall(index) ? 'start' : 'auto')
     focusOnceThere(`article[data-message-id="${CSS.escape(id)}"]`)
   }
 
