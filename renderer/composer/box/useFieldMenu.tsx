@@ -74,7 +74,7 @@ export function useFieldMenu({ kind, field, query, count, dismiss }: FieldMenuOp
       <div
         id={id}
         role="listbox"
-        tabIndex={-1}
+        tabIndex={0}
         aria-label={title}
         className={joinClasses(classes.overlay, 'scroll', styles.menu)}
         {...{ [`data-${kind}-menu`]: '' }}

@@ -11,7 +11,7 @@ const ink = (color: string, share: number) => `color-mix(in oklab, var(${color})
 
 /** Few inks are enough for code: structure, text, numbers, and asides. */
 export const codeInks = HighlightStyle.define([
-  { tag: [tags.comment, tags.meta], color: 'var(--faint)' },
+  { tag: [tags.comment, tags.meta], color: 'var(--aside, var(--faint))' },
   { tag: [tags.keyword, tags.modifier, tags.tagName, tags.heading, tags.link], color: 'var(--accent)' },
   { tag: [tags.string, tags.attributeValue, tags.monospace], color: ink('--live', 86) },
   { tag: [tags.number, tags.bool, tags.atom, tags.escape, tags.attributeName], color: ink('--attention', 86) },

@@ -8,6 +8,7 @@ import { ToolbarButton, ToolbarRoot } from '#renderer/kit/button/toolbarParts.ts
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { useMeantPresses } from '#renderer/kit/button/useMeantPresses.ts'
 import { AppWindowIcon, type Icon, PanelRightIcon } from '#renderer/kit/icons/icons.ts'
+import { tabAriaLabel } from '#renderer/kit/layout/tabs/Tabs.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
@@ -54,9 +55,9 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
     // Whoever calls a terminal wants to type there.
     if (pane === 'terminal') requestPaneFocus(pane)
   }
-  const tab = (pane: keyof typeof tabs, more?: ReactNode) => {
+  const tab = (pane: keyof typeof tabs, count = 0, more?: ReactNode) => {
     const { label, icon } = tabs[pane]
-    const shown = { pane, icon, word: translate(label), isPressed: view.pressed === pane }
+    const shown = { pane, icon, word: translate(label), count, isPressed: view.pressed === pane }
     return (
       <PaneTab key={pane} {...shown} onChoose={() => choose(pane)}>
         {more}
@@ -66,12 +67,8 @@ export function PanelHeader({ view }: { view: PanelView }): ReactNode {
   return (
     <header className={styles.header} {...presses}>
       <ToolbarRoot dir={dir} aria-label={translate('pane.panes')} className={styles.tabs}>
-        {view.tabs.map((pane) =>
-          tab(pane, pane === 'review' ? <Count of="review" n={changes} /> : pane === 'terminal' && <LiveDot />),
-        )}
-        {view.hasEditor &&
-          (editor.openCount > 0 || view.pressed === 'editor') &&
-          tab('editor', <Count of="editor" n={editor.dirtyCount} />)}
+        {view.tabs.map((pane) => tab(pane, pane === 'review' ? changes : 0, pane === 'terminal' && <LiveDot />))}
+        {view.hasEditor && (editor.openCount > 0 || view.pressed === 'editor') && tab('editor', editor.dirtyCount)}
         {view.app && (
           <PaneTab
             pane="mcp-app"
@@ -97,15 +94,16 @@ export interface PaneTabProps {
   pane: string
   icon: Icon
   word: string
+  count?: number
   isPressed: boolean
   onChoose(): void
   children?: ReactNode
 }
 
-export function PaneTab({ pane, icon: Icon, word, isPressed, onChoose, children }: PaneTabProps) {
+export function PaneTab({ pane, icon: Icon, word, count = 0, isPressed, onChoose, children }: PaneTabProps) {
   return (
     <ToolbarButton
-      aria-label={word}
+      aria-label={tabAriaLabel({ value: pane, label: word, count }) ?? word}
       aria-pressed={isPressed}
       title={word}
       data-pane-tab={pane}
@@ -115,19 +113,17 @@ export function PaneTab({ pane, icon: Icon, word, isPressed, onChoose, children 
     >
       <Icon size={16} className={styles.icon} />
       <span className={styles.word}>{word}</span>
+      {count > 0 && (
+        <span data-pane-count={pane} className={styles.count}>
+          {formatNumber(count)}
+        </span>
+      )}
       {children}
     </ToolbarButton>
   )
 }
 
 const showTab = (tab: HTMLElement | null) => tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-
-const Count = ({ of, n }: { of: string; n: number }) =>
-  n > 0 && (
-    <span data-pane-count={of} className={styles.count}>
-      {formatNumber(n)}
-    </span>
-  )
 
 /** A command of the conversation is running. */
 function LiveDot() {

@@ -16,6 +16,8 @@ export const diffTheme = EditorView.theme({
   },
   '.cm-beside .cm-added b': { color: 'var(--live)' },
   '.cm-beside .cm-removed b': { color: 'var(--danger)' },
+  // On a changed word the faintest ink couldn't be read.
+  '.cm-added, .cm-removed': { '--aside': 'var(--muted)' },
   '.cm-added': { background: 'var(--diff-add)' },
   '.cm-removed': { background: 'var(--diff-remove)' },
   '.cm-changedWord': { borderRadius: 'var(--radius-tick)' },
