@@ -41,7 +41,7 @@ export function ApprovalRulesSection(): ReactNode {
         </div>
       ) : listed.length === 0 ? (
         <div role="status" data-setting="approval_rules" data-permission-rules-empty="">
-          <Notice>{translate('permission.no_rules')}</Notice>
+          <Notice announce={false}>{translate('permission.no_rules')}</Notice>
         </div>
       ) : (
         <div data-setting="approval_rules" data-permission-rules="">

@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react'
+import { memo, type ReactNode, useId } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
@@ -14,14 +14,17 @@ export interface CodeActionsProps {
   isExpanded: boolean
   onExpand(isExpanded: boolean): void
   command: string | null
+  /** How the code begins: several blocks would have the same button. */
+  beginning: string
   isCopied: boolean
   onCopy(): void
 }
 
 /** The buttons in the header of a code block. They aren't drawn again while the code arrives. */
 export const CodeActions = memo(function CodeActions(props: CodeActionsProps): ReactNode {
-  const { wraps, onWrap, seeAll, isExpanded, onExpand, command, isCopied, onCopy } = props
+  const { wraps, onWrap, seeAll, isExpanded, onExpand, command, beginning, isCopied, onCopy } = props
   useLocale()
+  const id = useId()
   return (
     <div className={styles.actions}>
       <IconButton
@@ -43,7 +46,12 @@ export const CodeActions = memo(function CodeActions(props: CodeActionsProps): R
         />
       )}
       {command && <RunButton command={command} />}
+      <span hidden id={`${id}-code`}>
+        {beginning}
+      </span>
       <IconButton
+        id={id}
+        aria-labelledby={`${id} ${id}-code`}
         label={translate(isCopied ? 'action.copied' : 'action.copy')}
         icon={isCopied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
         data-size="compact"

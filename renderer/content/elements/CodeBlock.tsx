@@ -88,6 +88,7 @@ export const CodeBlock = memo(function CodeBlock({ code, lang, streaming = false
             isExpanded={isExpanded}
             onExpand={expandFromHeader}
             command={command}
+            beginning={lines[0]!.trim().slice(0, 40)}
             isCopied={isCopied}
             onCopy={copy}
           />

@@ -26,6 +26,8 @@ export interface TooltipProps {
   side?: TooltipSide
   /** Asked each time: false keeps it closed. */
   shouldOpen?(): boolean
+  /** False where it only repeats what the control leads to, and would be much to hear each time. */
+  isHeard?: boolean
   /** What it is about: one element that takes a ref. */
   children: ReactElement
 }
@@ -34,7 +36,14 @@ export interface TooltipProps {
  * Says what an icon means, or what there was no room for. Every icon button has one, so one that is closed must cost next
  * to nothing: its popup is made when it opens, and nothing here listens to its state.
  */
-export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children }: TooltipProps): ReactNode {
+export function Tooltip({
+  label,
+  shortcut,
+  side = 'bottom',
+  shouldOpen,
+  isHeard = true,
+  children,
+}: TooltipProps): ReactNode {
   const [shows, setShows] = useState(false)
   // Read from the state itself: this only draws the control again.
   const [, setNames] = useState(false)
@@ -65,7 +74,7 @@ export function Tooltip({ label, shortcut, side = 'bottom', shouldOpen, children
   )
   // Who has heard the name of a button needn't hear it again: the keys are all there is to add.
   const isName = props['aria-label'] === label
-  const heard = isName ? shortcut : words
+  const heard = isHeard && (isName ? shortcut : words)
   const description = heard ? trigger['aria-describedby'] : undefined
   return (
     <>

@@ -60,6 +60,8 @@ export const RepositorySection = memo(function RepositorySection(props: Reposito
   const { page, repository, rows, isOwned, isFiltered, now } = props
   const { id, root, name, local, state, problem, page: next } = repository
   const label = labelOf(repository, isOwned)
+  // What ails all of them is said once, above.
+  const isCommon = usePullRequests(({ accountProblem }) => accountProblem?.kind === problem?.kind)
   const head = (
     <header>
       <FolderIcon size={14} />
@@ -79,7 +81,7 @@ export const RepositorySection = memo(function RepositorySection(props: Reposito
         head
       )}
       {problem ? (
-        <p role="alert" className={styles.problem}>
+        <p role={isCommon ? undefined : 'alert'} className={styles.problem}>
           {problemText(problem)}
         </p>
       ) : state === 'loading' && rows.length === 0 ? (

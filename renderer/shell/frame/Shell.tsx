@@ -1,5 +1,5 @@
 /** All that a main window shows: its panels, and what the address puts over them. */
-import { type ReactNode, use, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, use, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { useStore } from 'zustand'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import type { HashRoute } from '#renderer/foundation/routes/routes.ts'
@@ -7,6 +7,7 @@ import { AppContext, HostContext, useApp, useOpenPane, useRegistry } from '#rend
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import { RenderErrorBoundary } from '#renderer/kit/errors/RenderErrorBoundary.tsx'
 import { LateFeedback } from '#renderer/shell/feedback/late.ts'
 import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
@@ -94,17 +95,31 @@ function RouteTitle({ route, problem }: { route: HashRoute; problem: Problem | n
   })
   const title = problem ? translate(problem) : routeTitle(shown, conversation)
 
-  const [said, setSaid] = useState({ title, announcement: '' })
-  if (said.title !== title) setSaid({ title, announcement: translate('web.went_to', { page: title }) })
+  const said = useWentTo(problem ?? placeKey(shown), title)
   useEffect(() => {
     document.title = `${title} · Ridavuz`
   }, [title])
 
   return (
     <p role="status" aria-live="polite" data-route-announce="" className="unseen">
-      {said.announcement}
+      {said}
     </p>
   )
+}
+
+/** The heading of the first page speaks for itself. */
+const placeKey = (route: HashRoute) => (route.kind === 'home' ? null : JSON.stringify({ ...route, pane: null }))
+
+/** Said once for a step, however many titles the place has until it is there. A place that gets another name is no step. */
+function useWentTo(place: string | null, title: string) {
+  const [said, setSaid] = useState('')
+  const from = useRef(place)
+  const say = useEffectEvent(() => {
+    from.current = place
+    setSaid(place === null ? '' : translate('web.went_to', { page: title }))
+  })
+  useEffect(() => (place === from.current ? undefined : afterTask(say, 300)), [place])
+  return said
 }
 
 function ProblemPage({ problem, route }: { problem: Problem; route: HashRoute }) {

@@ -171,7 +171,8 @@ describe('a link', () => {
     await button('first').click()
     writeHash(hash)
     await expect.poll(() => document.activeElement?.closest('main')?.hasAttribute(marker)).toBe(true)
-    expect(find('[data-route-announce]')?.textContent).toContain(document.activeElement?.textContent)
+    const heading = document.activeElement!.textContent
+    await expect.poll(() => find('[data-route-announce]')?.textContent).toContain(heading)
     // The smallest window, as large as it can be zoomed.
     await page.viewport(180, 120)
     await page.getByRole('button').click()

@@ -48,7 +48,7 @@ export function ReplyActions(props: ReplyActionsProps): ReactNode {
       data-quiet={props.quiet ? '' : undefined}
     >
       <ToolbarItem
-        label={translate(copied ? 'action.copied' : 'action.copy')}
+        label={translate(copied ? 'action.copied' : 'reply.copy')}
         icon={copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
         data-reply-copy=""
         data-copied={copied || undefined}
@@ -96,12 +96,18 @@ function Took({ time, took, line, onOpen }: TookProps): ReactNode {
   const button = (
     <ToolbarButton
       {...(onOpen ? { onClick: onOpen, 'data-reply-receipt': '' } : { render: <span role="note" /> })}
-      aria-label={line ? [time, line].filter(Boolean).join(' · ') : translate('actions.what_it_did')}
+      aria-label={onOpen ? translate('common.pair', { a: label, b: translate('actions.what_it_did') }) : undefined}
       className={styles.took}
       data-reply-usage={line ?? undefined}
     >
       {label}
     </ToolbarButton>
   )
-  return line ? <Tooltip label={line}>{button}</Tooltip> : button
+  return line ? (
+    <Tooltip label={line} isHeard={onOpen === null}>
+      {button}
+    </Tooltip>
+  ) : (
+    button
+  )
 }

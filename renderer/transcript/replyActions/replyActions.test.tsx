@@ -68,7 +68,7 @@ test('one stop for Tab holds what can be done with a reply, and what it took', a
   await expect.element(bar.getByRole('button', { name: 'Copied' })).toHaveFocus()
   await userEvent.keyboard('{ArrowRight}{Enter}{ArrowRight}{Enter}{ArrowRight}')
   expect([onRetry.mock.calls.length, onFork.mock.calls.length, copy.mock.calls.length]).toEqual([1, 1, 1])
-  const took = bar.getByRole('button', { name: '10:42 · tern-3 · Took 14 s' })
+  const took = bar.getByRole('button', { name: '10:42 · 14 s · What it did' })
   await expect.element(took).toHaveFocus()
   expect(took.element().textContent).toBe('10:42 · 14 s')
   await expect.element(page.getByText('tern-3 · Took 14 s').last()).toBeVisible()
