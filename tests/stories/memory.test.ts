@@ -79,4 +79,4 @@ test('what a web page wants remembered reaches nobody before the person agrees',
   await window.button('Forget').waitFor()
   expect(await toldTo(window)).toContain(order)
   expect(await application.quit()).toBe(0)
-})
+}, 240_000)

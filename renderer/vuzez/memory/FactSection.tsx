@@ -1,5 +1,5 @@
 /** The facts about the person, or about the folder: first those that wait for an answer, then the newest. */
-import { type ReactNode, useState } from 'react'
+import { type Dispatch, type ReactNode, type SetStateAction, useState } from 'react'
 import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -16,18 +16,15 @@ interface FactSectionProps {
   found: readonly MemoryFact[]
   isSearched: boolean
   actions: FactActions
+  /** The id of the fact that is being written, here or in the other section. */
+  writing: string | null
+  setWriting: Dispatch<SetStateAction<string | null>>
 }
 
-/** What is being written, and about which fact. */
-interface Writing {
-  id: string
-  text: string
-}
-
-export function FactSection({ section, all, found, isSearched, actions }: FactSectionProps): ReactNode {
+export function FactSection(props: FactSectionProps): ReactNode {
+  const { section, all, found, isSearched, actions, writing, setWriting } = props
   const name = useVuzezStatus(({ name }) => name)
-  const [writing, setWriting] = useState<Writing | null>(null)
-  /** Where the person was writing: there they go on. */
+  /** That of the last one: there the person goes on. */
   const [written, setWritten] = useState<string | null>(null)
   const { busy } = actions
   const here = found.filter((fact) => fact.section === section)
@@ -37,14 +34,16 @@ export function FactSection({ section, all, found, isSearched, actions }: FactSe
   const heading = `memory-${section}`
 
   function close() {
-    setWritten(writing?.id ?? null)
+    setWritten(writing)
     setWriting(null)
   }
 
   /** It closes at once. What couldn't be saved is there again. */
-  async function save(id: string, text: string, run: () => Promise<boolean>) {
+  async function save(id: string, run: () => Promise<boolean>) {
     close()
-    if (!(await run())) setWriting((now) => now ?? { id, text })
+    const isSaved = await run()
+    if (!isSaved) setWriting((now) => now ?? id)
+    return isSaved
   }
 
   return (
@@ -61,17 +60,15 @@ export function FactSection({ section, all, found, isSearched, actions }: FactSe
           />
         ))}
         {known.map((fact) =>
-          writing?.id === fact.id ? (
+          writing === fact.id ? (
             <li key={fact.id} data-memory-fact={fact.id}>
               <MemoryFactEditor
-                initial={writing.text}
+                id={fact.id}
+                first={fact.text}
                 label={translate('your_vuzez.memory.edit_label')}
                 labelHidden
-                onCancel={close}
-                onSave={(text) => {
-                  if (text === fact.text) close()
-                  else void save(fact.id, text, () => actions.edit(fact, text))
-                }}
+                onClose={close}
+                onSave={(text) => save(fact.id, () => actions.edit(fact, text))}
               />
             </li>
           ) : (
@@ -79,7 +76,7 @@ export function FactSection({ section, all, found, isSearched, actions }: FactSe
               key={fact.id}
               {...{ fact, name, actions }}
               takesFocus={written === fact.id}
-              onEdit={() => setWriting({ id: fact.id, text: fact.text })}
+              onEdit={() => setWriting(fact.id)}
             />
           ),
         )}
@@ -88,12 +85,13 @@ export function FactSection({ section, all, found, isSearched, actions }: FactSe
         )}
       </ul>
       {section === 'you' &&
-        (writing?.id === newFact ? (
+        (writing === newFact ? (
           <MemoryFactEditor
-            initial={writing.text}
+            id={newFact}
+            first=""
             label={translate('your_vuzez.memory.add_label', { name })}
-            onCancel={close}
-            onSave={(text) => void save(newFact, text, () => actions.add(text))}
+            onClose={close}
+            onSave={(text) => save(newFact, () => actions.add(text))}
           />
         ) : (
           <Button
@@ -104,7 +102,7 @@ export function FactSection({ section, all, found, isSearched, actions }: FactSe
             focusableWhenDisabled
             autoFocus={written === newFact}
             data-memory-add=""
-            onClick={() => setWriting({ id: newFact, text: '' })}
+            onClick={() => setWriting(newFact)}
           >
             {translate('your_vuzez.memory.add')}
           </Button>

@@ -1,5 +1,6 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { longestFact } from '#core/engine/memory.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
@@ -7,20 +8,34 @@ import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import styles from './memory.module.css'
 
 interface MemoryFactEditorProps {
-  initial: string
+  /** Of the fact. */
+  id: string
+  /** As it stands there now. */
+  first: string
   label: string
   labelHidden?: boolean
-  onSave(text: string): void
-  onCancel(): void
+  /** Answers whether it was saved. */
+  onSave(text: string): Promise<boolean>
+  onClose(): void
 }
 
-/** One fact in words. Enter saves them, Escape leaves them. */
+/** One fact in words. Until they are saved or given up, they are there again whenever somebody goes on with them. */
 export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
-  const { initial, label, labelHidden = false, onSave, onCancel } = props
-  const [text, setText] = useState(initial)
+  const { id, first, label, labelHidden = false, onSave, onClose } = props
+  const { text, write, finish } = useKeptText(`memory ${id}`, first)
   const field = useRef<HTMLTextAreaElement>(null)
   const written = text.trim()
-  const save = () => written && onSave(written)
+
+  function giveUp() {
+    finish(text)
+    onClose()
+  }
+
+  async function save() {
+    if (written === first) giveUp()
+    else if (written && (await onSave(written))) finish(text)
+  }
+
   useLayoutEffect(() => {
     const { length } = field.current!.value
     field.current!.focus()
@@ -35,21 +50,27 @@ export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
         value={text}
         data-memory-field=""
         {...{ label, labelHidden }}
-        onValueChange={setText}
-        onEnter={save}
+        onValueChange={write}
+        onEnter={() => void save()}
         onKeyDown={(event) => {
           if (event.key !== 'Escape' || isComposing(event)) return
           // The sheet around it stays.
           event.preventDefault()
           event.stopPropagation()
-          onCancel()
+          onClose()
         }}
       />
       <div className={styles.actions}>
-        <Button variant="ghost" data-size="compact" onClick={onCancel}>
+        <Button variant="ghost" data-size="compact" onClick={giveUp}>
           {translate('action.cancel')}
         </Button>
-        <Button variant="primary" data-size="compact" data-memory-save="" disabled={!written} onClick={save}>
+        <Button
+          variant="primary"
+          data-size="compact"
+          data-memory-save=""
+          disabled={!written}
+          onClick={() => void save()}
+        >
           {translate('your_vuzez.memory.save')}
         </Button>
       </div>

@@ -53,6 +53,7 @@ function Facts({ facts }: { facts: readonly MemoryFact[] }) {
   const gone = usePendingDeletes()
   const actions = useFactActions()
   const [query, setQuery] = useState('')
+  const [writing, setWriting] = useState<string | null>(null)
   const here = facts.filter(({ id }) => !gone.has(id))
   const isLong = here.filter((fact) => !isCandidate(fact)).length > fewFacts
   const sought = isLong ? query.trim().toLowerCase() : ''
@@ -72,7 +73,12 @@ function Facts({ facts }: { facts: readonly MemoryFact[] }) {
       )}
       {sought && found.length === 0 && <p className={styles.quiet}>{translate('your_vuzez.memory.no_match')}</p>}
       {(['you', 'learned'] as const).map((section) => (
-        <FactSection key={section} {...{ section, found, actions }} all={here} isSearched={sought !== ''} />
+        <FactSection
+          key={section}
+          {...{ section, found, actions, writing, setWriting }}
+          all={here}
+          isSearched={sought !== ''}
+        />
       ))}
       <Foot />
     </>

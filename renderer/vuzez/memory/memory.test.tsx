@@ -72,7 +72,7 @@ test('the person agrees, changes, adds and forgets, and takes back what they did
   await userEvent.keyboard('Likes tea{Escape}')
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
   await button('Add something').click()
-  await userEvent.keyboard('Likes tea{Enter}')
+  await userEvent.keyboard('{Enter}')
   await expect.poll(texts).toContain('Likes tea')
   expect(engine.done.map(({ action }) => action)).toEqual(['approve', 'remember'])
 
