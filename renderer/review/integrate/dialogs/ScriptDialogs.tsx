@@ -84,6 +84,7 @@ export function ArchiveDialog({ home, steps, seen, work }: StepProps): ReactNode
         </>
       )}
       {trust.note}
+      {script !== null && <p className={styles.hint}>{translate('integrate.archive_script')}</p>}
       <Script text={script} />
     </StepDialog>
   )
