@@ -1,10 +1,16 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page, Worker } from 'playwright'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Automation } from '#core/engine/automations.ts'
+import { createMovableTime } from '#engine/testing/time.ts'
+import { engineAfterLines } from '../helpers/engine.ts'
 import { startForTest, placeForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
 import { windowOf } from '../helpers/window.ts'
+import { choose } from './steps.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
 
 type Told = { id: string; text: string; isOpen: boolean }
 
@@ -71,5 +77,49 @@ test('two windows on two folders tell each need once, and take it back when it i
   await application.context.serviceWorkers()[0]!.evaluate((id) => chrome.notifications.onClicked.dispatch(id), id)
   await expect.poll(() => here.title.allTextContents()).toEqual(['list'])
   expect(await there.title.allTextContents()).toEqual([])
+  expect(await application.quit()).toBe(0)
+})
+
+test('what runs by itself is heard of though nobody looks: once that it is done, once that it needs an answer', async () => {
+  const place = placeForTest()
+  const service = await startModelService({
+    plays: {
+      'Say what changed.': 'say Nothing did.',
+      'Keep a diary.': 'call write_file {"path":"diary.txt","content":"Calm"}\nthen\nsay Kept.',
+    },
+  })
+  onTestFinished(service.end)
+  nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+  const time = createMovableTime(place.root)
+  const application = await startForTest(place, {
+    environment: engineAfterLines(place, `export NODE_OPTIONS='${time.environment.NODE_OPTIONS}'`),
+  })
+  const window = windowOf(application.page)
+  await window.trust()
+  const engine = await application.engine()
+  const make = (name: string, prompt: string, hours: number) =>
+    engine.request<Automation>('POST', '/v1/automations', {
+      ...{ name, prompt, rrule: `FREQ=HOURLY;INTERVAL=${hours}`, cwds: [place.folder] },
+      ...{ allow_shell: false, trust_mode: false, auto_approve: false },
+    })
+  const told = await listen(application.context.serviceWorkers()[0]!)
+  const { next_run_at } = await make('Brief', 'Say what changed.', 12)
+  await choose(window.page, 'Control+K', 'automations', 'Open automations')
+  await window.page.locator('[data-routine]').waitFor()
+  await minimize(window.page)
+  time.set(next_run_at!)
+  await expect.poll(told).toMatchObject([{ text: 'Brief: Done', isOpen: true }])
+  const diary = await make('Diary', 'Keep a diary.', 1)
+  time.set(diary.next_run_at!)
+  await expect
+    .poll(async () => (await told()).map(({ text }) => text))
+    .toContain('Diary: Needs you · approve a file change')
+
+  const { id } = (await told()).find(({ text }) => text.startsWith('Diary'))!
+  await application.context.serviceWorkers()[0]!.evaluate((id) => chrome.notifications.onClicked.dispatch(id), id)
+  await expect.poll(() => window.title.allTextContents()).toEqual(['Diary'])
+  await window.button('Allow once').click()
+  await window.answered()
+  expect((await told()).filter(({ text }) => text.startsWith('Brief'))).toHaveLength(1)
   expect(await application.quit()).toBe(0)
 })

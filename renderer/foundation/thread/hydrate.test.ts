@@ -178,6 +178,8 @@ test.each([
   story.start()
   expect(story.hydrate(snapshot)).toMatchObject({ ended: expected })
   expect(createStory().hydrate(snapshot).ended, 'no news for who opens it later').toBeNull()
+  const unheard = createStory({ isUnheard: true })
+  expect(unheard.hydrate(snapshot), 'but for who has never heard of it').toMatchObject({ ended: expected })
 })
 
 test('Words that were dropped still go back when a shared conversation is told again from its start', () => {

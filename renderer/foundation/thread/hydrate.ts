@@ -81,6 +81,7 @@ function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState
   return {
     ...previous,
     hydrated: true,
+    isUnheard: false,
     workspace: thread.workspace ?? null,
     model: thread.model ?? previous.model,
     modelProvider: thread.model_provider || null,
@@ -110,10 +111,10 @@ function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState
   }
 }
 
-/** Only an end that this page saw, or waited for and missed, is news. */
-function lastEnd({ ended, activeTurnId }: ThreadState, { turns, latest_seq }: ThreadSnapshot) {
+/** Only an end that this page saw, or waited for and missed, is news; and that of a turn which began by itself meanwhile. */
+function lastEnd({ ended, activeTurnId, isUnheard }: ThreadState, { turns, latest_seq }: ThreadSnapshot) {
   const last = turns.at(-1)
-  if (last?.id === activeTurnId) return endOf(last, null, latest_seq)
+  if (last && (last.id === activeTurnId || isUnheard)) return endOf(last, null, latest_seq)
   return ended?.turn === last?.id ? ended : null
 }
 

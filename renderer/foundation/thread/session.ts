@@ -20,14 +20,15 @@ export interface ThreadSessionOptions
   /** The signed-in person in a shared conversation. */
   me?: string | null
   backoff?(attempt: number): number
+  isUnheard?: boolean
   /** The same for all sessions of a page. */
   reads?: ComputerReads
 }
 
 /** Nothing is asked of anybody before `start`. A session that was stopped can be started again, and reads all anew. */
 export function createThreadSession(options: ThreadSessionOptions): ThreadSession {
-  const { threadId, conversationId = null, me = null } = options
-  const store = createThreadStore({ threadId, conversationId, me })
+  const { threadId, conversationId = null, me = null, isUnheard = false } = options
+  const store = createThreadStore({ threadId, conversationId, me, isUnheard })
   const road = { ...options, clock: options.clock ?? systemClock, store }
   const stream = conversationId
     ? createConversationStream(conversationId, road)

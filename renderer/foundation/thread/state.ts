@@ -7,12 +7,20 @@ export interface ThreadOptions {
   threadId: string
   conversationId?: string | null
   me?: string | null
+  /** It has come about since the page loaded, and nobody has read it: how its turn has ended is news. */
+  isUnheard?: boolean
 }
 
 export const idle = { spans: [], failed: null, latest: null }
 
-export const initialThreadState = ({ threadId, conversationId = null, me = null }: ThreadOptions): ThreadState => ({
+export const initialThreadState = ({
   threadId,
+  conversationId = null,
+  me = null,
+  isUnheard = false,
+}: ThreadOptions): ThreadState => ({
+  threadId,
+  isUnheard,
   workspace: null,
   conversationId,
   me,

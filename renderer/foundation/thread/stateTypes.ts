@@ -69,6 +69,8 @@ export interface ThreadState {
   pullRequest: (PublishedPull & { title: string | null }) | null
   operations: TurnOperations
   ended: TurnEnd | null
+  /** Until it is first read: an end that is found then is news. */
+  isUnheard: boolean
   agentUsage: AgentUsageSummary | null
   permissionPosture: string | null
   autoApprove: boolean | null

@@ -171,7 +171,7 @@ test('runs that were missed are told once, in one toast that goes with the last 
   await expect.element(page.getByText('Check didn’t run')).toBeVisible()
   missed = []
   bumpRoutinesVersion()
-  await expect.element(page.getByText('didn’t run')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'Review' })).not.toBeInTheDocument()
   expect([told.length, settled.length, counts]).toEqual([2, 2, [0]])
 })
 

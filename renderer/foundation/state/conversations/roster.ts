@@ -58,6 +58,7 @@ export function createSessionRoster(host: RosterHost, options: RosterOptions = {
   const parked = new Map<string, Entry>()
   const starts = createStarts(clock)
   const reads: ComputerReads = new Map()
+  const began = clock.now()
   let me: string | null = null
   let homeId: string | null = null
   let name = currentVuzezName() ?? translate('vuzez.default_name')
@@ -99,11 +100,16 @@ export function createSessionRoster(host: RosterHost, options: RosterOptions = {
     meta.conversationId === listing.conversationId &&
     (listing.kind === 'thread' || whose === me)
 
-  function openSession({ id, kind, threadId, conversationId }: ConversationListing): ThreadSession {
+  /** Something has happened there since the page loaded, and nobody has read it. */
+  const isUnheard = ({ kind, unread, updatedAt }: ConversationListing) =>
+    kind === 'thread' && unread && Date.parse(updatedAt ?? '') > began
+
+  function openSession(listing: ConversationListing): ThreadSession {
+    const { id, kind, threadId, conversationId } = listing
     const person = kind === 'group' ? me : null
     const computers = cloudComputers()
     return createThreadSession({
-      ...{ host, clock, reads, threadId, conversationId, me: person },
+      ...{ host, clock, reads, threadId, conversationId, me: person, isUnheard: isUnheard(listing) },
       ...(person !== null && { accountId: person }),
       ...(computers && { computers }),
       client: HOST_CAN.desktop ? 'desktop' : 'web',
@@ -117,7 +123,8 @@ export function createSessionRoster(host: RosterHost, options: RosterOptions = {
     parked.delete(id)
     const conv = known && canReuse(known, listing) ? known.conv : openSession(listing)
     const reported = known?.conv === conv ? known.reported : new Set<string>()
-    const entry: Entry = { meta: listing, conv, me, live: false, off: () => {}, baseline: null, reported }
+    const baseline = isUnheard(listing) ? { token: null } : null
+    const entry: Entry = { meta: listing, conv, me, live: false, off: () => {}, baseline, reported }
     entry.off = conv.store.subscribe((state, previous) => {
       if (isOnlyText(state, previous)) return
       const isBack = state.connection !== previous.connection && state.connection.state === 'live'
