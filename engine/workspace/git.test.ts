@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -441,6 +442,8 @@ it('starts one program to look again at a repository in which nothing has happen
   const stateOf = createGitState(git)
   // What is younger than a tick of the clock is read again.
   await new Promise((done) => setTimeout(done, 150))
+  // The clock was put right meanwhile.
+  utimesSync(join(at.folder, '.git/HEAD'), Date.now() / 1000 + 7200, Date.now() / 1000 + 7200)
   await stateOf(at.folder)
   started.length = 0
   expect(await stateOf(at.folder)).toMatchObject({ state: { branches: ['main'] } })

@@ -17,8 +17,8 @@ export interface GitRefs {
   token: string
 }
 
-/** What changes within the same moment may bear the same time. */
-const settled = 100
+/** What changes within the same moment may bear the same time. A time to come is from another clock. */
+const momentMs = 100
 
 export function createGitRefs(read: AskGit['read']) {
   const known = new Map<string, { mark: string; refs: Promise<GitRefs>; distances: Map<string, Promise<Said>> }>()
@@ -50,11 +50,11 @@ export function createGitRefs(read: AskGit['read']) {
   }
 
   async function entryOf(folder: string) {
-    const { mark, newest } = await markOf(folder)
+    const { mark, isSettled } = await markOf(folder)
     const last = known.get(folder)
     if (last?.mark === mark) return last
     const entry = { mark, refs: look(folder), distances: new Map<string, Promise<Said>>() }
-    if (Date.now() - newest > settled) known.set(folder, entry)
+    if (isSettled) known.set(folder, entry)
     if (known.size > most) known.delete(known.keys().next().value!)
     return entry
   }
@@ -85,11 +85,12 @@ const linesOf = (output: Buffer) => output.toString().split('\n').filter(Boolean
 async function markOf(folder: string) {
   const { own, shared } = await gitFoldersOf(folder)
   const times: string[] = []
-  let newest = 0
+  const now = Date.now()
+  let isSettled = true
   async function note(path: string) {
     const found = await stat(path, { bigint: true }).catch(() => null)
     times.push(`${path} ${found?.mtimeNs} ${found?.ino} ${found?.size}`)
-    newest = Math.max(newest, Number(found?.mtimeMs ?? 0))
+    if (found && Math.abs(now - Number(found.mtimeMs)) <= momentMs) isSettled = false
   }
   /** A branch moves when its file is replaced, and its folder bears the time of that. */
   async function noteFolders(path: string): Promise<void> {
@@ -100,5 +101,5 @@ async function markOf(folder: string) {
   await note(join(own, 'HEAD'))
   for (const name of ['config', 'packed-refs', join('reftable', 'tables.list')]) await note(join(shared, name))
   for (const name of ['heads', 'remotes']) await noteFolders(join(shared, 'refs', name))
-  return { mark: times.join('\n'), newest }
+  return { mark: times.join('\n'), isSettled }
 }

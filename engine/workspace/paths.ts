@@ -162,7 +162,7 @@ function createFileFinder(folder: string) {
   /** What changes right after a look may still bear the time from before it. */
   const isCurrent = () =>
     folders.size > 0 &&
-    [...folders].every(([path, time = lookedAt]) => glance(path)?.mtimeMs === time && lookedAt - time > 100)
+    [...folders].every(([path, time = lookedAt]) => glance(path)?.mtimeMs === time && Math.abs(lookedAt - time) > 100)
 
   function look(path: string) {
     folders.set(path, glance(path)?.mtimeMs)
