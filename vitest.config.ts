@@ -96,6 +96,7 @@ export default defineConfig({
             'mdast-util-to-hast',
             'micromark-core-commonmark',
             'micromark-extension-gfm',
+            'micromark-util-edit-map',
             'shiki/core',
             'shiki/engine/javascript',
             ...grammars.map((name) => `shiki/langs/${name}.mjs`),

@@ -6,6 +6,7 @@ import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { type Handlers, toHast } from 'mdast-util-to-hast'
 import { gfm } from 'micromark-extension-gfm'
 import { isHtmlName } from './dialect/htmlNames.ts'
+import './edits.ts'
 import { ourSyntax, typedSyntax } from './syntax.ts'
 
 const syntax = gfm()
@@ -36,11 +37,12 @@ export function walk(node: Nodes, visit: (node: Nodes) => void): void {
   if ('children' in node) for (const child of node.children) walk(child, visit)
 }
 
-// A few thousand quotes or lists inside each other hold the parser up for seconds. Far below the depth that is drawn, the
-// next mark of a line is hidden behind a character that no text holds, one for one, so that all offsets stay.
+// Many quotes or lists inside each other, be it by two blanks each, hold the parser up for seconds. Far below the depth
+// that is drawn, the next mark of a line is hidden behind a character that no text holds, one for one, so that all offsets
+// stay.
 const marks = '>-+*0123456789'
 const firstStandIn = 0xfdd0
-const tooDeep = /^((?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){48}[ \t]*)([>\-+*\d])/gm
+const tooDeep = /^((?:(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){48}| {96})[ \t]*)([>\-+*\d])/gm
 
 const hideMark = (_: string, before: string, mark: string) =>
   before + String.fromCharCode(firstStandIn + marks.indexOf(mark))

@@ -129,6 +129,22 @@ describe('what a stranger may have written', () => {
     },
   )
 
+  test.each([
+    ['lists of several depths', (at: number) => 2 * (at % 6)],
+    ['lists that only get deeper', (at: number) => 2 * at],
+  ])('%s take no longer than a plain one', (_, blanks) => {
+    const timeFor = (blanksAt: (at: number) => number) => {
+      // Nothing comes twice.
+      let text = `${Math.random()}\n`
+      for (let at = 0; text.length < 60_000; at++) text += `${' '.repeat(blanksAt(at))}- point ${at}\n`
+      const began = performance.now()
+      expect(markdownText(renderMarkdown(`${text}end`))).toContain('end')
+      return performance.now() - began
+    }
+    const best = (blanksAt: (at: number) => number) => Math.min(...[1, 2].map(() => timeFor(blanksAt)))
+    expect(best(blanks)).toBeLessThan(4 * best(() => 0))
+  })
+
   test('a line of marks in code stays as it is', () => {
     const line = `${'>'.repeat(200)}\n`
     expect(markdownText(renderMarkdown(`\`\`\`\n${line}\`\`\``))).toBe(line)

@@ -12,9 +12,13 @@ const brokenTag = /<\/?([a-z][\w-]*)(?:\s+[\w-]+=[^<>]*|\s*\/?)$/i
 /** What looks like the words of a link and is whole: a task's box, a footnote, the marker of an alert. */
 const noLink = /^\[(?:[ xX]|[\^!][^\]]*)\]$/
 
+/** Nobody means so many: they stay as they are, as in the whole text. */
+const mostOpen = 10
+
 export function completeInline(text: string): string {
   const words = text.trimEnd()
   const open = openMarks(words)
+  if (open.length > mostOpen) return text
   const shown = open.at(-1)?.mark.startsWith('`') ? words : withoutBrokenLink(words)
   const closed = close(shown, shown === words ? open : openMarks(shown))
   return closed === words ? text : closed

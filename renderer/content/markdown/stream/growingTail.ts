@@ -212,6 +212,13 @@ const longestParagraph = 4000
 /** Its last words may still become something else, such as a link. */
 const lastWords = 200
 
+/** Nothing that could begin a list, a quote or a heading. */
+const goingOn = String.raw`(?=\p{L}|\d+[^\d.)]|\*\*?[^\s*]|\x60[^\x60]|!?\[)`
+const endsOf = (...ends: string[]) => ends.map((end) => new RegExp(end + goingOn, 'gu'))
+const endsOfWords = endsOf('[.!?] ', '(?:^|\\w) ')
+/** In a quote, the next line has marks of its own. */
+const endsOfLines = [...endsOfWords, ...endsOf('\\n')]
+
 interface EndOfWords {
   offset: number
   /** How many quotes it stands in, and their marks. */
@@ -224,14 +231,22 @@ function findEndOfWords(text: string, { tree, text: parsed, slots, prefix }: Par
   let depth = 0
   for (; node?.type === 'blockquote'; depth++) node = node.children.at(-1)
   if (node?.type !== 'paragraph' || lengthOf(node) <= longestParagraph) return null
-  const words = node.children.findLast((child) => child.type === 'text' && lengthOf(child) > 2 * lastWords)
-  if (!words?.position) return null
-  const start = words.position.start.offset ?? 0
-  const written = parsed.slice(start, start + lengthOf(words) - lastWords)
-  const [sentence, word] = [/[.!?] (?=\p{L})/gu, /\w (?=\p{L})/gu].map((end) => [...written.matchAll(end)].at(-1))
-  const at = (sentence ?? word)?.index
-  const before = at === undefined ? '' : asWritten(parsed.slice(0, start + at + 2), slots, prefix)
-  return before && text.startsWith(before) ? { offset: before.length, depth, head: '> '.repeat(depth) } : null
+  // What isn't a word of its own may reach over a boundary, such as a link.
+  const end = (node.position?.end.offset ?? 0) - lastWords
+  for (const words of node.children.toReversed()) {
+    const start = words.position?.start.offset ?? end
+    if (words.type !== 'text' || start >= end) continue
+    const written = parsed.slice(start, Math.min(start + lengthOf(words), end))
+    const next = parsed.slice(start + written.length, start + written.length + 3)
+    const ends = (depth === 0 ? endsOfLines : endsOfWords).map((end) =>
+      [...`${written}${next}`.matchAll(end)].findLast(({ index }) => index < written.length),
+    )
+    const last = ends.find(Boolean)
+    if (!last) continue
+    const before = asWritten(parsed.slice(0, start + last.index + last[0].length), slots, prefix)
+    return before && text.startsWith(before) ? { offset: before.length, depth, head: '> '.repeat(depth) } : null
+  }
+  return null
 }
 
 const lengthOf = ({ position }: Nodes) => (position?.end.offset ?? 0) - (position?.start.offset ?? 0)

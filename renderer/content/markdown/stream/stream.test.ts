@@ -29,6 +29,7 @@ test.each([
   ['请**注', '请**注**'],
   ['„*a — **b', '„*a — **b***'],
   ['and/**or', 'and/**or**'],
+  ['**a '.repeat(20), '**a '.repeat(20)],
   ['src/**/*.ts and docs/_index', 'src/**/*.ts and docs/_index'],
   ['a<br', 'a'],
   ['a <img src="b c', 'a'],
@@ -136,6 +137,8 @@ test.each<[string, string, string, number[]]>([
   ['an inner list', '- a\n  1. b\n', '  1. c\n', [0, 0, 0, 0]],
   ['a list in a quote', '> - a\n', '> - b\n', [0, 0, 0]],
   ['words without an end', 'a\n'.repeat(3000), 'b c d\n'.repeat(100), [0]],
+  ['numbered lines', 'a 1\n'.repeat(3000), 'b 2\n'.repeat(200), [0]],
+  ['words among marks', '**a** `b` '.repeat(1000), '[c](https://d.org) '.repeat(40), [0]],
   ['quoted words without an end', '> a b.\n'.repeat(3000), '> b c d\n'.repeat(100), [0, 0]],
 ])('what is finished in %s is read only once', (_, first, more, way) => {
   const render = createMessageRenderer('en')
