@@ -7,6 +7,7 @@ import { createRenewal } from '#engine/tools/renewal.ts'
 import { createFixture, type Fixture } from './fixture.ts'
 import { ruleHeading } from './ruleFile.ts'
 import { createWorktrees } from './worktrees.ts'
+import { createWorktreeRemoval } from './worktreesRemoval.ts'
 import { worktreeRoutes } from './worktreesRoutes.ts'
 
 let at: Fixture
@@ -190,6 +191,19 @@ it('removes what git ignores only once the person has let it go, but for what to
   expect(await remove(path)).toMatchObject(lost(files))
   expect(await remove(path, files.slice(1))).toMatchObject(lost(['many/']))
   expect([await remove(path, files), existsSync(path)]).toMatchObject([{ status: 200 }, false])
+})
+
+it('removes nothing while git can’t say what would be lost', async () => {
+  await make('fix/login')
+  const path = placeOf('fix-login')
+  const { git, trust } = at.workspaces
+  const failing: typeof git.ask = async (folder, args, limit) =>
+    args([]).includes('--directory')
+      ? { ok: false, output: Buffer.alloc(0), truncated: false, problem: 'Git took too long.' }
+      : git.ask(folder, args, limit)
+  const { remove } = createWorktreeRemoval({ git: { ...git, ask: failing }, trust })
+  await expect(remove(at.folder, path, 'fix/login')).rejects.toThrow('too long')
+  expect(existsSync(path)).toBe(true)
 })
 
 it('makes one anew that was removed: once, on its own branch, or on a new one where that is gone', async () => {

@@ -20,10 +20,16 @@ export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }
   const linesOf = async (folder: string, args: readonly string[]) =>
     (await git.read(folder, args)).output.toString().split('\n').filter(Boolean)
 
+  /** Fails where git does: what it can't list is no less lost. */
+  async function listed(folder: string, args: readonly string[]): Promise<Buffer> {
+    const said = await git.ask(folder, () => args, 64 * 1024 * 1024)
+    if (!said.ok) throw new Error(said.problem)
+    return said.output
+  }
+
   /** The folders of other repositories that are parts of this one, as far as somebody has filled them. */
   async function modulesOf(folder: string): Promise<string[]> {
-    const listed = await git.ask(folder, () => ['ls-files', '--stage', '-z'], 64 * 1024 * 1024)
-    const modules = listed.output
+    const modules = (await listed(folder, ['ls-files', '--stage', '-z']))
       .toString()
       .split('\0')
       .flatMap((line) => (line.startsWith('160000 ') ? [line.slice(line.indexOf('\t') + 1)] : []))
@@ -48,8 +54,7 @@ export function createWorktreeRemoval({ git, trust }: { git: Git; trust: Trust }
 
   /** Files that git ignores and somebody may have made by hand, unless the first folder of the repository has the same. */
   async function ignored(main: string, folder: string): Promise<string[]> {
-    const said = await git.ask(folder, () => listIgnored, 64 * 1024 * 1024)
-    const own = await findOwnIgnored(folder, readIgnored(said.output), mostIgnored)
+    const own = await findOwnIgnored(folder, readIgnored(await listed(folder, listIgnored)), mostIgnored)
     const isCopy = await Promise.all(
       own.files.slice(0, mostIgnored).map((path) => isSame(join(main, path), join(folder, path))),
     )
