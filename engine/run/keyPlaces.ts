@@ -11,6 +11,7 @@ const inHome = [
   ...['.password-store', '.1password', '.op', '.lpass', '.kde/share/apps/kwallet', '.kde4/share/apps/kwallet'],
   ...['.aws', '.azure', '.oci', '.aliyun', '.bluemix', '.s3cfg', '.boto', '.databrickscfg', '.snowflake', '.snowsql'],
   ...['.fly/config.yml', '.railway', '.supabase', '.wrangler', '.pulumi/credentials.json'],
+  ...['.cloudflared', '.ngrok2', '.ossutilconfig', '.tccli', '.saml2aws', '.awsvault'],
   '.terraform.d/credentials.tfrc.json',
   ...['.mozilla', '.thunderbird', '.librewolf', '.waterfox', '.floorp', '.zen'],
   ...['snap/firefox', 'snap/chromium', 'snap/brave', 'snap/opera', 'snap/thunderbird', 'snap/bitwarden'],
@@ -20,14 +21,15 @@ const inSettings = [
   ...['git/credentials', 'gh', 'hub', 'glab-cli', 'tea', 'github-copilot'],
   ...['gopass', 'keepassxc', 'KeePass', 'Bitwarden', 'Bitwarden CLI', '1Password', 'op', 'lpass', 'Proton Pass'],
   ...['age', 'sops', 'gcloud', 'doctl', 'hcloud', 'scw', 'linode-cli', 'netlify', '.wrangler', 'rclone', 'stripe'],
-  ...['ngrok', 'configstore/firebase-tools.json'],
+  ...['ngrok', 'cloudflared', 'configstore/firebase-tools.json'],
   ...['google-chrome', 'google-chrome-beta', 'google-chrome-unstable', 'chromium', 'BraveSoftware', 'vivaldi'],
   ...['microsoft-edge', 'microsoft-edge-beta', 'microsoft-edge-dev', 'opera', 'mozilla', 'librewolf', 'falkon'],
+  ...['yandex-browser', 'thorium', 'evolution'],
 ]
 
 const inData = [
   ...['keyrings', 'kwalletd', 'gnupg', 'password-store', 'gopass', 'lpass', 'Enpass', 'com.vercel.cli'],
-  ...['epiphany', 'qutebrowser', 'torbrowser'],
+  ...['epiphany', 'qutebrowser', 'torbrowser', 'evolution'],
 ]
 
 /** Applications that come in a box of their own have everything there. */
