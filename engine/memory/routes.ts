@@ -36,8 +36,9 @@ export function memoryRoutes({ store, clock, folder, isOn }: RouteNeeds): Route[
   function act(sql: Sql, command: MemoryCommand): Answer<object> {
     const at = clock.now()
     if ('request_key' in command && isDone(sql, command.request_key)) return ok({})
-    const text = 'body' in command ? cleaned(command.body) : ''
-    if ('body' in command && (!text || text.length > longestFact)) {
+    const written = 'body' in command ? command.body.slice(0, longestFact + 1) : null
+    const text = cleaned(written ?? '')
+    if (written !== null && (!text || written.length > longestFact)) {
       return problem(400, 'invalid_fact', `A fact has 1 to ${longestFact} letters.`)
     }
     if (command.action === 'remember') {

@@ -61,9 +61,9 @@ interface FactRowProps extends RowProps {
 
 export function FactRow({ fact, name, actions, takesFocus, onEdit }: FactRowProps): ReactNode {
   const row = useRef<HTMLLIElement>(null)
+  useLayoutEffect(() => passFocusOn(row.current), [])
   useLayoutEffect(() => {
     if (takesFocus) row.current?.focus()
-    return passFocusOn(row.current)
   }, [takesFocus])
   const [words, source] = [useId(), useId()]
   const date = formatShortDate(fact.at)
