@@ -55,7 +55,7 @@ test('an Engine that is killed three times in a minute: the conversation stays, 
   expect(await notice.textContent()).toMatch(/^Disconnected.*stopp/)
   expect(await window.page.getByText('Reconnecting').count()).toBe(0)
   expect(await window.rows()).toEqual(rows)
-  expect(await window.sidebar.getByRole('button', { name: 'list' }).count()).toBeGreaterThan(0)
+  expect(await window.session('list').count()).toBeGreaterThan(0)
 
   const loaded = window.page.waitForEvent('load')
   await window.button('Try again').click()

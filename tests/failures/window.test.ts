@@ -43,7 +43,7 @@ test('a view that throws and a file that is missing once each cost their own pla
   await window.talk('list .')
   await mend.evaluate((mend) => mend())
   await window.button('Try again').click()
-  await window.sidebar.getByRole('button', { name: 'list' }).first().waitFor()
+  await window.session('list').waitFor()
   expect(await cards.count()).toBe(0)
 
   let isMissing = true
@@ -57,7 +57,7 @@ test('a view that throws and a file that is missing once each cost their own pla
   isMissing = false
   const samePage = await page.evaluateHandle(() => document)
   await window.button('Try again').click()
-  await window.sidebar.getByRole('button', { name: 'list' }).first().waitFor()
+  await window.session('list').waitFor()
   expect(await cards.count()).toBe(0)
   expect(await samePage.evaluate((before) => before === document), 'nothing was reloaded').toBe(true)
   expect(await saidIn(window)).toEqual(['list', 'list .', 'find needle'])

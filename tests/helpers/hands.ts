@@ -50,8 +50,8 @@ export const pointer: Hands = {
       await browser.send('Input.dispatchDragEvent', { type, x: x + 10, y: y + 10, data })
     }
   },
-  async rename({ page, sidebar }, from, to) {
-    await sidebar.getByRole('button', { name: from }).first().click({ button: 'right' })
+  async rename({ page, sidebar, session }, from, to) {
+    await session(from).click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Rename' }).click()
     await replaceWords(sidebar.getByRole('textbox'), to)
   },

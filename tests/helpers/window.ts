@@ -9,6 +9,8 @@ export function windowOf(page: Page) {
   const composer = page.getByRole('textbox', { name: 'Message', exact: true })
   const transcript = page.getByRole('region', { name: 'Session', exact: true })
   const sidebar = page.getByRole('navigation', { name: 'Sidebar' })
+  /** The row of a conversation. The Vuzez's own says what that is about, too. */
+  const session = (title: string) => sidebar.locator('[data-sessions]').getByRole('button', { name: title }).first()
   const queue = page.getByRole('listitem', { name: /^Queued message: / })
 
   /**
@@ -48,6 +50,7 @@ export function windowOf(page: Page) {
     composer,
     transcript,
     sidebar,
+    session,
     /** The band above the composer, with "Allow once" and "Deny". */
     approval: page.getByRole('region', { name: 'Needs your approval' }),
     /** The messages that wait for the running turn to end. */
@@ -80,7 +83,7 @@ export function windowOf(page: Page) {
     },
     /** Goes to a conversation by its row in the sidebar. */
     async open(title: string) {
-      await sidebar.getByRole('button', { name: title }).first().click()
+      await session(title).click()
       await transcript.waitFor()
     },
     /** As the page does it itself; Playwright's way counts as closing the window. */

@@ -34,7 +34,7 @@ test.each(bothHands)(
     await window.answered()
     expect(await lastRow(window)).toMatch(/^reply: project is a folder with 1 file.*ask me something$/)
     expect(await lengths.evaluate(({ size }) => size), 'the reply came bit by bit').toBeGreaterThan(3)
-    await window.sidebar.getByRole('button', { name: 'What is here' }).first().waitFor()
+    await window.session('What is here').waitFor()
     expect(await window.title.textContent()).toBe('What is here')
     await focusComes(window.composer)
 

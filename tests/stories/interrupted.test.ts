@@ -62,7 +62,7 @@ test('a worktree goes although its page was lost, and comes back with its branch
   await there.sidebar.getByRole('button', { name: 'Organize sessions' }).click()
   await page.getByRole('menuitemcheckbox', { name: /archived/i }).click()
   await page.keyboard.press('Escape')
-  await there.sidebar.getByRole('button', { name: 'Here' }).first().click({ button: 'right' })
+  await there.session('Here').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move out of archive' }).click()
   await page.getByText('This session’s folder is no longer there').first().waitFor()
   await page.keyboard.press('Control+K')

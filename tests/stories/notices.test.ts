@@ -58,7 +58,7 @@ test('two windows on two folders tell each need once, and take it back when it i
   const there = windowOf(await application.openWindow(here.page))
   await pointer.press(there.sidebar.getByRole('button', { name: 'Choose folder' }))
   await pointer.chooseFolder(await application.dialog('chooser'), 'other')
-  await there.sidebar.getByRole('button', { name: 'list' }).first().waitFor()
+  await there.session('list').waitFor()
   const told = await listen(application.context.serviceWorkers()[0]!)
   await Promise.all([minimize(here.page), minimize(there.page)])
 

@@ -30,7 +30,7 @@ export async function openProject(hands: Hands, application: Application, window
 }
 
 export async function goTo(hands: Hands, window: MainWindow, title: string) {
-  await hands.press(window.sidebar.getByRole('button', { name: title }).first())
+  await hands.press(window.session(title))
   await window.transcript.waitFor()
 }
 

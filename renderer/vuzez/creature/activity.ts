@@ -49,8 +49,6 @@ const looks = {
 
 export type ActivityForm = keyof typeof looks
 
-export const VUZEZ_ACTIVITY_FORMS = Object.keys(looks) as ActivityForm[]
-
 export const lookOf = (form: ActivityForm): Look => looks[form]
 
 const kinds: Readonly<Record<string, ActivityForm>> = {
@@ -59,7 +57,7 @@ const kinds: Readonly<Record<string, ActivityForm>> = {
   ...{ memory: 'remembering', remembering: 'remembering', responding: 'replying', replying: 'replying' },
 }
 
-export const activityFormOfKind = (kind: string | null | undefined): ActivityForm =>
+const activityFormOfKind = (kind: string | null | undefined): ActivityForm =>
   (kind && Object.hasOwn(kinds, kind) && kinds[kind]) || 'working'
 
 /** The person comes first, then what went wrong. */

@@ -6,7 +6,7 @@ import { creatureClock } from './clock.ts'
 import { drawDotField, prepareCreatureCanvas } from './draw.ts'
 import { type CreaturePresence, DONE_GLYPH_MS, newFormDriver, stepFormDriver } from './motion.ts'
 
-export interface CreatureLook {
+interface CreatureLook {
   size: number
   /** The person wants nothing to move. */
   still: boolean

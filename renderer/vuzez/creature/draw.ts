@@ -8,7 +8,7 @@ import { BODY_SCALE, type DotField } from './motion.ts'
 /** How far apart the dots of the body look. All their sizes are measured by it. */
 const dotPitch = 0.0279205
 
-export interface DotLayout {
+interface DotLayout {
   /** Of the canvas, in px. */
   size: number
   lightTheme: boolean
@@ -100,7 +100,7 @@ function placeContour(field: DotField, centre: number, scale: number, detail: nu
   }
 }
 
-export function layoutDotField(field: DotField, layout: DotLayout): DotFieldLayout {
+function layoutDotField(field: DotField, layout: DotLayout): DotFieldLayout {
   const { size, lightTheme, vuzezOnly, hollow, glyph, agents } = layout
   const { morph } = field
   const centre = size / 2

@@ -11,7 +11,7 @@ export const hypot = (x: number, y: number): number => sqrt(x * x + y * y)
 
 export const clamp = (value: number, low = 0, high = 1): number => min(high, max(low, value))
 export const lerp = (a: number, b: number, t: number): number => a + (b - a) * t
-export function smoothstep(from: number, to: number, value: number): number {
+function smoothstep(from: number, to: number, value: number): number {
   const t = clamp((value - from) / (to - from))
   return t * t * (3 - 2 * t)
 }
@@ -98,7 +98,7 @@ export function sdArc(
   return hypot(x - cx - r * cos(end), y - cy - r * sin(end)) - w
 }
 
-export function insidePolygon(x: number, y: number, points: readonly Point[]): boolean {
+function insidePolygon(x: number, y: number, points: readonly Point[]): boolean {
   let inside = false
   let [bx, by] = points.at(-1)!
   for (const [ax, ay] of points) {

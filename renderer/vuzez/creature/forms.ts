@@ -15,7 +15,7 @@ export interface FormSlot {
   priority: number
 }
 
-export interface GlyphForm {
+interface GlyphForm {
   /** How far its slots are apart. */
   pitch: number
   slots: readonly FormSlot[]
@@ -63,7 +63,7 @@ function outlineOf(kind: FieldKind): Point[] {
   return points.sort((a, b) => Math.atan2(a[1], a[0]) - Math.atan2(b[1], b[0]))
 }
 
-export function FormSampler(kind: FieldKind, spacing: number): FormSlot[] {
+function FormSampler(kind: FieldKind, spacing: number): FormSlot[] {
   const glyph = ActivityGlyphs[kind]
   const outline: FormSlot[] = []
   const isClear = (x: number, y: number, distance: number) =>
@@ -92,7 +92,7 @@ export function FormSampler(kind: FieldKind, spacing: number): FormSlot[] {
 const scattered = (at: number) => (at * 0.618034) % 1
 
 /** Exactly one slot for each dot, along the diagonal. */
-export function buildGlyphForm(kind: FieldKind): GlyphForm {
+function buildGlyphForm(kind: FieldKind): GlyphForm {
   const pitch = pitches[kind]
   const slots = FormSampler(kind, pitch)
   const outline = slots.filter(({ priority }) => priority === 2)
@@ -120,7 +120,7 @@ export function getGlyphForm(kind: GlyphKind, agents = 3): GlyphForm {
   return form
 }
 
-export const GLYPH_WARM_ORDER: readonly (readonly [GlyphKind, agents: number])[] = [
+const GLYPH_WARM_ORDER: readonly (readonly [GlyphKind, agents: number])[] = [
   ...(
     ['thinking', 'responding', 'reading', 'editing', 'executing', 'searching', 'testing', 'waiting', 'done'] as const
   ).map((kind) => [kind, 3] as const),
@@ -129,7 +129,7 @@ export const GLYPH_WARM_ORDER: readonly (readonly [GlyphKind, agents: number])[]
   ...(['browsing', 'computer', 'memory'] as const).map((kind) => [kind, 3] as const),
 ]
 
-export type WhenIdle = (run: () => void, options: { timeout: number }) => unknown
+type WhenIdle = (run: () => void, options: { timeout: number }) => unknown
 
 let isWarm = false
 

@@ -32,7 +32,7 @@ export type GlyphKind =
 /** Two small ones delegate, or three. */
 export type FieldKind = Exclude<GlyphKind, 'delegating'> | 'delegating2' | 'delegating3'
 
-export interface GlyphSample {
+interface GlyphSample {
   /** Negative inside. */
   d: number
   /** 2 shines most. */
@@ -250,7 +250,7 @@ const smallFin: Point[] = [
 ]
 
 /** Seen from the side, with a light belly (zone 1) and a tail that wags (part 1). */
-export function smallVuzezField(x: number, y: number, cx: number, cy: number, scale: number): GlyphSample {
+function smallVuzezField(x: number, y: number, cx: number, cy: number, scale: number): GlyphSample {
   const [a, b] = [(x - cx) / scale, (y - cy) / scale]
   const trunk = sdSmoothUnion(
     sdEllipse(a, b, 0.25, 0.01, 0.38, 0.22, 0.05),

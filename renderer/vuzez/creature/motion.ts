@@ -31,9 +31,9 @@ export interface DotField {
 }
 
 export const DONE_GLYPH_MS = 2600
-export const FORM_BLEND_MS = 560
+const FORM_BLEND_MS = 560
 /** The moment at which a glyph shows best what it is. */
-export const STILL_GLYPH_SECONDS = 1.25
+const STILL_GLYPH_SECONDS = 1.25
 
 /** From the cloud's measure to that of the field. */
 export const BODY_SCALE = 1.9
@@ -57,17 +57,17 @@ function morphAt(glyph: GlyphKind, seconds: number): number {
   return ease(cycle / 1.7) * (1 - ease((cycle - 5.4) / 0.9))
 }
 
-export const presenceKey = ({ glyph, agents, form, hollow, held }: CreaturePresence): string =>
+const presenceKey = ({ glyph, agents, form, hollow, held }: CreaturePresence): string =>
   [form, glyph, agents >= 3, hollow, held].join()
 
 /** Null too once a creature has celebrated for long enough. */
-export function glyphKindOfPresence({ glyph, hollow, sinceMs }: CreaturePresence, now: number): GlyphKind | null {
+function glyphKindOfPresence({ glyph, hollow, sinceMs }: CreaturePresence, now: number): GlyphKind | null {
   const isOver = glyph === 'done' && now - sinceMs >= DONE_GLYPH_MS
   return hollow || isOver ? null : glyph
 }
 
 /** `since`: when the presence became what it is. A still field is the same at all times. */
-export function buildDotField(
+function buildDotField(
   presence: CreaturePresence,
   ramp: ColorRamp,
   now: number,
@@ -112,7 +112,7 @@ export function buildDotField(
   return { points, materials, morph }
 }
 
-export function blendDotFields(from: DotField, to: DotField, progress: number): DotField {
+function blendDotFields(from: DotField, to: DotField, progress: number): DotField {
   const t = ease(progress)
   if (t >= 1) return to
   return {
@@ -123,7 +123,7 @@ export function blendDotFields(from: DotField, to: DotField, progress: number): 
 }
 
 /** Carries a creature from one presence to the next without a jump. */
-export interface FormDriver {
+interface FormDriver {
   key: string | null
   /** When it took this key. */
   at: number

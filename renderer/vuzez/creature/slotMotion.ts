@@ -3,7 +3,7 @@ import { clamp, ease, hypot, lerp, radians } from './field.ts'
 import type { FormSlot } from './forms.ts'
 import type { GlyphKind } from './glyphs.ts'
 
-export interface SlotMotion {
+interface SlotMotion {
   x: number
   y: number
   /** How light, from 0 to 1. */

@@ -2,14 +2,14 @@
 
 type Pair = readonly [start: number, end: number]
 
-export interface VuzezCharacterMark {
+interface VuzezCharacterMark {
   /** A closed curve on the body. */
   path: string
   color: number
   opacity: number
 }
 
-export interface VuzezCharacterPreset {
+interface VuzezCharacterPreset {
   direction: readonly [x: number, y: number]
   light: Pair
   dark: Pair
@@ -70,8 +70,6 @@ const characters = {
   violet: { direction: [0, 1], light: [0x7c3aed, 0x5b21b6], dark: [0xa78bfa, 0x7c3aed], marks: [] },
   amber: { direction: [0, 1], light: [0xb45309, 0x92400e], dark: [0xfbbf24, 0xd97706], marks: [] },
 } as const satisfies Record<string, VuzezCharacterPreset>
-
-export type VuzezCharacterId = keyof typeof characters
 
 /** The order is that of every list of them. */
 export const VuzezCharacters = {

@@ -40,8 +40,8 @@ export const isCustomVuzezColor = (text: string): boolean => /^#[0-9a-f]{6}$/.te
 const white: Rgb = [255, 255, 255]
 const black: Rgb = [0, 0, 0]
 /** What it must stand out from. */
-export const LIGHT_REFERENCE_SURFACE: Rgb = [252, 253, 254]
-export const DARK_REFERENCE_SURFACE: Rgb = [15, 19, 28]
+const LIGHT_REFERENCE_SURFACE: Rgb = [252, 253, 254]
+const DARK_REFERENCE_SURFACE: Rgb = [15, 19, 28]
 
 const contrast = (a: Rgb, b: Rgb) => contrastRatio(toHex(a), toHex(b))
 

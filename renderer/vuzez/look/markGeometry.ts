@@ -14,7 +14,7 @@ export interface VuzezMarkPart {
   coords: Float64Array
 }
 
-export interface VuzezMarkGeometry {
+interface VuzezMarkGeometry {
   steps: number
   mark: PosedSpine
   swim: PosedSpine

@@ -10,7 +10,7 @@ export interface PosedShape {
   path: readonly ShapeCommand[]
 }
 
-export interface VuzezMarkPose {
+interface VuzezMarkPose {
   /** In the order in which they are drawn. */
   shapes: readonly PosedShape[]
   viewBox: readonly number[]

@@ -5,7 +5,7 @@ import { mixRgb, parseRgb, type Rgb, resolveVuzezColor, VUZEZ_CHARACTER_COLORS }
 export type VuzezColorFamily = 'blue' | 'seafoam' | 'gold' | 'amber' | 'violet' | 'rose'
 export type ColorRamp = readonly [Rgb, Rgb, Rgb]
 
-export interface VuzezThemeColors {
+interface VuzezThemeColors {
   foreground: Rgb
   accent: Rgb
   primary: Rgb
@@ -38,7 +38,7 @@ function mixedColour(text: string): Rgb {
 }
 
 /** As they are on the page now, where a canvas of it is given. The creature is a mark, so it takes the inks of marks. */
-export function readVuzezThemeColors(light: boolean, canvas?: Element | null): VuzezThemeColors {
+function readVuzezThemeColors(light: boolean, canvas?: Element | null): VuzezThemeColors {
   const tokens = DesignTokens.colors[light ? 'light' : 'dark']
   const style = canvas && getComputedStyle(canvas)
   const colour = (name: string, token: string): Rgb => {
@@ -64,7 +64,7 @@ export function readVuzezThemeColors(light: boolean, canvas?: Element | null): V
 const ownRamp = ([start, end]: readonly [Rgb, Rgb], { foreground }: VuzezThemeColors, light: boolean): ColorRamp =>
   light ? [mixRgb(end, foreground, 0.24), end, start] : [end, start, mixRgb(start, foreground, 0.65)]
 
-export function familyRamp(family: VuzezColorFamily, colours: VuzezThemeColors, light: boolean): ColorRamp {
+function familyRamp(family: VuzezColorFamily, colours: VuzezThemeColors, light: boolean): ColorRamp {
   const { foreground, accent, primary, ombreRise, live, livePeak, attention, danger, violet } = colours
   const lit = (colour: Rgb, dark: number, bright: number): ColorRamp => {
     const to = (part: number) => mixRgb(colour, foreground, part)
@@ -99,7 +99,7 @@ export const FAMILY_INKS: Readonly<Record<VuzezColorFamily, string>> = {
 }
 
 /** Null for what is no colour of a Vuzez. */
-export function customColorRamp(text: string | null, colours: VuzezThemeColors, light: boolean): ColorRamp | null {
+function customColorRamp(text: string | null, colours: VuzezThemeColors, light: boolean): ColorRamp | null {
   const pair = resolveVuzezColor(text)?.[light ? 'light' : 'dark']
   return pair ? ownRamp([parseRgb(pair[0], colours.accent), parseRgb(pair[1], colours.primary)], colours, light) : null
 }
@@ -109,10 +109,10 @@ const families: Record<string, VuzezColorFamily> = {
   ...{ amber: 'amber', gold: 'amber' },
 }
 
-export const colorFamilyOf = (name: string | null | undefined): VuzezColorFamily =>
+const colorFamilyOf = (name: string | null | undefined): VuzezColorFamily =>
   (name && Object.hasOwn(families, name) && families[name]) || 'blue'
 
-export interface RampChoice {
+interface RampChoice {
   /** Goes before the colour. */
   family: VuzezColorFamily | null
   lightTheme: boolean
