@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+import { sandboxArguments } from './sandbox.ts'
 
 let at: Fixture
 let other: string
@@ -134,6 +135,13 @@ it.each([
   expect(await run(trick)).toMatchObject({ exitCode: 0 })
   const { text } = await run(`touch ${other}/x; ls -A ${other}`)
   expect(text.split('\n').slice(1)).toEqual(['config', ''])
+})
+
+it('opens nothing where a running command has put a link since the folder was looked through', () => {
+  mkdirSync(other)
+  const late = join(at.folder, 'late')
+  symlinkSync(other, late)
+  expect(sandboxArguments(at.folder, [], { git: { open: [late], shut: [] } })).not.toContain(other)
 })
 
 it('opens nothing more where a repository in the folder names hooks outside of itself', async () => {

@@ -101,7 +101,9 @@ export function sandboxArguments(
   }
   if (folder !== '/') args.push(opened, folder, folder)
   for (const place of shortestFirst([...readWrite, ...pins.filter(canMove)])) if (isInside(place, folder)) pin(place)
-  for (const place of shortestFirst(git?.open ?? []).filter(canMove)) pin(place)
+  // Of what lies elsewhere only that which is named so: a command that still runs could have put a link there just now.
+  const isMeant = (place: string) => isInside(place, folder) || git?.open.includes(place)
+  for (const place of shortestFirst(git?.open ?? []).filter(canMove)) if (isMeant(place)) pin(place)
   for (const place of [...shortestFirst(git?.shut ?? []), ...shortestFirst(readOnly)])
     args.push('--ro-bind', place, place)
   for (const place of places) if (!around.includes(place)) hide(place)
