@@ -61,7 +61,7 @@ test('a morning brief knows yesterday’s commits and the conversation that wait
   await engine.request('POST', `/v1/automations/${id}/run`)
   await ended(engine)
   const { text, tools } = told(prompt)
-  expect(text).toContain('This is the routine “Morning brief”')
+  expect(text).toContain('This is the automation “Morning brief”')
   expect(text).toContain('Ada: Let kites fly higher')
   expect(text).toMatch(/Mend the tail” waits for the person: Write .*tail\.txt/)
   expect(tools).toContain('"name":"git_changes"')

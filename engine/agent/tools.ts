@@ -122,7 +122,7 @@ export async function beginRoutine(
   }
   const name = wish.prompt.slice(0, 1).toUpperCase() + wish.prompt.slice(1, longestRoutineName)
   const next = await resultOf(task, make({ name, ...wish }), 'All right, then it doesn’t happen.')
-  if (next) await task.talk.say(`It is set. It runs next on ${next}, and you find it under **Routines**.`)
+  if (next) await task.talk.say(`It is set. It runs next on ${next}, and you find it under **Automations**.`)
 }
 
 /** `ifItFails`: what there is to say besides. */

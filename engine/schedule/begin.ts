@@ -92,7 +92,7 @@ export function createBeginnings(needs: BeginNeeds) {
     const routine = task.routine === null ? null : loadRoutine(sql, task.routine)
     const target = findTarget(sql, task)
     if (!routine && !target) {
-      const error = 'The conversation that this was meant for no longer exists.'
+      const error = 'The session that this was meant for no longer exists.'
       saveTask(sql, { ...task, status: 'failed', error, ended_at: at })
       return null
     }

@@ -17,10 +17,10 @@ export class Refusal extends Error {}
 
 export function checkWords({ name, prompt }: Pick<Routine, 'name' | 'prompt'>) {
   if (!name || name.length > longestRoutineName) {
-    throw new Refusal(`A routine needs a name, of at most ${longestRoutineName} characters.`)
+    throw new Refusal(`An automation needs a name, of at most ${longestRoutineName} characters.`)
   }
   if (!prompt || prompt.length > longestInstructions) {
-    throw new Refusal(`A routine needs instructions, of at most ${longestInstructions} characters.`)
+    throw new Refusal(`An automation needs instructions, of at most ${longestInstructions} characters.`)
   }
 }
 
@@ -40,10 +40,10 @@ export async function checkPlace(folder: string, target: ThreadSummary | null, {
   const place = findFolder(folder)
   if (!place) throw new Refusal(`The folder ${folder} is not there, or can’t be read.`)
   if (target?.executor) {
-    throw new Refusal('Another agent program works in that conversation, and can’t be kept from running commands.')
+    throw new Refusal('Another agent program works in that session, and can’t be kept from running commands.')
   }
   if (target && findFolder(target.workspace) !== place) {
-    throw new Refusal('That conversation works in another folder. Choose one of this folder, or a new one every time.')
+    throw new Refusal('That session works in another folder. Choose one of this folder, or a new one every time.')
   }
   if (!(await isTrusted(place))) throw new Refusal(notTrusted)
   return place

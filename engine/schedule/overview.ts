@@ -31,7 +31,7 @@ const since = z
   .string()
   .optional()
   .describe(
-    'A date or time, such as 2026-03-02T08:00. Leave it out for when this routine last ran, or else for a day ago',
+    'A date or time, such as 2026-03-02T08:00. Leave it out for when this automation last ran, or else for a day ago',
   )
 
 export function overviewTools({ git, store, now, lastRun }: OverviewNeeds): Tool[] {

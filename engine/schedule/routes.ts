@@ -39,7 +39,7 @@ const modelIn = ({ model, model_provider, model_provider_id }: Record<string, un
   model_provider_id: wordsOrNone(model_provider_id),
 })
 
-const noRoutine = () => problem(404, 'automation_not_found', 'This routine no longer exists.')
+const noRoutine = () => problem(404, 'automation_not_found', 'This automation no longer exists.')
 const noTask = () => problem(404, 'task_not_found', 'This task no longer exists.')
 const noCheckIn = () => problem(404, 'trigger_not_found', 'This check-in no longer exists.')
 
@@ -82,7 +82,7 @@ export function scheduleRoutes({ store, clock, workspace, routines, rounds }: Sc
         act(asked, async () => {
           const { body } = asked
           if (body.allow_shell || body.trust_mode || body.auto_approve) {
-            throw new Refusal('A routine runs no commands and approves nothing by itself.')
+            throw new Refusal('An automation runs no commands and approves nothing by itself.')
           }
           const destination = wordsOrNone(body.destination_thread_id)
           const thread = destination ? store.read((sql) => loadThread(sql, destination)) : null

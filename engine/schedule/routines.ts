@@ -21,13 +21,13 @@ export interface RoutinesNeeds extends CheckNeeds {
   clock: Clock
 }
 
-const isGone = 'This routine no longer exists.'
-const wasChanged = 'This routine has changed meanwhile. Look at it again, then decide.'
+const isGone = 'This automation no longer exists.'
+const wasChanged = 'This automation has changed meanwhile. Look at it again, then decide.'
 
 export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
   const targetOf = ({ destination_thread_id: id }: Partial<Routine>) => {
     const thread = id ? store.read((sql) => loadThread(sql, id)) : null
-    if (id && !thread) throw new Refusal('That conversation no longer exists.')
+    if (id && !thread) throw new Refusal('That session no longer exists.')
     return thread
   }
 
@@ -73,7 +73,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
   function run(sql: Sql, routine: Routine): AutomationRun {
     const now = clock.now()
     const task = runOf(routine, now, now)
-    if (isUnfinished(sql, routine.id) || !addTask(sql, task)) throw new Refusal('This routine is at work already.')
+    if (isUnfinished(sql, routine.id) || !addTask(sql, task)) throw new Refusal('This automation is at work already.')
     saveRoutine(sql, { ...routine, latest: task.id, owed: undefined })
     return showRun(sql, task)
   }

@@ -126,7 +126,10 @@ it('asks for everything though its conversation may do all, waits for the answer
   expect((await run(id)).body).toMatchObject({ status: 'running', thread_id: thread })
   const asked = await latest(engine, { status: 'running', needs_person: true })
   expect(await version()).not.toBe(before)
-  expect(await run(id)).toMatchObject({ status: 422, body: { error: { message: 'This routine is at work already.' } } })
+  expect(await run(id)).toMatchObject({
+    status: 422,
+    body: { error: { message: 'This automation is at work already.' } },
+  })
   for (const n of [1, 2, 3, 4]) await run((await make(engine, { prompt: 'edit notes.md', name: `Waits ${n}` })).body.id)
   await run((await make(engine, { name: 'Last' })).body.id)
   await latest(engine, { status: 'completed' }, 5)

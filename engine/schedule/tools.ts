@@ -17,7 +17,7 @@ export async function makeRoutine(
 ): Promise<Outcome<string>> {
   const { workspace: folder, threadId } = turn
   const failed = (error: unknown) => ({ how: 'failed', error: error as Error }) as const
-  if (folder === null) return failed(new Error('A routine works in a folder, and this conversation has none.'))
+  if (folder === null) return failed(new Error('An automation works in a folder, and this conversation has none.'))
   const proposal = await schedule
     .propose({ ...given, folder, ...(isHere && { destination_thread_id: threadId }) })
     .catch(failed)
@@ -28,7 +28,7 @@ export async function makeRoutine(
     ...{ name, prompt, rrule, workspace: routine.folder },
     destination_thread_id: isHere ? threadId : null,
   }
-  const call = { kind: 'tool_call', name: routineTool, input, summary: `Make the routine “${name}”` } as const
+  const call = { kind: 'tool_call', name: routineTool, input, summary: `Make the automation “${name}”` } as const
   return deed({ turn, ...(callId !== undefined && { callId }) }, call, async (row) => {
     const answer = await row.allowed({
       ...{ kind: 'network', summary: call.summary, makesNoRule: true },
@@ -47,7 +47,7 @@ export function createRoutineTools(schedule: () => Pick<Schedule, 'propose'>): M
   const make = defineTool({
     name: routineTool,
     description:
-      'Makes a routine, also called an automation: instructions that the agent carries out by itself, again and again or once at a later time. The person is shown it and decides. Its runs can read this folder’s files and history, and see which conversations wait; they have no commands, and ask before they change anything. Only the person changes, pauses and deletes routines, under “Routines”.',
+      'Makes an automation: instructions that the agent carries out by itself, again and again or once at a later time. The person is shown it and decides. Its runs can read this folder’s files and history, and see which conversations wait; they have no commands, and ask before they change anything. Only the person changes, pauses and deletes them, under “Automations”.',
     input: z.object({
       name: z.string().trim().min(1).max(longestRoutineName).describe('A few words'),
       instructions: z
@@ -84,7 +84,7 @@ export function createRunTools(schedule: () => Pick<Schedule, 'runOf' | 'overvie
       if (!run) return []
       const last = run.last_run_at ? `It last ran on ${localTime(run.last_run_at)}.` : 'It has never run before.'
       return [
-        `[This is the routine “${run.name}”, which has begun by itself. ${last} Nobody may be there: ask only what you can’t do without, and say at the end what is worth knowing, first the most important. You have no commands in it. git_history, git_changes and list_conversations tell what is new.]`,
+        `[This is the automation “${run.name}”, which has begun by itself. ${last} Nobody may be there: ask only what you can’t do without, and say at the end what is worth knowing, first the most important. You have no commands in it. git_history, git_changes and list_conversations tell what is new.]`,
       ]
     },
   }

@@ -118,7 +118,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       makeRoutine: async (turn, given) =>
         hasTools(turn, 'routines')
           ? makeRoutine(schedule!, { turn }, given)
-          : { how: 'failed', error: new Error('No routine is made here.') },
+          : { how: 'failed', error: new Error('No automation is made here.') },
     }),
     model: ({ catalog }) =>
       createMind({
