@@ -5,6 +5,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
 import { closeCustomize, showCustomizePage, useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
+import { dividers } from '#renderer/shell/stores/elements.ts'
 import { SidebarFooter } from '#renderer/sidebar/frame/SidebarFooter.tsx'
 import { SidebarNavButton } from '#renderer/sidebar/frame/SidebarNavButton.tsx'
 import { sessionRowStyles } from '#renderer/sidebar/styles.ts'
@@ -23,7 +24,12 @@ export function CustomizeRail(): ReactNode {
     if (!medium) setLeft(false)
   }
   return (
-    <nav className={sessionRowStyles.sidebar} aria-label={translate('customize.title')} data-customize-rail="">
+    <nav
+      className={sessionRowStyles.sidebar}
+      aria-label={translate('customize.title')}
+      aria-owns={medium ? dividers.left : undefined}
+      data-customize-rail=""
+    >
       <div className={styles.head}>
         <button
           type="button"

@@ -6,7 +6,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ProvenancePopover } from '#renderer/review/provenance/ProvenancePopover.tsx'
 import { Region } from '#renderer/shell/frame/Region.tsx'
 import { useCenterCovered } from '#renderer/shell/stores/center.ts'
-import { all, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
+import { all, dividers, focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { useTabFocus } from '#renderer/shell/stores/tabFocus.ts'
 import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
 import { closeAppFrame, dismissWorkPaneDetail, useWorkPane, whichApp } from '#renderer/shell/stores/workPane.ts'
@@ -41,6 +41,7 @@ export function RightPanel(): ReactNode {
     <aside
       ref={panel}
       aria-label={translate('pane.panel')}
+      aria-owns={isDrawer ? undefined : dividers.right}
       data-right-panel=""
       data-active-pane={view.detail ?? view.tab}
       data-drawn={isDrawer ? 'drawer' : 'column'}

@@ -5,6 +5,7 @@ import { useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ResizableGroup, ResizablePanel, ResizeHandle } from '#renderer/kit/layout/panels/Resizable.tsx'
+import { dividers } from '#renderer/shell/stores/elements.ts'
 import { Center } from './Center.tsx'
 import { Dock, type DockHost } from './docks.tsx'
 import styles from './frame.module.css'
@@ -60,6 +61,7 @@ export function PanelRow({ left, right, wide, rightHandle, onRightHandle }: Pane
         <>
           <Side id="left" host={left} width={chosen.left ?? widths.sidebar} handle={leftHandle} />
           <ResizeHandle
+            id={dividers.left}
             label={translate('layout.resize_sidebar')}
             disableDoubleClick
             onDoubleClick={() => reset('left')}
@@ -72,6 +74,7 @@ export function PanelRow({ left, right, wide, rightHandle, onRightHandle }: Pane
       {right && (
         <>
           <ResizeHandle
+            id={dividers.right}
             label={translate('layout.resize_panel')}
             disableDoubleClick
             onDoubleClick={() => reset('right')}

@@ -23,3 +23,6 @@ export const COMPOSER_FIELD = '[data-composer] textarea:not([disabled])'
 
 /** Of what the right panel shows. */
 export const PRESSED_TAB = '[data-pane-tab][aria-pressed="true"]'
+
+/** The ids of what makes a side panel wider. It stands beside the panel, which says by `aria-owns` that it is its own. */
+export const dividers = { left: 'resize-sidebar', right: 'resize-panel' }

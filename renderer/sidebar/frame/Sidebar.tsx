@@ -6,6 +6,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { PanelLeftIcon, PlusIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
+import { dividers } from '#renderer/shell/stores/elements.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 import { SessionList } from '#renderer/sidebar/list/SessionList.tsx'
 import { CrewSection, CustomizeRail, PluginSeat } from '#renderer/sidebar/slots.ts'
@@ -48,7 +49,12 @@ export function Sidebar() {
 
   if (isCustomizing) return <CustomizeRail />
   return (
-    <nav className={styles.sidebar} aria-label={translate('nav.sidebar')} data-sidebar>
+    <nav
+      className={styles.sidebar}
+      aria-label={translate('nav.sidebar')}
+      aria-owns={isDocked ? dividers.left : undefined}
+      data-sidebar
+    >
       <div className={styles.toolbar}>
         <WindowMark />
         <IconButton
