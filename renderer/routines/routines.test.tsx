@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import axe from 'axe-core'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { bumpRoutinesVersion } from '#renderer/foundation/schedule/version.ts'
+import { closeRoutineHistory, openRoutineHistory } from '#renderer/shell/stores/routineHistory.ts'
 import { setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
 import { fireTime, localInputTime } from './dialogs/fireTime.ts'
 import { inHours, routine, runOf, weekdays } from './testing/engine.ts'
@@ -116,7 +118,7 @@ test('a routine is paused, a missed run caught up on and a routine deleted by ke
     }
     throw new Error(`${name} can't be reached`)
   }
-  await tabTo('Run Brief now')
+  await tabTo('Run now: Brief')
   await keys('{Enter}')
   await expect.element(page.getByText('Missed while Ridavuz was closed')).not.toBeInTheDocument()
   expect(document.activeElement).not.toBe(document.body)
@@ -173,6 +175,37 @@ test('a check-in keeps its words until it is set, and goes where it was set from
   const [first, second] = engine.changes
   expect(first).toEqual(second)
   expect(first!.body).toMatchObject({ message: 'How are the tests?', thread_id: 'notes' })
+})
+
+test.each(['dark', 'light'])('in the %s theme axe finds nothing serious, wherever one is', async (theme) => {
+  const { dataset } = document.documentElement
+  onTestFinished(() => void delete dataset['theme'])
+  dataset['theme'] = theme
+  showRoutines((engine) => {
+    engine.routines = [routine('a', { latest_run: runOf('a', 'failed', { error: 'No answer' }) }), routine('b')]
+    engine.missed = [{ automation_id: 'a', name: 'a', owed: { due_at: inHours(-20) } }]
+    engine.tasks = [{ id: 't', name: 'a', status: 'running', thread_id: 'notes' }]
+    engine.runs = [runOf('a', 'completed', { thread_id: 'notes' })]
+  })
+  const faults = async () => {
+    const { violations } = await axe.run(document.body, { rules: { region: { enabled: false } } })
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`))
+  }
+  await expect.poll(() => row('a')).toBeTruthy()
+  expect(await faults()).toEqual([])
+  openRoutineHistory('a', 'a')
+  await expect.element(page.getByText('The latest runs of this automation.')).toBeVisible()
+  await expect.poll(() => document.querySelector('[data-routine-run-row]')).toBeTruthy()
+  expect(await faults()).toEqual([])
+  closeRoutineHistory()
+  setRoutinesAsk({ kind: 'new' })
+  await expect.element(field('Instructions')).toBeVisible()
+  expect(await faults()).toEqual([])
+  setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
+  await expect.element(field('What is it about?')).toBeVisible()
+  expect(await faults()).toEqual([])
 })
 
 const at = (hour: number, minute: number, second = 0) => new Date(2026, 2, 28, hour, minute, second).getTime()

@@ -45,7 +45,7 @@ test('a routine is made, paused, caught up on and deleted by keyboard alone', as
   // The computer sleeps over its hour.
   const { next_run_at } = (await (await application.engine()).request<Automation[]>('GET', '/v1/automations'))[0]!
   time.set(Date.parse(next_run_at!) + 600_000)
-  await keyboard.press(button('Run Brief now'))
+  await keyboard.press(button('Run now: Brief'))
   await shoot('missed')
   await page.locator('[data-task-status="completed"]').waitFor()
   await page.locator('[data-missed]').waitFor({ state: 'detached' })

@@ -111,11 +111,26 @@ const store = createStore<Known>(() => nothing)
 const begin = latest()
 const retryMs = 10_000
 
-/** What was there a moment ago stays, to be read, while nobody answers. */
-const after = (before: RoutinesSnapshot, next: RoutinesSnapshot): RoutinesSnapshot =>
-  next.available === false && next.retryable && (before.available || before.stale)
-    ? { ...before, available: false, retryable: true, stale: true }
-    : next
+/** What says the same stays the same object: its row isn't drawn again. */
+function keep<Row>(before: readonly Row[], next: readonly Row[]): readonly Row[] {
+  const known = new Map(before.map((row) => [JSON.stringify(row), row]))
+  const rows = next.map((row) => known.get(JSON.stringify(row)) ?? row)
+  return rows.length === before.length && rows.every((row, at) => row === before[at]) ? before : rows
+}
+
+function after(before: RoutinesSnapshot, next: RoutinesSnapshot): RoutinesSnapshot {
+  // What was there a moment ago stays, to be read, while nobody answers.
+  if (next.available === false && next.retryable && (before.available || before.stale)) {
+    return { ...before, available: false, retryable: true, stale: true }
+  }
+  return {
+    ...next,
+    routines: keep(before.routines, next.routines),
+    missed: keep(before.missed, next.missed),
+    checkIns: keep(before.checkIns, next.checkIns),
+    tasks: keep(before.tasks, next.tasks),
+  }
+}
 
 /** Keeps the snapshot read, for as long as the window is there. */
 export function useRoutinesReading(): void {

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useMemo } from 'react'
+import { type ReactNode, useCallback, useMemo, useState } from 'react'
 import { planInComposer } from '#renderer/foundation/kept/composer.ts'
 import { type RoutinesSnapshot, isUnderWay, useRoutinesSnapshot } from '#renderer/foundation/schedule/snapshot.ts'
 import { bumpRoutinesVersion } from '#renderer/foundation/schedule/version.ts'
@@ -10,6 +10,7 @@ import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { RoutineSuggestions } from '#renderer/routines/starters/RoutineSuggestions.tsx'
 import { useDestinationText, useVuzezName } from '#renderer/routines/useDestinations.ts'
 import { useCommandContext } from '#renderer/shell/actions/commandContext.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { wasAwayAt } from '#renderer/shell/stores/away.ts'
 import { closeRoutines, closeRoutinesAndOpen, setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
 import { useListClock } from '#renderer/sidebar/list/useListClock.ts'
@@ -105,8 +106,13 @@ interface ListsProps extends ReturnType<typeof useStanding> {
   isFiltered: boolean
 }
 
+/** Who has hundreds searches; drawing them all would take seconds. */
+const shownAtOnce = 50
+const handsFocusOn = handsFocusWithin('section')
+
 function Lists({ shown, isFiltered, isBlocked, isUnreachable, isLoading }: ListsProps) {
   const { routines, checkIns, tasks } = shown
+  const [most, setMost] = useState(shownAtOnce)
   const open = useApp(({ open }) => open)
   const onOpen = useCallback((id: string) => closeRoutinesAndOpen(open, id), [open])
   const placeOf = useDestinationText()
@@ -125,7 +131,7 @@ function Lists({ shown, isFiltered, isBlocked, isUnreachable, isLoading }: Lists
         {routines.length > 0 && (
           <>
             <ul>
-              {routines.map((routine) => (
+              {routines.slice(0, most).map((routine) => (
                 <RoutineRow
                   key={routine.id}
                   thing={routine}
@@ -134,6 +140,11 @@ function Lists({ shown, isFiltered, isBlocked, isUnreachable, isLoading }: Lists
                 />
               ))}
             </ul>
+            {routines.length > most && (
+              <Button ref={handsFocusOn} variant="ghost" onClick={() => setMost(most + shownAtOnce)}>
+                {translate('routines.more')}
+              </Button>
+            )}
             {isHere && <p className={styles.remark}>{translate('routines.this_computer')}</p>}
           </>
         )}
