@@ -23,13 +23,12 @@ export const radians = (degrees: number): number => (degrees * PI) / 180
 
 export type Point = readonly [x: number, y: number]
 
-const short = (value: number) => Number(value.toFixed(6))
 const digits = (at: number) => Number.parseInt(cloudData.slice(at, at + 2), 36)
 
 /** In an order that scatters: the first ten already lie all over the body. */
 export const VUZEZ_DOT_CLOUD: readonly Point[] = Array.from({ length: cloudData.length / 4 }, (_, at) => [
-  short(-0.435326 + (digits(at * 4) * 0.870652) / 237),
-  short(-0.3889466 + (digits(at * 4 + 2) * 0.778812) / 106),
+  -0.435326 + (digits(at * 4) * 0.870652) / 237,
+  -0.3889466 + (digits(at * 4 + 2) * 0.778812) / 106,
 ])
 
 export const DOTS = VUZEZ_DOT_CLOUD.length

@@ -1,6 +1,7 @@
 /** The creature where rooms below this one have a place for it. */
 import type { ComponentProps } from 'react'
 import type { CompanionHero } from '#renderer/composer/home/slots.ts'
+import { playCue } from '#renderer/foundation/notices/sounds.ts'
 import type { Creature } from '#renderer/shell/slots.ts'
 import { DotPet } from './DotPet.tsx'
 
@@ -14,6 +15,6 @@ export const RestingCreature = ({ size }: { size: number }) => <DotPet size={siz
 /** Its body stands on the text edge, not its canvas. */
 export const HomeCreature = ({ name, size }: ComponentProps<typeof CompanionHero>) => (
   <div style={{ marginInlineStart: -0.116 * size }}>
-    <DotPet size={size} label={name} morph interactive />
+    <DotPet size={size} label={name} morph interactive onPet={() => playCue('pet')} />
   </div>
 )
