@@ -41,6 +41,9 @@ export interface BeginNeeds {
 /** So many runs of routines work at the same time, over all Engines. Those that wait for the person don't count. */
 const mostAtWork = 4
 
+/** The computer may have slept since it was due. Nobody waits any more for what is this late: the person decides. */
+const longestWait = 3 * 3_600_000
+
 export const notTrusted = 'You haven’t said yet that you trust this folder. Open it and do so, then this can run there.'
 
 const missing = (folder = '') => `The folder ${folder} is not there, or can’t be read.`
@@ -91,9 +94,14 @@ export function createBeginnings(needs: BeginNeeds) {
     const at = new Date(clock.now()).toISOString()
     const routine = task.routine === null ? null : loadRoutine(sql, task.routine)
     const target = findTarget(sql, task)
-    if (!routine && !target) {
+    if (!routine && (task.routine !== null || !target)) {
       const error = 'The session that this was meant for no longer exists.'
       saveTask(sql, { ...task, status: 'failed', error, ended_at: at })
+      return null
+    }
+    if (routine && clock.now() - Date.parse(task.due) > longestWait) {
+      saveTask(sql, { ...task, status: 'canceled', ended_at: at })
+      saveRoutine(sql, { ...routine, owed: { due_at: task.due, detected_at: at } })
       return null
     }
     const thread = target ?? conversationOf(sql, task, routine!, at)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
-import { endTurn } from '#engine/threads/endings.ts'
+import { endTurn, endTurns } from '#engine/threads/endings.ts'
 import { listThreads } from '#engine/threads/threads.ts'
 import { createBeginnings } from './begin.ts'
 import { allRoutines, latestTasks } from './kept.ts'
@@ -33,8 +33,8 @@ const at = (time: string) => {
   now = new Date(time).getTime()
 }
 
-/** An Engine of this folder, whose turns end at once. */
-function open() {
+/** An Engine of this folder, whose turns end at once, or never. */
+function open({ ends = true } = {}) {
   const ending: Promise<unknown>[] = []
   const needs = {
     ...{ store, clock, workspace: folder, isTrusted: async () => true, log: () => {} },
@@ -46,6 +46,7 @@ function open() {
     },
     runner: {
       start: ({ threadId, turnId }: { threadId: string; turnId: string }) =>
+        ends &&
         void ending.push(
           store.write((sql) =>
             endTurn(sql, threadId, turnId, { status: 'completed', at: new Date(now).toISOString() }),
@@ -121,6 +122,21 @@ it('runs each time once, at its hour, through four weeks with the change to summ
   ])
   const openDays = [...days(15, 17, '03', '09:00'), ...days(21, 31, '03', '09:00'), ...days(1, 1, '04', '09:00')]
   expect(of('Day')).toEqual([...openDays, ...days(5, 11, '04', '09:00')].filter(isWorkday))
+})
+
+it('begins nothing that has waited for its turn until the next day', async () => {
+  at('2026-03-02T12:00')
+  const engine = open({ ends: false })
+  for (const name of ['A', 'B', 'C', 'D', 'E']) await engine.make({ name, rrule: 'FREQ=ONCE;AT=2026-03-02T12:05' })
+  at('2026-03-02T12:05')
+  await engine.look()
+  expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', 'E –'])
+  // The four others are over by now.
+  await store.write((sql) => endTurns(sql, null, { status: 'completed', at: new Date(now).toISOString() }))
+  at('2026-03-03T08:00')
+  await engine.look()
+  engine.stop()
+  expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', 'E 03-02 12:05'])
 })
 
 it('pauses a routine that has no time left, and lets one follow the computer to another zone', async () => {

@@ -41,7 +41,8 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     const routine = { ...trimmed, rrule, ...(isNewRule && { begins: wallNow(now) }) }
     const readRule = await loadRules()
     const isActive = routine.status === 'active' || (isNewRule && !!routine.is_over)
-    const rule = isActive || isNewRule ? checkRule(readRule, routine, now) : null
+    const isTimed = !isNewRule && (!isActive || before?.status === 'active')
+    const rule = isTimed ? null : checkRule(readRule, routine, now)
     const target = targetOf(routine)
     routine.folder = await checkPlace(routine.folder, target, needs)
     await checkModel(routine, target, needs)
@@ -60,10 +61,15 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
   async function change(id: string, revision: number | null, change: (routine: Routine) => Partial<Routine>) {
     const before = store.read((sql) => find(sql, id, revision))
     const wanted = { ...before, ...change(before) }
-    const checked = wanted.status === 'paused' && before.status === 'active' ? wanted : await check(wanted, before)
+    const isPaused = wanted.status === 'paused' && before.status === 'active'
+    const checked = isPaused ? wanted : await check(wanted, before)
     return (sql: Sql) => {
-      const { last_run_at, latest, owed } = find(sql, id, before.revision)
-      const routine = { ...checked, last_run_at, latest, owed, revision: before.revision + 1 } as Routine
+      const { last_run_at, latest, owed, ...found } = find(sql, id, before.revision)
+      // It may be due by now, or over.
+      const { next_run_at, zone, status, is_over } =
+        checked.status === before.status && checked.next_run_at === before.next_run_at ? found : checked
+      const noted = { last_run_at, latest, owed, next_run_at, zone, status, is_over }
+      const routine = { ...checked, ...noted, revision: before.revision + 1 } as Routine
       saveRoutine(sql, routine)
       return routine
     }

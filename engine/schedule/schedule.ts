@@ -36,7 +36,7 @@ export function createSchedule(needs: ScheduleNeeds) {
     version: () =>
       store.read((sql) => {
         const running = tasksThat(sql, 'running').map((task) => lookAt(sql, task))
-        return `${scheduleVersion(sql)} ${running.map((task) => `${task.status}${task.needs_person ? '?' : ''}`).join(' ')}`.trim()
+        return [scheduleVersion(sql), ...running.map((task) => task.status + (task.needs_person ? '?' : ''))].join(' ')
       }),
     /** Throws in words when it could never run. It is there only once it was added. */
     async propose(given: NewRoutine) {
