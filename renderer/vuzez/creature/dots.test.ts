@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildColorRamp } from '#renderer/vuzez/look/ramp.ts'
-import { DOTS, hashFnv1a, sdArc, sdCapsule, sdPolygon, sdSmoothUnion, VUZEZ_DOT_CLOUD } from './field.ts'
+import { DOTS, sdArc, sdCapsule, sdPolygon, sdSmoothUnion, VUZEZ_DOT_CLOUD } from './field.ts'
 import { getGlyphForm } from './forms.ts'
 import type { GlyphKind } from './glyphs.ts'
 import { type CreaturePresence, type DotField, newFormDriver, stepFormDriver } from './motion.ts'
@@ -28,7 +28,6 @@ test('distances are exact where shapes depend on it', () => {
   expect(sdSmoothUnion(0.3, 0.3, 0.2)).toBeCloseTo(0.25)
   expect(sdArc(0, 1, 0, 0, 1, 0.1, 0, 180)).toBeCloseTo(-0.1)
   expect(sdArc(-1, 0, 0, 0, 1, 0.1, 180, 20)).toBeCloseTo(-0.1)
-  expect([hashFnv1a(''), hashFnv1a('a')]).toEqual([2166136261, 3826002220])
 })
 
 test('the dots of the body keep their distance, and the first of them lie all over it', () => {

@@ -129,11 +129,3 @@ export function sdSmoothUnion(a: number, b: number, k: number): number {
 
 /** The first without the second. */
 export const sdSubtract = (a: number, b: number): number => max(a, -b)
-
-// Numbers from words -----------------------------------------------------------------------------------------------------
-
-export function hashFnv1a(text: string, seed = 2166136261): number {
-  let hash = seed
-  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619)
-  return hash >>> 0
-}

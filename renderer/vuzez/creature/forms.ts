@@ -11,8 +11,6 @@ export interface FormSlot {
   rim: number
   /** From 0 to 1, another one for each: what rises doesn't rise in step. */
   u: number
-  /** Outlines go before what is inside them. */
-  priority: number
 }
 
 interface GlyphForm {
@@ -21,7 +19,7 @@ interface GlyphForm {
   slots: readonly FormSlot[]
 }
 
-/** With these, each glyph has about as many slots as there are dots. */
+/** With these, each glyph has nearly as many slots as there are dots, and never more. */
 const pitches: Readonly<Record<FieldKind, number>> = {
   ...{ thinking: 0.0222, reading: 0.0354, searching: 0.0239, editing: 0.0191, executing: 0.0213, testing: 0.024 },
   ...{ browsing: 0.0284, computer: 0.0194, memory: 0.0234, responding: 0.0318, delegating2: 0.023 },
@@ -63,7 +61,8 @@ function outlineOf(kind: FieldKind): Point[] {
   return points.sort((a, b) => Math.atan2(a[1], a[0]) - Math.atan2(b[1], b[0]))
 }
 
-function FormSampler(kind: FieldKind, spacing: number): FormSlot[] {
+/** The outline in its order, and what lies within it. */
+function FormSampler(kind: FieldKind, spacing: number): { outline: FormSlot[]; inside: FormSlot[] } {
   const glyph = ActivityGlyphs[kind]
   const outline: FormSlot[] = []
   const isClear = (x: number, y: number, distance: number) =>
@@ -71,7 +70,7 @@ function FormSampler(kind: FieldKind, spacing: number): FormSlot[] {
   for (const [x, y] of outlineOf(kind)) {
     if (!isClear(x, y, 0.88 * spacing)) continue
     const { zone, part } = glyph(x, y)
-    outline.push({ x, y, zone, part, rim: 1, u: 0, priority: 2 })
+    outline.push({ x, y, zone, part, rim: 1, u: 0 })
   }
 
   const inside: FormSlot[] = []
@@ -80,12 +79,11 @@ function FormSampler(kind: FieldKind, spacing: number): FormSlot[] {
     for (let x = -0.9 + (isShifted ? spacing / 2 : 0); x <= 0.9; x += spacing) {
       const { d, zone, part } = glyph(x, y)
       if (d > -inset || !isClear(x, y, 0.74 * spacing)) continue
-      const rim = Math.exp(-Math.max(0, -d - inset) / 0.085)
-      inside.push({ x, y, zone, part, rim, u: 0, priority: 1 + 0.5 * rim })
+      inside.push({ x, y, zone, part, rim: Math.exp(-Math.max(0, -d - inset) / 0.085), u: 0 })
     }
     isShifted = !isShifted
   }
-  return [...outline, ...inside]
+  return { outline, inside }
 }
 
 /** Numbers from 0 to 1 that never come close to an earlier one. */
@@ -94,12 +92,9 @@ const scattered = (at: number) => (at * 0.618034) % 1
 /** Exactly one slot for each dot, along the diagonal. */
 function buildGlyphForm(kind: FieldKind): GlyphForm {
   const pitch = pitches[kind]
-  const slots = FormSampler(kind, pitch)
-  const outline = slots.filter(({ priority }) => priority === 2)
-  // Some inner ones too many, or some of the outline twice
-  for (let at = slots.length; slots.length > DOTS; at--) {
-    slots.splice(outline.length + Math.floor(scattered(at) * (slots.length - outline.length)), 1)
-  }
+  const { outline, inside } = FormSampler(kind, pitch)
+  const slots = [...outline, ...inside].slice(0, DOTS)
+  // What is left over doubles some of the outline.
   for (let at = 0; slots.length < DOTS; at++) slots.push(outline[Math.floor(scattered(at) * outline.length)]!)
   const all = slots.map((slot, at) => ({ ...slot, u: scattered(at) }))
   return { pitch, slots: all.sort((a, b) => alongDiagonal([a.x, a.y]) - alongDiagonal([b.x, b.y])) }
