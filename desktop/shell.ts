@@ -84,8 +84,23 @@ export interface AppLife {
   quit(): void
   /** Closes everything without asking, waits until no process of the shell is left, and ends with `code`. */
   exit(code: number): Promise<void>
-  /** Starts the application anew once this process has ended. */
-  relaunch(options?: { arguments?: string[]; executable?: string }): void
+  /** Starts the application anew once this process has ended. Asked again, it keeps what isn't named anew. */
+  relaunch(options?: Relaunch): void
+}
+
+export interface Relaunch {
+  arguments?: string[]
+  executable?: string
+  wayBack?: WayBack
+}
+
+/**
+ * For an `executable` that is new and may not work. `old` is the one before it, which the new one removes once it has
+ * shown a window. If it ends sooner, or needs longer than `limitMs`, it is ended, and `old` takes its place and is started.
+ */
+export interface WayBack {
+  old: string
+  limitMs: number
 }
 
 export interface StartSwitches {

@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createRefusable, createSignal, type Listen, type Off, type Refusable } from '#core/signal.ts'
-import type { AppLife, GoneReason, StartOutcome, StartSwitches } from '#desktop/shell.ts'
+import type { AppLife, GoneReason, Relaunch, StartOutcome, StartSwitches } from '#desktop/shell.ts'
 import { type Claim, claimSingleInstance } from '#desktop/system/singleInstance.ts'
 import type { ScreenReader } from '#desktop/system/screenReader.ts'
 import { watchForWake } from '#desktop/system/wake.ts'
@@ -10,7 +10,7 @@ import { pageOrigin } from './addresses.ts'
 import type { Browser } from './browser/browser.ts'
 import type { HelperLoss } from './browser/failures.ts'
 import { crashDumpFolder } from './browser/flags.ts'
-import { startAfter } from './relaunch.ts'
+import { startAfter, tryAfter } from './relaunch.ts'
 import { createSystemDark } from './systemDark.ts'
 
 export interface LifeNeeds {
@@ -63,7 +63,7 @@ export function createLife(needs: LifeNeeds): Life {
   let ending: Promise<void> | null = null
   let claim: Claim | null = null
   let languages: readonly string[] | null = null
-  let next: Parameters<AppLife['relaunch']>[0] | null = null
+  let next: Relaunch | null = null
 
   async function start(switches: StartSwitches): Promise<StartOutcome> {
     leaveScreenReader ??= screenReader.watch()
@@ -88,9 +88,10 @@ export function createLife(needs: LifeNeeds): Life {
     leaveScreenReader?.()
     if (claim?.kind === 'granted') claim.release()
     if (next) {
-      const { executable, arguments: given = needs.arguments } = next
+      const { executable, arguments: given = needs.arguments, wayBack } = next
       const program = executable ? [executable] : [process.execPath, ...process.execArgv, process.argv[1]!]
-      startAfter(process.pid, [...program, ...given])
+      if (executable && wayBack) tryAfter(process.pid, [executable, ...given], wayBack)
+      else startAfter(process.pid, [...program, ...given])
     }
     needs.end(code)
   }
@@ -151,7 +152,7 @@ export function createLife(needs: LifeNeeds): Life {
     },
     exit: (code) => (ending ??= exit(code)),
     relaunch(options = {}) {
-      next = options
+      next = { ...next, ...options }
     },
   }
   return { app, sawDark: dark.saw }

@@ -1,5 +1,5 @@
 import { createRefusable, createSignal, type Refusable } from '#core/signal.ts'
-import type { AppLife, GoneReason, StartOutcome, StartSwitches, Unsupported } from '#desktop/shell.ts'
+import type { AppLife, GoneReason, Relaunch, StartOutcome, StartSwitches, Unsupported } from '#desktop/shell.ts'
 import { soon } from './clock.ts'
 
 export interface LifeNeeds {
@@ -16,7 +16,7 @@ export interface LifeNeeds {
 export interface Ending {
   code: number
   /** What it starts anew once it has ended. */
-  relaunch: { arguments?: string[]; executable?: string } | null
+  relaunch: Relaunch | null
 }
 
 export function createFakeLife(needs: LifeNeeds) {
@@ -89,7 +89,7 @@ export function createFakeLife(needs: LifeNeeds) {
     },
     exit: (code) => (ending ??= end(code)),
     relaunch: (options = {}) => {
-      relaunch = options
+      relaunch = { ...relaunch, ...options }
     },
   }
   return {

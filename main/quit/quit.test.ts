@@ -298,40 +298,27 @@ describe('making way for an update', () => {
     const world = createWorld()
     await world.open()
     const steps: string[] = []
-    const step = (name: string, answer = true) => {
-      return () => {
-        steps.push(name)
-        return answer
-      }
-    }
-    return { ...world, world, steps, step }
+    return { ...world, world, steps, install: () => void steps.push('install') }
   }
 
   test('stops, installs and ends', async () => {
-    const { world, steps, step, stopped, quit } = await start()
-    expect(await quit.shutdownForUpdate(step('hand over'), step('install'))).toBe(true)
-    expect([steps, stopped(), quit.isQuitting(), world.asked()]).toEqual([['install', 'hand over'], [true], true, []])
-    // The installer says later that it could not.
-    quit.resumeAfterFailedUpdate()
-    quit.resumeAfterFailedUpdate()
-    expect([quit.isQuitting(), world.log.filter((line) => line === 'new Engines').length]).toEqual([false, 1])
+    const { world, steps, install, stopped, quit } = await start()
+    expect(await quit.shutdownForUpdate(install)).toBe('ending')
+    expect([steps, stopped(), quit.isQuitting(), world.asked()]).toEqual([['install'], [true], true, []])
   })
 
   test('asks nobody, and stops nothing while somebody is at work', async () => {
-    const { world, steps, step, quit } = await start()
+    const { world, steps, install, quit } = await start()
     world.works = async () => true
-    expect(await quit.shutdownForUpdate(step('hand over'), step('install'))).toBe(false)
+    expect(await quit.shutdownForUpdate(install)).toBe('busy')
     expect([steps, world.stopped(), world.log, world.asked()]).toEqual([[], [false], [], []])
   })
 
   test('comes back when the installer fails, and can be quit then', async () => {
-    const { shell, step, quit, log } = await start()
-    const failing = () => Promise.reject(new Error('no room'))
-    expect(await quit.shutdownForUpdate(step('hand over'), failing)).toBe(false)
-    expect(await quit.shutdownForUpdate(step('hand over', false), step('install'))).toBe(false)
+    const { shell, quit, log } = await start()
+    expect(await quit.shutdownForUpdate(() => Promise.reject(new Error('no room')))).toBe('failed')
     expect(log.filter((line) => !line.startsWith('sign-in'))).toEqual([
       'Update shutdown: Error: no room',
-      'new Engines',
       'new Engines',
     ])
     await shell.person.quits()

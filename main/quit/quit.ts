@@ -178,46 +178,47 @@ export function createQuit(needs: QuitNeeds) {
     return forcedQuit
   }
 
+  /** Nobody writes or waits for an answer, and nothing runs that would end with the application. */
+  async function isQuietForUpdate() {
+    return (await isAllStored()) && !(await hasRunningWork()) && !isForced()
+  }
+
+  async function isAllStored() {
+    const { saved, active } = await checkDraftsSaved(null)
+    return saved && !active && !isForced()
+  }
+
   /**
-   * Makes way for an update, if nobody is at work. `install` prepares it, `finalStep` hands over to the installer and
-   * answers whether that took it. True: the application is about to end.
+   * Makes way for an update. 'busy': somebody is at work, and nothing was stopped. 'ending': `install` has put the new
+   * version in place, and sees to the end of this one.
    */
-  async function shutdownForUpdate(finalStep: () => boolean | Promise<boolean>, install: () => unknown) {
-    if (isQuitting() || underWay) return false
+  async function shutdownForUpdate(install: () => unknown): Promise<'busy' | 'failed' | 'ending'> {
+    if (isQuitting() || underWay) return 'busy'
     underWay = true
     try {
-      const isQuiet = async () => {
-        const { saved, active } = await checkDraftsSaved(null)
-        return saved && !active && !isForced()
-      }
-      if (!(await isQuiet()) || (await hasRunningWork()) || isForced()) return false
+      if (!(await isQuietForUpdate())) return 'busy'
       stoppedForUpdate = true
       try {
         await withTimeout(clock, endSignIn(), workLimitMs, null)
         const [failure] = await stopWork(stopsLimitMs)
         if (failure !== undefined) throw failure
-        await install()
-        if (await isQuiet()) {
+        if (await isAllStored()) {
           confirmed = true
-          if (await finalStep()) return true
+          await install()
+          return 'ending'
         }
       } catch (error) {
         services.noteProblem('Update shutdown', describeFailure(error))
       }
-      resumeAfterFailedUpdate()
-      return false
+      // The application goes on, with an Engine for every window.
+      stoppedForUpdate = false
+      if (isForced()) return 'failed'
+      confirmed = false
+      engines().resetEngines()
+      return 'failed'
     } finally {
       underWay = false
     }
-  }
-
-  /** The installer gave up after all: the application goes on, with an Engine for every window. */
-  function resumeAfterFailedUpdate() {
-    if (!stoppedForUpdate) return
-    stoppedForUpdate = false
-    if (isForced()) return
-    confirmed = false
-    engines().resetEngines()
   }
 
   /** Before the shell is there, so that no signal is missed. */
@@ -260,8 +261,8 @@ export function createQuit(needs: QuitNeeds) {
     activeAutomationCount,
     quitWithConfirmation,
     forceQuit,
+    isQuietForUpdate,
     shutdownForUpdate,
-    resumeAfterFailedUpdate,
     installQuitHandlers,
     reloadWindow,
     handlers: {

@@ -41,6 +41,7 @@ import type { HostTexts } from '#main/texts/texts.ts'
 import { createAppPrefs } from '#main/tray/appPrefs.ts'
 import { createTray, type Tray } from '#main/tray/tray.ts'
 import { createWeb } from '#main/web/web.ts'
+import { createUpdates, type Updates } from '#main/updates/updates.ts'
 import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
 import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
 import { createSoul } from '#main/windows/soul.ts'
@@ -82,7 +83,7 @@ export function createHost(ground: Ground) {
     quit: () => quit,
     services: {
       isReplay: () => engines.REPLAY_MODE,
-      describeUpdates: services.describeUpdates,
+      describeUpdates: () => updates.describeUpdates(),
       usageReportingOn: () => prefs.usageReportingOn(),
       isSignedIn: () => account.accountView(null).signedIn,
       broadcastHostState: () => state.broadcastHostState(),
@@ -102,6 +103,13 @@ export function createHost(ground: Ground) {
       runsInTerminal: (window) => terminals.runsProgram(window),
       destroyTray: () => tray.destroyTray(),
     },
+  })
+  const updates: Updates = createUpdates({
+    ...ground,
+    quit,
+    broadcastHostState: () => state.broadcastHostState(),
+    noteProblem: diagnostics.noteProblem,
+    logError,
   })
 
   const browserPrefs: BrowserPrefsService = createBrowserPrefs({ shell, userData, windowContexts })
@@ -192,7 +200,7 @@ export function createHost(ground: Ground) {
     engines,
     account,
     folders,
-    services: { ...services, ...diagnostics, ...plugins },
+    services: { ...services, ...updates, ...diagnostics, ...plugins },
   })
   const windows: AppWindows = createAppWindows({
     shell,
@@ -257,7 +265,17 @@ export function createHost(ground: Ground) {
     engines,
     account,
     state,
-    services: { ...services, ...diagnostics, ...plugins, ...web, ...keepAwake, ...openIn, ...search, ...simulators },
+    services: {
+      ...services,
+      ...updates,
+      ...diagnostics,
+      ...plugins,
+      ...web,
+      ...keepAwake,
+      ...openIn,
+      ...search,
+      ...simulators,
+    },
   })
   const board = createVuzezBoard({ shell, clock, windowContexts, engines, account, state, logError })
   const notices = createNotices({ ...ground, system, windowContexts, board, logError })
@@ -311,7 +329,7 @@ export function createHost(ground: Ground) {
       chooseFolderForWindow: folders.chooseFolderForWindow,
       reloadWindow: quit.reloadWindow,
       copyDiagnosticsMenuItem: diagnostics.copyDiagnosticsMenuItem,
-      updateMenuItem: () => null,
+      updateMenuItem: updates.updateMenuItem,
     },
   })
   const showing = createShowing({ windows, whenPageLoaded: links.whenPageLoaded, updateTray: tray.updateTray })
@@ -337,6 +355,7 @@ export function createHost(ground: Ground) {
     web,
     tray,
     menu,
+    updates,
     prefs,
     keepAwake,
     notices,

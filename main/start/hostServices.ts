@@ -3,9 +3,8 @@
  * takes its lines out of here and is joined in `host.ts`; pages see it once `bridge/bridge.ts` no longer leaves it out.
  */
 import type { Handlers, WindowInvocation } from '#core/channels/types.ts'
-import type { AppInfo, UpdateCommand } from '#core/records/application.ts'
+import type { AppInfo } from '#core/records/application.ts'
 import type { ComputerUseControl, ComputerUsePermission, ComputerUseState } from '#core/records/computerUse.ts'
-import type { UpdateState } from '#core/records/hostState.ts'
 import { createSignal, type Listen } from '#core/signal.ts'
 import type { EngineSupervisor } from '#main/engine/supervisor.ts'
 import type { Environment } from '#main/run/run.ts'
@@ -38,13 +37,6 @@ export interface HostServices {
   requestComputerUsePermission(permission: ComputerUsePermission): Promise<ComputerUseState>
   stopComputerUse(): Promise<void>
   watchEngineForComputerUse(engine: EngineSupervisor): void
-
-  // Updates
-  initUpdates(changed: () => void): void
-  updateStateForPages(): UpdateState | null
-  handleUpdateCommand(command: UpdateCommand): Promise<void>
-  /** A line for the diagnostics. */
-  describeUpdates(): string
 
   /** Variables for every Engine, each service's in its turn. */
   engineEnvironment: (() => Environment)[]
@@ -81,10 +73,6 @@ export function createHostServices({ platform }: { platform: AppInfo['platform']
     requestComputerUsePermission: stillOff,
     stopComputerUse: later,
     watchEngineForComputerUse: nothing,
-    initUpdates: nothing,
-    updateStateForPages: () => null,
-    handleUpdateCommand: later,
-    describeUpdates: () => 'not set up',
     engineEnvironment: [],
   }
 }

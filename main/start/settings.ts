@@ -29,15 +29,17 @@ export interface ThisBuild extends Build {
   name: string
   version: string
   platform: AppInfo['platform']
+  /** Where its updates come from: the address of a folder, and the public key that they are signed with. */
+  updates?: { url: string; key: string }
 }
 
-/** A packaged program has a `build.json` beside its script, which says its name. Without one this is a checkout. */
+/** A packaged program has a `build.json` beside its script, which says its name and where updates come from. Without one this is a checkout. */
 export function readBuild(folder: string, system: NodeJS.Platform = process.platform): ThisBuild {
   const platform = (['darwin', 'win32', 'linux'] as const).find((one) => one === system) ?? 'other'
   const note = readOwnFile(join(folder, 'build.json'))
   if (note === null) return { packaged: false, resources: null, name: 'Ridavuz', version, platform }
-  const { name } = JSON.parse(note) as { name: string }
-  return { packaged: true, resources: folder, name, version, platform }
+  const { name, updates } = JSON.parse(note) as Pick<ThisBuild, 'name' | 'updates'>
+  return { packaged: true, resources: folder, name, version, platform, updates }
 }
 
 export const namesFolder = (word: string) => !word.startsWith('-') && !word.startsWith('ridavuz:')

@@ -59,7 +59,7 @@ export async function runStartup(host: Host, tellOfDisk: TellOfDisk = async () =
   host.notices.initNotifications()
   tray.initTray({ open: host.showing.showAnyWindow, quit: quit.quitWithConfirmation })
   menu.rebuildApplicationMenu()
-  services.initUpdates(menu.rebuildApplicationMenu)
+  host.updates.initUpdates(menu.rebuildApplicationMenu)
   host.floating.initFloatingWindow(menu.rebuildApplicationMenu)
   host.board.initVuzezBoard()
   host.keepAwake.initKeepAwake()

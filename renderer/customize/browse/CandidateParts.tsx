@@ -11,7 +11,7 @@ import styles from './browse.module.css'
 import type { MarketplaceCandidate } from './candidates.ts'
 import { installedOf, nextStep } from './installed.ts'
 import type { CandidateActions } from './useCandidateActions.ts'
-import { versionLabel } from './versions.ts'
+import { versionLabel } from '#core/versionOrder.ts'
 
 /** What the page knows and can do about all offers. */
 export interface Shelf {

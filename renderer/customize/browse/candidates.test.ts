@@ -4,7 +4,7 @@ import { candidateAdditions, platformLabels } from './additions.ts'
 import { candidateKey, mergeMarketplaceCandidates } from './candidates.ts'
 import { nextStep } from './installed.ts'
 import { browseCandidates, countCandidateCategories, type Sifting } from './sift.ts'
-import { compareVersions } from './versions.ts'
+import { compareVersions } from '#core/versionOrder.ts'
 
 type Fields = Record<string, unknown>
 const offer = (name: string, { spec, ...fields }: Fields = {}) => ({

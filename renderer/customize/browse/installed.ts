@@ -2,7 +2,7 @@
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import { pluginReviewState } from '#renderer/apps/records/plugins.ts'
 import type { MarketplaceCandidate } from './candidates.ts'
-import { isNewerVersion } from './versions.ts'
+import { isNewerVersion } from '#core/versionOrder.ts'
 
 export type CandidateStep =
   { kind: 'built_in' | 'install' | 'unsupported' } | { kind: 'update' | 'review' | 'open'; plugin: string }

@@ -2,7 +2,7 @@
 import { humanizeWords, matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { getLocale } from '#renderer/foundation/texts/texts.ts'
 import type { MarketplaceCandidate } from './candidates.ts'
-import { compareVersions } from './versions.ts'
+import { compareVersions } from '#core/versionOrder.ts'
 
 const tabs = {
   all: () => true,

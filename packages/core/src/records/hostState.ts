@@ -37,7 +37,7 @@ export const UpdateState = z.strictObject({
   current: text(0, 64),
   percent: count(0, 100).nullable(),
   channel: z.enum(['stable', 'beta']),
-  problem: z.enum(['check', 'unpublished', 'download', 'mismatch', 'install']).nullable(),
+  problem: z.enum(['check', 'unpublished', 'download', 'mismatch', 'space', 'install']).nullable(),
 })
 export type UpdateState = z.infer<typeof UpdateState>
 

@@ -1,0 +1,173 @@
+/**
+ * Brings one copy of the application from the question whether there is a newer version to the moment in which that one
+ * takes over. It knows nothing of dialogs, menus and pages: they follow its state.
+ */
+import { type Clock, pause } from '#core/clock.ts'
+import type { UpdateState } from '#core/records/hostState.ts'
+import type { Shell } from '#desktop/shell.ts'
+import type { Quit } from '#main/quit/quit.ts'
+import { oldProgram, type UpdateClient } from './client.ts'
+import { type Channel, cleanReleaseNotes, type Release } from './release.ts'
+import type { Trial } from './trial.ts'
+
+export type CoordinatorState =
+  | { phase: 'idle' | 'checking' }
+  | { phase: 'available'; version: string; notes: string }
+  | { phase: 'downloading'; version: string; percent: number }
+  | { phase: 'ready' | 'waiting' | 'installing'; version: string }
+  | { phase: 'error'; problem: NonNullable<UpdateState['problem']>; version?: string }
+
+export interface CoordinatorNeeds {
+  shell: Pick<Shell, 'app'>
+  clock: Clock
+  client: UpdateClient
+  trial: Trial
+  program: string
+  channel(): Channel
+  quit: Pick<Quit, 'isQuietForUpdate' | 'shutdownForUpdate'>
+  noteProblem(kind: string, detail: string): void
+  publish(state: CoordinatorState): void
+}
+
+export type UpdateCoordinator = ReturnType<typeof createUpdateCoordinator>
+
+const quietPollMs = 3000
+/** So long a new version has for its first window. */
+const trialMs = 60_000
+
+export function createUpdateCoordinator(needs: CoordinatorNeeds, first: CoordinatorState = { phase: 'idle' }) {
+  const { shell, clock, client, trial, program, quit, noteProblem } = needs
+  let state = first
+  let release: Release | null = null
+  /** Of the check or download that runs. */
+  let work = new AbortController()
+  let checking: Promise<CoordinatorState> | null = null
+  /** Somebody waits for the check that runs. */
+  let isAsked = false
+  /** A request to restart is being looked at. */
+  let isRestarting = false
+
+  function set(next: CoordinatorState) {
+    state = next
+    needs.publish(state)
+    return state
+  }
+
+  const isAt = (version: string, ...phases: CoordinatorState['phase'][]) =>
+    phases.includes(state.phase) && 'version' in state && state.version === version
+
+  /** What went wrong with an update stays to be read, until the person asks again or there is another one. */
+  const mustStay = () => !isAsked && state.phase === 'error' && state.version !== undefined
+
+  /** By the person, or by itself. All who ask at the same time share one answer. */
+  function check(byPerson: boolean): Promise<CoordinatorState> {
+    if (!['idle', 'checking', 'error'].includes(state.phase)) return Promise.resolve(state)
+    isAsked ||= byPerson
+    if (!mustStay() && state.phase !== 'checking') set({ phase: 'checking' })
+    if (checking) return checking
+    const own = runCheck().finally(() => {
+      if (checking !== own) return
+      checking = null
+      isAsked = false
+    })
+    checking = own
+    return own
+  }
+
+  async function runCheck() {
+    const { signal } = work
+    const outcome = await client.check(needs.channel(), signal)
+    if (signal.aborted) return state
+    if (outcome.kind === 'found' && (isAsked || outcome.release.version !== trial.unfitVersion())) {
+      release = outcome.release
+      return set({ phase: 'available', version: release.version, notes: cleanReleaseNotes(release.notes) })
+    }
+    if (outcome.kind === 'failed') noteProblem('update check', outcome.detail)
+    if (mustStay()) return state
+    return set(outcome.kind === 'failed' ? { phase: 'error', problem: outcome.reason } : { phase: 'idle' })
+  }
+
+  async function download(version: string) {
+    if (!release || !isAt(version, 'available')) return state
+    const { signal } = work
+    let last = 0
+    set({ phase: 'downloading', version, percent: 0 })
+    const outcome = await client.download(release, signal, (exact) => {
+      const percent = Math.min(100, Math.floor(exact))
+      if (signal.aborted || percent === last) return
+      last = percent
+      set({ phase: 'downloading', version, percent })
+    })
+    if (signal.aborted) return state
+    if (outcome.kind === 'done') return set({ phase: 'ready', version })
+    noteProblem('update download', outcome.detail)
+    return set({ phase: 'error', problem: outcome.reason, version })
+  }
+
+  /**
+   * Installs as soon as nobody is at work. If somebody is, `confirm` says whether to wait for that; then the answer comes
+   * when the wait is over.
+   */
+  async function restartWhenQuiet(confirm: () => Promise<boolean>): Promise<CoordinatorState> {
+    if (isRestarting || state.phase !== 'ready') return state
+    const { version } = state
+    isRestarting = true
+    try {
+      if (!(await quit.isQuietForUpdate()) && !(await confirm())) return state
+      if (!isAt(version, 'ready')) return state
+      set({ phase: 'waiting', version })
+    } finally {
+      isRestarting = false
+    }
+    const own = state
+    // Another wait has another state.
+    while (state === own) {
+      if (await quit.isQuietForUpdate()) {
+        if (state !== own) break
+        if ((await install(version)) !== 'busy') break
+        state = own
+        needs.publish(own)
+      }
+      await pause(clock, quietPollMs)
+    }
+    return state
+  }
+
+  async function install(version: string) {
+    set({ phase: 'installing', version })
+    const outcome = await quit.shutdownForUpdate(async () => {
+      trial.willTry(version)
+      await client.install(release!)
+      shell.app.relaunch({
+        executable: program,
+        arguments: [],
+        wayBack: { old: oldProgram(program), limitMs: trialMs },
+      })
+      clock.after(0, shell.app.quit)
+    })
+    if (outcome === 'failed') {
+      trial.wontTry()
+      set({ phase: 'error', problem: 'install', version })
+    }
+    return outcome
+  }
+
+  return {
+    state: () => state,
+    check,
+    download,
+    restartWhenQuiet,
+    cancelWaiting() {
+      if (state.phase === 'waiting') set({ phase: 'ready', version: state.version })
+    },
+    /** Another channel counts. Only what is being installed goes on. */
+    startOver() {
+      if (state.phase === 'installing') return
+      work.abort()
+      work = new AbortController()
+      checking = null
+      isAsked = false
+      if (state.phase !== 'idle') set({ phase: 'idle' })
+    },
+  }
+}

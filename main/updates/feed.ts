@@ -1,0 +1,49 @@
+/** Whether this copy updates itself, and from where. */
+import type { KeyObject } from 'node:crypto'
+import { sep } from 'node:path'
+import type { Environment } from '#main/run/run.ts'
+import type { ThisBuild } from '#main/start/settings.ts'
+import { type Channel, readKey } from './release.ts'
+
+export interface UpdateFeed {
+  /** A folder: it ends with "/". */
+  url: URL
+  key: KeyObject
+  /** The file that runs, and that a new version takes the place of. */
+  program: string
+}
+
+/** Null: this copy is updated the way it was installed. */
+export function readUpdateFeed(build: ThisBuild, environment: Environment): UpdateFeed | null {
+  const program = runningProgram(build, environment)
+  const url = readFeedUrl(environment.RIDAVUZ_UPDATE_URL?.trim() || build.updates?.url)
+  const key = readKey((build.packaged ? build.updates?.key : environment.RIDAVUZ_UPDATE_KEY) ?? '')
+  return program && url && key ? { url, key, program } : null
+}
+
+/** An AppImage is one file, and says which. So does one that we were only started from, such as an editor's terminal. */
+export function runningProgram({ platform, packaged, resources }: ThisBuild, environment: Environment): string | null {
+  const { APPIMAGE, APPDIR } = environment
+  if (platform !== 'linux' || !APPIMAGE) return null
+  const isOurs = !packaged || (APPDIR && resources?.startsWith(`${APPDIR}${sep}`))
+  return isOurs ? APPIMAGE : null
+}
+
+export function readFeedUrl(text: string | undefined): URL | null {
+  const url = URL.parse(text ?? '')
+  if (!url || url.username || url.password || url.search || url.hash) return null
+  if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopback(url.hostname))) return null
+  if (!url.pathname.endsWith('/')) url.pathname += '/'
+  return url
+}
+
+const isLoopback = (host: string) => host === 'localhost' || host === '[::1]' || /^127(\.\d+){3}$/.test(host)
+
+/** What the person chose, or else what the environment or the version itself suggests. */
+export function chooseUpdateChannel(version: string, environment: Environment, saved: string | undefined): Channel {
+  if (saved === 'latest' || saved === 'beta') return saved
+  const named = environment.RIDAVUZ_UPDATE_CHANNEL?.trim().toLowerCase()
+  if (named === 'beta') return 'beta'
+  if (named === 'stable' || named === 'latest') return 'latest'
+  return /-beta\b/i.test(version) ? 'beta' : 'latest'
+}

@@ -1,0 +1,318 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { createFakeShell } from '#desktop/fake/fakeShell.ts'
+import { temporaryFolder } from '#main/files/testing.ts'
+import { HOST_CATALOG, type HostTextKey } from '#main/texts/english.ts'
+import { chooseUpdateChannel, readFeedUrl, readUpdateFeed } from './feed.ts'
+import { cleanReleaseNotes, type Release, signedText } from './release.ts'
+import { createUpdates } from './updates.ts'
+
+const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+const RIDAVUZ_UPDATE_KEY = publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
+const build = { packaged: false, resources: null, name: 'Ridavuz', version: '1.0.0', platform: 'linux' } as const
+const fresh = Buffer.from('the new program, a little longer')
+
+function release(change: Partial<Release> = {}): Release {
+  const sha512 = createHash('sha512').update(fresh).digest('hex')
+  const plain = {
+    version: '2.0.0',
+    notes: 'Faster.',
+    file: 'Ridavuz 2.AppImage',
+    size: fresh.length,
+    sha512,
+    ...change,
+  }
+  return { signature: sign(null, Buffer.from(signedText(plain)), privateKey).toString('base64'), ...plain }
+}
+
+/** One copy of the application, a feed, and a person who asks for what it offers. */
+function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
+  const program = join(folder, 'Ridavuz.AppImage')
+  if (!existsSync(program)) writeFileSync(program, 'the old program', { mode: 0o755 })
+  const shell = createFakeShell()
+  const { clock } = shell
+  const world = {
+    feed: { latest: release() } as Record<string, unknown>,
+    /** How the program is sent. */
+    send: (from: number): Response | Promise<Response> =>
+      from > 0
+        ? new Response(fresh.subarray(from), { status: 206, headers: { 'content-range': `bytes ${from}-31/32` } })
+        : new Response(fresh),
+    isQuiet: true,
+    shutdown: async (install: () => unknown): Promise<'busy' | 'failed' | 'ending'> => {
+      await install()
+      return 'ending'
+    },
+  }
+  const asked: string[] = []
+  const phases: string[] = []
+  const updates = createUpdates({
+    shell,
+    clock,
+    userData,
+    build,
+    environment: { APPIMAGE: program, RIDAVUZ_UPDATE_URL: 'http://127.0.0.1:1/feed', RIDAVUZ_UPDATE_KEY },
+    async fetch(url, options) {
+      const name = decodeURIComponent(new URL(`${url}`).pathname).replace('/feed/', '')
+      const range = new Headers(options?.headers).get('range') ?? ''
+      asked.push(`${name} ${range}`.trim())
+      if (!name.endsWith('.json')) return world.send(Number(/\d+/.exec(range) ?? 0))
+      const told = world.feed[name.replace('.json', '')]
+      return told ? Response.json(told) : new Response(null, { status: 404 })
+    },
+    texts: { hostTranslate: (key: HostTextKey) => HOST_CATALOG[key], probePageLocale: async () => 'en' },
+    quit: { isQuietForUpdate: async () => world.isQuiet, shutdownForUpdate: (install) => world.shutdown(install) },
+    broadcastHostState() {
+      const { phase, percent } = updates.updateStateForPages()!
+      phases.push(percent ? `${phase} ${percent}` : phase)
+    },
+    noteProblem() {},
+    logError() {},
+  })
+  updates.initUpdates(() => {})
+  const state = () => updates.updateStateForPages()!
+  /** Time goes on until it has come to this. */
+  const until = (phase: string) =>
+    expect.poll(async () => (await clock.advance(1000), state().phase), { interval: 5 }).toBe(phase)
+  return Object.assign(world, {
+    ...updates,
+    shell,
+    clock,
+    userData,
+    folder,
+    program: () => readFileSync(program, 'utf8'),
+    files: () => readdirSync(folder).toSorted(),
+    asked,
+    phases,
+    state,
+    until,
+    async download() {
+      await updates.handleUpdateCommand({ op: 'check' })
+      await updates.handleUpdateCommand({ op: 'download' })
+      await until(state().phase === 'downloading' ? 'ready' : state().phase)
+    },
+  })
+}
+
+/** It breaks off after so many bytes. */
+const cutAfter = (bytes: number) =>
+  new Response(
+    new ReadableStream({
+      start: (stream) => stream.enqueue(fresh.subarray(0, bytes)),
+      pull: (stream) => stream.error(new Error('cut')),
+    }),
+  )
+
+describe('a check', () => {
+  test.each<[what: string, feed: Record<string, unknown>, phase: string, problem: string | null]>([
+    ['a newer version', { latest: release() }, 'available', null],
+    ['the version that runs', { latest: release({ version: '1.0.0' }) }, 'idle', null],
+    ['an older one', { latest: release({ version: '0.9.9' }) }, 'idle', null],
+    ['what is no version', { latest: release({ version: '2' }) }, 'error', 'check'],
+    ['a file elsewhere', { latest: release({ file: '../x' }) }, 'error', 'check'],
+    ['a prerelease for all', { latest: release({ version: '2.0.0-rc.1' }) }, 'error', 'check'],
+    ['nothing for this channel', { beta: release() }, 'error', 'unpublished'],
+  ])('finds %s', async (_, feed, phase, problem) => {
+    const world = createWorld()
+    world.feed = feed
+    await world.handleUpdateCommand({ op: 'check' })
+    expect(world.state()).toMatchObject({ phase, problem })
+  })
+
+  test('comes by itself, and is shared with the person who asks meanwhile', async () => {
+    const world = createWorld()
+    await world.clock.advance(9999)
+    expect(world.asked).toEqual([])
+    const first = world.clock.advance(1)
+    await world.handleUpdateCommand({ op: 'check' })
+    await first
+    expect([world.asked, world.state().phase]).toEqual([['latest.json'], 'available'])
+  })
+
+  test('begins anew on another channel, which is remembered', async () => {
+    const world = createWorld()
+    world.feed = { latest: release(), beta: release({ version: '3.0.0-beta.1' }) }
+    const old = world.handleUpdateCommand({ op: 'check' })
+    await world.handleUpdateCommand({ op: 'channel', channel: 'beta' })
+    await old
+    expect(world.state()).toMatchObject({ phase: 'idle', channel: 'beta' })
+    const next = createWorld(world.userData)
+    next.feed = world.feed
+    await next.handleUpdateCommand({ op: 'check' })
+    expect(next.state()).toMatchObject({ version: '3.0.0-beta.1', channel: 'beta' })
+  })
+})
+
+describe('a download', () => {
+  test('that was cut goes on where it stopped, also after a restart', async () => {
+    const world = createWorld()
+    const { send } = world
+    world.send = (from) => (from === 0 ? cutAfter(8) : Promise.reject(new Error('offline')))
+    await world.handleUpdateCommand({ op: 'check' })
+    await world.handleUpdateCommand({ op: 'download' })
+    await world.until('error')
+    expect(world.state()).toMatchObject({ problem: 'download', version: '2.0.0' })
+    expect(world.phases).toContain('downloading 25')
+
+    const next = createWorld(world.userData, world.folder)
+    next.send = send
+    await next.download()
+    expect([next.state().phase, next.asked]).toEqual(['ready', ['latest.json', 'Ridavuz 2.AppImage bytes=8-']])
+  })
+
+  test.each<[what: string, change: Partial<Release>, requests: number]>([
+    ['without the right signature isn’t even begun', { signature: release({ version: '3.0.0' }).signature }, 1],
+    ['with another checksum isn’t kept', { sha512: '0'.repeat(128) }, 2],
+    ['that is longer than published isn’t kept', { size: 12 }, 2],
+  ])('%s', async (_, change, requests) => {
+    const world = createWorld()
+    world.feed = { latest: release(change) }
+    await world.handleUpdateCommand({ op: 'check' })
+    await world.handleUpdateCommand({ op: 'download' })
+    await world.until('error')
+    expect(world.state().problem).toBe('mismatch')
+    expect([world.asked.length, world.files()]).toEqual([requests, ['Ridavuz.AppImage']])
+  })
+
+  test('for which there is no room isn’t begun', async () => {
+    const world = createWorld()
+    world.feed = { latest: release({ size: Number.MAX_SAFE_INTEGER }) }
+    await world.handleUpdateCommand({ op: 'check' })
+    await world.handleUpdateCommand({ op: 'download' })
+    await world.until('error')
+    expect([world.state().problem, world.asked]).toEqual(['space', ['latest.json']])
+  })
+})
+
+describe('the restart', () => {
+  test('waits for the work to end, also for what begins at the last moment, and can be called off', async () => {
+    const world = createWorld()
+    const { shutdown } = world
+    await world.download()
+    world.isQuiet = false
+    await world.handleUpdateCommand({ op: 'restart' })
+    await world.until('waiting')
+    await world.handleUpdateCommand({ op: 'cancel' })
+    world.isQuiet = true
+    await world.clock.advance(10_000)
+    expect([world.state().phase, world.program()]).toEqual(['ready', 'the old program'])
+
+    world.shutdown = async () => {
+      world.shutdown = shutdown
+      return 'busy'
+    }
+    await world.handleUpdateCommand({ op: 'restart' })
+    await expect.poll(async () => (await world.clock.advance(1000), world.shell.seen.ending)).not.toBeNull()
+    expect(world.program()).toBe(`${fresh}`)
+    expect(world.phases.slice(-4)).toEqual(['waiting', 'installing', 'waiting', 'installing'])
+    const [old] = world.files()
+    expect(world.shell.seen.ending!.relaunch).toMatchObject({
+      arguments: [],
+      wayBack: { old: join(world.folder, old!) },
+    })
+  })
+
+  test('leaves everything as it was when the download has changed since', async () => {
+    const world = createWorld()
+    await world.download()
+    const [downloaded] = world.files()
+    writeFileSync(join(world.folder, downloaded!), 'a program of somebody else’s')
+    world.shutdown = (install) =>
+      Promise.resolve(install()).then(
+        () => 'ending',
+        () => 'failed',
+      )
+    await world.handleUpdateCommand({ op: 'restart' })
+    await world.until('error')
+    expect([world.state().problem, world.program(), world.files()]).toEqual([
+      'install',
+      'the old program',
+      ['Ridavuz.AppImage'],
+    ])
+    expect(createWorld(world.userData, world.folder).state().phase).toBe('idle')
+  })
+
+  test('throws the old version away with the first window of the new one', async () => {
+    const world = createWorld()
+    await world.download()
+    await world.handleUpdateCommand({ op: 'restart' })
+    await expect.poll(async () => (await world.clock.advance(1000), world.shell.seen.ending)).not.toBeNull()
+    const next = createWorld(world.userData, world.folder)
+    expect(next.files()).toHaveLength(2)
+    await next.shell.openWindow()
+    await next.clock.advance(3000)
+    expect([next.files(), next.state().phase]).toEqual([['Ridavuz.AppImage'], 'idle'])
+  })
+
+  test('of a version that doesn’t work is told, and that one offered only to those who ask', async () => {
+    const world = createWorld()
+    await world.download()
+    await world.handleUpdateCommand({ op: 'restart' })
+    await expect.poll(async () => (await world.clock.advance(1000), world.shell.seen.ending)).not.toBeNull()
+    // What the small process does.
+    writeFileSync(join(world.folder, 'Ridavuz.AppImage'), 'the old program')
+    rmSync(world.shell.seen.ending!.relaunch!.wayBack!.old)
+
+    const back = createWorld(world.userData, world.folder)
+    const failed = { phase: 'error', problem: 'install', version: '2.0.0' }
+    expect(back.state()).toMatchObject(failed)
+    await back.clock.advance(10_000)
+    await expect.poll(() => back.asked).toEqual(['latest.json'])
+    expect(back.state()).toMatchObject(failed)
+
+    const later = createWorld(world.userData, world.folder)
+    await later.clock.advance(10_000)
+    await later.until('idle')
+    await later.handleUpdateCommand({ op: 'check' })
+    expect(later.state()).toMatchObject({ phase: 'available', version: '2.0.0' })
+  })
+})
+
+test('a copy updates itself only from a safe address, and only where it is the file that runs', () => {
+  const urls = [
+    'https://a.example/x',
+    'http://127.0.0.1:8/x/',
+    'http://[::1]:8',
+    'http://a.example/',
+    'https://me@a.example/',
+    'https://a.example/?x',
+    'x',
+  ]
+  expect(urls.map((url) => readFeedUrl(url)?.href ?? null)).toEqual([
+    'https://a.example/x/',
+    'http://127.0.0.1:8/x/',
+    'http://[::1]:8/',
+    null,
+    null,
+    null,
+    null,
+  ])
+  const installed = {
+    ...build,
+    packaged: true,
+    resources: '/mount/us/app',
+    updates: { url: 'https://a.example/', key: RIDAVUZ_UPDATE_KEY },
+  }
+  const isOn = (APPDIR?: string) => readUpdateFeed(installed, { APPIMAGE: '/x', APPDIR }) !== null
+  expect([isOn('/mount/us'), isOn('/mount/editor'), isOn()]).toEqual([true, false, false])
+  expect(readUpdateFeed({ ...installed, updates: undefined }, { APPIMAGE: '/x', APPDIR: '/mount/us' })).toBeNull()
+})
+
+test.each([
+  ['2.3.0-beta.1', undefined, undefined, 'beta'],
+  ['2.3.0-beta.1', 'STABLE', undefined, 'latest'],
+  ['2.3.0', 'beta', 'latest', 'latest'],
+  ['2.3.0', undefined, 'stable', 'latest'],
+])('version %s, environment %s and choice %s lead to the channel "%s"', (version, named, saved, channel) => {
+  expect(chooseUpdateChannel(version, { RIDAVUZ_UPDATE_CHANNEL: named }, saved)).toBe(channel)
+})
+
+test('release notes become plain text that fits a message box', () => {
+  expect(cleanReleaseNotes('<h2>New</h2><ul><li>One &amp;lt; two</li></ul>\n\n\n\n## **Fast**er')).toBe(
+    'New\nOne < two\n\nFaster',
+  )
+  expect(cleanReleaseNotes('words '.repeat(400))).toMatch(/^(words )+words…$/)
+  expect(cleanReleaseNotes('words '.repeat(400)).length).toBeLessThanOrEqual(701)
+})
