@@ -21,8 +21,8 @@ export function windowOf(page: Page) {
     transcript.locator('[data-cell-id]:not([data-kind="day"])').evaluateAll((cells) =>
       cells.map((cell) => {
         const words = cell.cloneNode(true) as HTMLElement
-        // A message's buttons and times differ by who looks, and when.
-        for (const actions of words.querySelectorAll('article [role="toolbar"], time')) actions.remove()
+        // A message's buttons and times differ by who looks, and when. Nobody sees what is hidden.
+        for (const actions of words.querySelectorAll('article [role="toolbar"], time, [hidden]')) actions.remove()
         return `${cell.getAttribute('data-kind')}: ${words.textContent.replace(/\s+/g, ' ').trim()}`
       }),
     )
