@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { Automation } from '#core/engine/automations.ts'
 import { createMovableTime } from '#engine/testing/time.ts'
 import { engineAfterLines } from '../helpers/engine.ts'
-import { pictureFile, placeForTest, startForTest } from '../helpers/forTest.ts'
+import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { keyboard } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
@@ -21,20 +21,22 @@ test('a routine is made, paused, caught up on and deleted by keyboard alone', as
   })
   const window = windowOf(application.page)
   const { page, button } = window
-  const shoot = (name: string) => page.screenshot({ path: pictureFile(`routines ${name}`) })
   await window.trust()
 
   await choose(page, 'Control+K', 'automations', 'Open automations')
   await page.getByRole('heading', { name: 'Automations' }).waitFor()
-  await shoot('first')
   await keyboard.press(button('New automation').first())
   await page.keyboard.type('Brief')
   await keyboard.type(page.getByRole('textbox', { name: 'Instructions' }), 'Say what changed.')
-  await shoot('form')
+  await window.reload()
+  await keyboard.press(button('New automation').first())
+  await until('the words are there again', async () => {
+    const fields = await page.getByRole('textbox').all()
+    return (await Promise.all(fields.map((field) => field.inputValue()))).join() === 'Brief,Say what changed.'
+  })
   await page.keyboard.press('Control+Enter')
   const row = page.locator('[data-routine]')
   await row.getByText('Every day at 09:00').waitFor()
-  await shoot('made')
   const isOnRow = () => row.evaluate((one) => one.contains(document.activeElement))
   await keyboard.press(button('Pause'))
   await row.getByText('Paused').waitFor()
@@ -46,10 +48,8 @@ test('a routine is made, paused, caught up on and deleted by keyboard alone', as
   const { next_run_at } = (await (await application.engine()).request<Automation[]>('GET', '/v1/automations'))[0]!
   time.set(Date.parse(next_run_at!) + 600_000)
   await keyboard.press(button('Run now: Brief'))
-  await shoot('missed')
   await page.locator('[data-task-status="completed"]').waitFor()
   await page.locator('[data-missed]').waitFor({ state: 'detached' })
-  await shoot('ran')
   await keyboard.press(row.getByRole('button', { name: 'More for Brief' }))
   await page.getByRole('menuitem', { name: 'Delete' }).waitFor()
   await page.keyboard.press('d')

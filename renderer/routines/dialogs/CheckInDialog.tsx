@@ -1,5 +1,5 @@
 /** Sends a message of the person's later. */
-import { type FormEvent, type ReactNode, use, useId, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, use, useId, useReducer, useRef, useState } from 'react'
 import { longestInstructions } from '#core/engine/automations.ts'
 import { createCheckIn } from '#renderer/foundation/schedule/client.ts'
 import { AppContext, useApp, useHost } from '#renderer/foundation/state/contexts.ts'
@@ -16,6 +16,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useDestinationText, useVuzezName } from '#renderer/routines/useDestinations.ts'
 import { useSameRequest } from '#renderer/routines/useSameRequest.ts'
 import { setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
+import { useListClock } from '#renderer/sidebar/list/useListClock.ts'
 import styles from './dialogs.module.css'
 import { fireTime, localInputTime, type Soon, soonChoices } from './fireTime.ts'
 
@@ -67,15 +68,18 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
 
+  // The time that was chosen may pass while the dialog is open.
+  useListClock()
+  const [, lookAgain] = useReducer((looks: number) => looks + 1, 0)
+
   const where = options.find(({ value }) => value === (chosen ?? 'here'))?.value ?? options[0]?.value
   const text = message.text.trim()
   const isReady = text !== '' && where !== undefined && fireTime(soon, custom) !== null
 
   async function save(event: FormEvent) {
     event.preventDefault()
-    // Its time may have passed while the dialog was open.
     const at = fireTime(soon, custom)
-    if (!isReady || busy || !at) return setProblem(null)
+    if (!isReady || busy || !at) return lookAgain()
     setBusy(true)
     setProblem(null)
     const thread = where === 'home' ? await app.getState().ensureHome() : id
