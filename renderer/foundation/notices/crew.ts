@@ -60,8 +60,8 @@ addEventListener('storage', ({ key }) => {
   if (key?.startsWith(`${PREF_PREFIX}crew.`)) changesElsewhere++
 })
 
-/** What each crew was last looked at for. Many components follow one. */
-const synced = new Map<PrefKey, string>()
+/** What each crew was last looked at for. Many components of a page follow one. */
+const synced = new WeakMap<object, Map<PrefKey, string>>()
 
 export type CrewView = Crew & { update(change: (crew: CrewRegistry) => CrewRegistry): boolean }
 
@@ -76,8 +76,10 @@ export function useCrew(): CrewView {
 
   useEffect(() => {
     const why = [engine, signedIn, elsewhere].join(' ')
-    if (synced.get(key) === why) return
-    synced.set(key, why)
+    const last = synced.get(host) ?? new Map<PrefKey, string>()
+    synced.set(host, last)
+    if (last.get(key) === why) return
+    last.set(key, why)
     void syncCrew(host.getState(), key)
   }, [host, key, engine, signedIn, elsewhere])
 
