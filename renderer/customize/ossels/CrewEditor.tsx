@@ -1,5 +1,5 @@
 /** Makes a specialist, or changes one. Escape keeps what is begun, and “Cancel” lets go of it once the person has said so. */
-import { type FormEvent, type ReactNode, useContext, useId, useRef, useState } from 'react'
+import { type FormEvent, Fragment, type ReactNode, useContext, useId, useRef, useState } from 'react'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { crewKey } from '#renderer/foundation/notices/crew.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
@@ -36,13 +36,15 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
   /** Its other self in the account. A second try must not make a second one. */
   const account = useRef<Partial<VuzezIdentity>>({})
   const name = useRef<HTMLInputElement>(null)
+  /** What it is called from now on. The form forgets its words as soon as they are safe. */
+  const savedName = useRef('')
   const id = useId()
   const isBusy = stage === 'saving' || stage === 'retrying'
   const isSaved = stage === 'waiting' || stage === 'retrying'
 
   function done(outcome: CrewOutcome) {
     if (outcome === 'waiting') return setStage('waiting')
-    const title = translateLive(isNew ? 'crew.created' : 'crew.saved', { name: form.name.trim() })
+    const title = translateLive(isNew ? 'crew.created' : 'crew.saved', { name: savedName.current })
     toasts.add({ title })
     onClose()
   }
@@ -66,6 +68,7 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
       setStage('writing')
       return setProblem(outcome)
     }
+    savedName.current = form.name.trim()
     finish()
     done(outcome)
   }
@@ -98,39 +101,45 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
   }
 
   const canSave = form.name.trim() !== '' && (isNew || isChanged) && problem !== 'conflict'
+  function goOn() {
+    setStage('writing')
+    name.current?.focus()
+  }
+
+  // Each with a key: the press that ends one row of buttons must not count for the next.
   const actions = {
     writing: (
-      <>
+      <Fragment key="writing">
         <Button disabled={isBusy} onClick={() => (isChanged ? setStage('asking') : giveUp())}>
           {translate('action.cancel')}
         </Button>
         <Button variant="primary" type="submit" form={id} loading={isBusy} disabled={!canSave}>
           {translate(isNew ? 'crew.create' : 'your_vuzez.name.save')}
         </Button>
-      </>
+      </Fragment>
     ),
     asking: (
-      <>
+      <Fragment key="asking">
         <p role="alert" className={styles.question}>
           {translate('crew.unsaved')}
         </p>
-        <Button autoFocus onClick={() => setStage('writing')}>
+        <Button autoFocus onClick={goOn}>
           {translate('customize.profile.keep_editing')}
         </Button>
         <Button variant="danger" onClick={giveUp}>
           {translate('customize.profile.discard')}
         </Button>
-      </>
+      </Fragment>
     ),
     waiting: (
-      <>
+      <Fragment key="waiting">
         <Button autoFocus disabled={isBusy} onClick={onClose}>
           {translate('action.close')}
         </Button>
         <Button variant="primary" loading={isBusy} onClick={() => void retry()}>
           {translate('vuzez.play.retry')}
         </Button>
-      </>
+      </Fragment>
     ),
   }
 

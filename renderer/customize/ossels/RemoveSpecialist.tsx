@@ -1,4 +1,4 @@
-import { type ReactNode, useContext, useState } from 'react'
+import { type ReactNode, useContext, useEffect, useState } from 'react'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
 import { crewKey } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
@@ -6,6 +6,7 @@ import { HostContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { removeSpecialist } from '#renderer/vuzez/crew/sync.ts'
 
 /** Who is away hears of it later: it is gone for the person at once. */
@@ -13,6 +14,15 @@ export function RemoveSpecialist({ one, onClose }: { one: VuzezIdentity; onClose
   const host = useContext(HostContext)!
   const toasts = useToastManager()
   const [isBusy, setBusy] = useState(false)
+
+  // Its row is gone, and with it the button that had the focus.
+  useEffect(
+    () => () =>
+      void requestAnimationFrame(() => {
+        if (!focusedElement()) giveFocus(document.querySelector<HTMLElement>('[data-customize-title]'))
+      }),
+    [],
+  )
 
   async function remove() {
     setBusy(true)
