@@ -1,6 +1,7 @@
 /** Sends a message of the person's later. */
 import { type FormEvent, type ReactNode, use, useId, useReducer, useRef, useState } from 'react'
 import { longestInstructions } from '#core/engine/automations.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { createCheckIn } from '#renderer/foundation/schedule/client.ts'
 import { AppContext, useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useThreadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
@@ -53,6 +54,7 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
   const app = use(AppContext)!
   const api = useHost(({ api }) => api)
   const toasts = useToastManager()
+  const isHere = useIsHere()
   const name = useVuzezName()
   const formId = useId()
   const hintId = useId()
@@ -91,10 +93,13 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
       ended = await createCheckIn(api, { message: text, at: new Date(body.at), threadId: thread }, key)
     }
     setBusy(false)
-    if (ended !== null) return setProblem(ended || failed)
+    if (ended !== null) {
+      // Whoever has closed the dialog meanwhile finds their words in it again.
+      return isHere() ? setProblem(ended || failed) : void toasts.add({ title: ended || failed })
+    }
     message.finish(message.text)
     request.finish()
-    setRoutinesAsk(null)
+    if (isHere()) setRoutinesAsk(null)
     toasts.add({ title: translateLive('routines.check_in_set') })
   }
 
@@ -137,6 +142,7 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
           label={translate('routines.field.about')}
           rows={3}
           maxLength={longestInstructions}
+          readOnly={busy}
           value={message.text}
           onValueChange={message.write}
           data-check-in-message=""

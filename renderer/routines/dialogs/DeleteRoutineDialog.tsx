@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { deleteAutomation } from '#renderer/foundation/schedule/client.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -16,13 +17,14 @@ export function DeleteRoutineDialog({ id, name }: { id: string; name: string }):
   useLocale()
   const api = useHost(({ api }) => api)
   const toasts = useToastManager()
+  const isHere = useIsHere()
   const cancel = useRef<HTMLButtonElement>(null)
   const [busy, setBusy] = useState(false)
 
   async function remove() {
     setBusy(true)
     const problem = await deleteAutomation(api, id)
-    setRoutinesAsk(null)
+    if (isHere()) setRoutinesAsk(null)
     // The dialog gives the focus back to a row that is gone.
     afterTask(() => {
       if (!focusedElement()) giveFocus(document.querySelector<HTMLElement>('[data-routines-title]'))

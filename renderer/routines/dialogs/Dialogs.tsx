@@ -11,7 +11,7 @@ export function Dialogs(): ReactNode {
   const history = useRoutineHistory()
   return (
     <>
-      {ask?.kind === 'check_in' && <CheckInDialog threadId={ask.threadId} />}
+      {ask?.kind === 'check_in' && <CheckInDialog key={ask.threadId} threadId={ask.threadId} />}
       {ask?.kind === 'delete' && <DeleteRoutineDialog id={ask.id} name={ask.name} />}
       {history && <RoutineHistoryDialog key={history.id} {...history} />}
     </>

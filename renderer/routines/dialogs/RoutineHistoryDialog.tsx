@@ -49,11 +49,12 @@ function useRuns(id: string): [Runs, () => void] {
 export function RoutineHistoryDialog({ id, name }: { id: string; name: string }): ReactNode {
   useLocale()
   const [runs, tryAgain] = useRuns(id)
-  const workspace = useHost(({ state }) => state.workspace)
-  const person = useHost(({ state }) => state.account.person?.id ?? null)
   // Another folder or person has other routines.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of these is what ends it
-  useEffect(() => closeRoutineHistory, [workspace, person])
+  const owner = useHost(({ state }) => `${state.account.person?.id} ${state.workspace}`)
+  const [first] = useState(owner)
+  useEffect(() => {
+    if (owner !== first) closeRoutineHistory()
+  }, [owner, first])
 
   return (
     <SheetDialog

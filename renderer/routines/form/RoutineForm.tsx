@@ -2,6 +2,7 @@
 import { type FormEvent, type KeyboardEvent, type ReactNode, use, useEffect, useId, useRef, useState } from 'react'
 import { type Automation, longestInstructions, longestRoutineName } from '#core/engine/automations.ts'
 import { catalogScope, useModelCatalog } from '#renderer/composer/models/catalogStore.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { createAutomation, getAutomation, updateAutomation } from '#renderer/foundation/schedule/client.ts'
 import { planToRrule } from '#renderer/foundation/schedule/schedules.ts'
 import { useRoutinesSnapshot } from '#renderer/foundation/schedule/snapshot.ts'
@@ -96,6 +97,7 @@ function Fields({ saved }: { saved: Automation | null }) {
   const scope = useHost(({ state }) => catalogScope(state))
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
   const toasts = useToastManager()
+  const isHere = useIsHere()
   const { catalog } = useModelCatalog(api, isReady, false, scope)
   const places = usePlaces()
   const [first] = useState(() => initialDestination(places, app.getState().activeId))
@@ -147,17 +149,20 @@ function Fields({ saved }: { saved: Automation | null }) {
     if (ended === null) {
       draft.forget()
       request.finish()
-      close()
+      if (isHere()) close()
       const done = saved
         ? { title: translateLive('routines.saved', { name }) }
         : { title: translateLive('routines.started', { name }), description: translateLive('routines.started_detail') }
       return void toasts.add(done)
     }
+    const reason = ended || translate('actions.not_done')
+    // Whoever has left the form meanwhile finds their words in it again.
+    if (!isHere()) return void toasts.add({ title: reason })
     // Somebody else may have changed it: whoever saves once more has been told so.
     const now = saved && (await getAutomation(api, saved.id))
     if (now) setRevision(now.revision)
     setBusy(false)
-    setProblem(ended || translate('actions.not_done'))
+    setProblem(reason)
   }
 
   function hearKey(event: KeyboardEvent) {
@@ -184,6 +189,7 @@ function Fields({ saved }: { saved: Automation | null }) {
         className={styles.name}
         value={draft.name.text}
         onChange={({ target }) => draft.name.write(target.value)}
+        readOnly={busy}
         maxLength={longestRoutineName}
         placeholder={translate('routines.untitled')}
         aria-label={translate('routines.field.name')}
@@ -219,6 +225,7 @@ function Fields({ saved }: { saved: Automation | null }) {
               maxRows={24}
               maxLength={longestInstructions}
               aria-required
+              readOnly={busy}
               dir="auto"
               value={draft.prompt.text}
               onValueChange={draft.prompt.write}
