@@ -41,7 +41,7 @@ test('a morning brief knows yesterday’s commits and the conversation that wait
   const prompt = 'Write my morning brief.'
   const { place, time, engine, told } = await sitDown({
     [prompt]:
-      'call git_history {}\ncall list_conversations {}\ncall exec_shell {"command":"touch made"}\nthen\nsay Here it is.',
+      'call git_history {}\ncall list_sessions {}\ncall exec_shell {"command":"touch made"}\nthen\nsay Here it is.',
   })
   const git = (...words: string[]) =>
     execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...words], {

@@ -113,12 +113,13 @@ export function overviewTools({ git, store, now, lastRun }: OverviewNeeds): Tool
     }),
 
     defineTool({
-      name: 'list_conversations',
-      description: 'Lists the person’s other conversations that wait for them, work, or have ended since a time.',
+      name: 'list_sessions',
+      description:
+        'Lists the person’s other sessions, that is conversations, which wait for them, work, or have ended since a time.',
       input: z.object({ since }),
       looksOnly: true,
       run: (input, call) =>
-        look(call, 'list_conversations', input, 'Look at the other conversations', async () => {
+        look(call, 'list_sessions', input, 'Look at the other sessions', async () => {
           const from = timeOf(input.since, call.turn)
           const lines = store.read((sql) =>
             listThreads(sql, { limit: 200 }, new Date(now()).toISOString())

@@ -84,7 +84,7 @@ export function createRunTools(schedule: () => Pick<Schedule, 'runOf' | 'overvie
       if (!run) return []
       const last = run.last_run_at ? `It last ran on ${localTime(run.last_run_at)}.` : 'It has never run before.'
       return [
-        `[This is the automation “${run.name}”, which has begun by itself. ${last} Nobody may be there: ask only what you can’t do without, and say at the end what is worth knowing, first the most important. You have no commands in it. git_history, git_changes and list_conversations tell what is new.]`,
+        `[This is the automation “${run.name}”, which has begun by itself. ${last} Nobody may be there: ask only what you can’t do without, and say at the end what is worth knowing, first the most important. You have no commands in it. git_history, git_changes and list_sessions tell what is new.]`,
       ]
     },
   }
