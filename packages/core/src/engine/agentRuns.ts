@@ -109,7 +109,10 @@ export const MemberStartBody = late(() =>
   }),
 )
 
-export const agentListLines = { 'GET /v1/agent-runs': { answer: AgentRuns } } satisfies Lines
+export const agentListLines = {
+  /** All of one conversation; without its id those that are at work, or ended within a day. */
+  'GET /v1/agent-runs': { query: { thread_id: wordsOrNone }, answer: AgentRuns },
+} satisfies Lines
 
 /** For Engines whose agents start others. Ours doesn't. */
 export const agentLines = {

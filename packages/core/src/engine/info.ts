@@ -14,6 +14,15 @@ export type Capability =
   | 'search_consent'
   | 'exact_route_thread_create'
   | 'thread_patch_undo_turn_id'
+  /** Missions can be made, and run here. */
+  | 'fleet_run_create'
+  | 'fleet_local_target'
+  /** A task can name its provider, and keeps to it. */
+  | 'fleet_worker_provider_pins'
+  /** The person chooses for each provider which models workers may have. */
+  | 'fleet_worker_model_pool'
+  /** The members of a mission write to each other. */
+  | 'fleet_mission_board'
 
 /** As hosts demand it before they give an Engine any work. */
 export const RuntimeInfo = record(() => ({
