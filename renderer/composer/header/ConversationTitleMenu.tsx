@@ -116,9 +116,7 @@ function RecycleItem({ id, running }: Pick<Facts, 'id' | 'running'>): ReactNode 
   if (!owner) return null
 
   const recycle = async () => {
-    const { scratchFolder, homeDir, workspace } = host.state
-    const folder = scratchFolder ?? homeDir ?? workspace
-    const recycling = { ...host, app: app.getState(), member: owner.member, folder, updateCrew }
+    const recycling = { ...host, app: app.getState(), member: owner.member, updateCrew }
     const told = await recycleVuzezHome(recycling).catch(() => null)
     toasts.add({ title: translate(told ?? 'sessions.not_done', { name: owner.name }) })
   }

@@ -29,7 +29,6 @@ export const useComputerPlace = slot((_computerId: string | null): Place | null 
 interface Recycling extends HostView {
   /** Null for the Vuzez itself. */
   member: VuzezIdentity | null
-  folder: string | null
   app: Pick<AppActions, 'openResumed' | 'adopt' | 'setHome' | 'waiting'>
   updateCrew(change: (crew: CrewRegistry) => CrewRegistry): boolean
 }

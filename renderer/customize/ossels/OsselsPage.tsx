@@ -10,15 +10,15 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { RecycleDialog } from '#renderer/vuzez/crew/RecycleDialog.tsx'
 import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
+import { ImportSpecialist } from '#renderer/vuzez/templates/ImportSpecialist.tsx'
+import { ShareSpecialist } from '#renderer/vuzez/templates/ShareSpecialist.tsx'
 import { CrewEditor } from './CrewEditor.tsx'
 import { ExternalAgentsSection } from './ExternalAgentsSection.tsx'
-import { ImportSpecialist } from './ImportSpecialist.tsx'
 import styles from './ossels.module.css'
-import { RecycleDialog } from './RecycleDialog.tsx'
 import { RemoveSpecialist } from './RemoveSpecialist.tsx'
 import { MainVuzezRow, SpecialistRow } from './rows.tsx'
-import { ShareSpecialist } from './ShareSpecialist.tsx'
 import { useCrewIntent } from './useCrewIntent.ts'
 import { useTemplateLinks } from './useTemplateLinks.ts'
 
@@ -105,7 +105,7 @@ export function OsselsPage(): ReactNode {
       <ExternalAgentsSection />
 
       {over?.kind === 'edit' && <CrewEditor key={over.about.id} identity={over.about} onClose={close} />}
-      {over?.kind === 'recycle' && <RecycleDialog one={over.about} onClose={close} />}
+      {over?.kind === 'recycle' && <RecycleDialog member={over.about} name={over.about.name} onClose={close} />}
       {over?.kind === 'share' && <ShareSpecialist one={over.about} onClose={close} />}
       {over?.kind === 'remove' && <RemoveSpecialist one={over.about} onClose={close} />}
       {over?.kind === 'import' && <ImportSpecialist key={over.link} link={over.link} onClose={close} />}

@@ -20,6 +20,7 @@ import {
   useCustomizeOverlay,
 } from '#renderer/shell/stores/customize.ts'
 import { escapeToClose, focusedElement, isOverlayOpen } from '#renderer/shell/stores/focus.ts'
+import { vuzezViewState } from '#renderer/shell/stores/vuzezView.ts'
 import { CustomizePageHeader } from './CustomizePageHeader.tsx'
 import { DetailHostContext } from './DetailSheet.tsx'
 import { customizePageHere, groupsHere, type PageGroup } from './groups.ts'
@@ -64,11 +65,11 @@ export function Customize(): ReactNode {
   )
 }
 
-/** Somebody else's Escape: of what lies over the place, or of a search, which it empties. */
+/** Somebody else's Escape: of what lies over the place or beside it, or of a search, which it empties. */
 function isKeyTaken(): boolean {
   const focused = focusedElement()
   const isSearching = focused instanceof HTMLInputElement && focused.type === 'search' && focused.value !== ''
-  return isOverlayOpen() || isSearching || !!focused?.closest('[data-vuzez-about]')
+  return isOverlayOpen() || isSearching || vuzezViewState().sheet !== null || !!focused?.closest('[data-vuzez-about]')
 }
 
 /** Stands in for the rail while that is away. */

@@ -46,9 +46,11 @@ export const Center = memo(function Center(): ReactNode {
       {covered && (
         <div className={styles.layer} inert={full}>
           {showsCustomize && (
-            <Region name="customize" claim="center">
-              <CustomizeSlot />
-            </Region>
+            <div className={styles.layer} data-covered={sheet ? '' : undefined} inert={sheet !== null}>
+              <Region name="customize" claim="center">
+                <CustomizeSlot />
+              </Region>
+            </div>
           )}
           {showsRoutines && (
             <Region name="routines" claim="center">

@@ -103,17 +103,16 @@ async function moveIn(api: EngineHost, member: VuzezIdentity, key: OperationKey)
 export interface Recycling extends HomeNeeds {
   /** Null for the Vuzez itself. */
   member: VuzezIdentity | null
-  /** Where the Vuzez itself is at home. */
-  folder: string | null
 }
 
 /** A fresh conversation in place of the old one, which stays as one like any other. */
 export async function recycleVuzezHome(recycling: Recycling): Promise<HomeRecycleResult> {
-  const { api, app, member, folder } = recycling
+  const { api, app, member, state } = recycling
   if (member?.accountAgentId && member.homeThreadId !== member.engineHomeThreadId) {
     return recycleAccountHome(recycling, member)
   }
   const isWaiting = app.waiting()
+  const folder = state.scratchFolder ?? state.homeDir ?? state.workspace
   const what = `recycle ${member?.id} ${member ? member.homeThreadId : folder}`
   const result = await once(api, what, (key) => beginHome(api, member, key, member ? null : folder))
   if (result.id === null) return result

@@ -27,7 +27,7 @@ export function MemoryView(): ReactNode {
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
   const state = lens?.state === 'off' && !isReady ? 'unavailable' : lens?.state
   return (
-    <div className={styles.view} data-memory-view={state ?? 'loading'} aria-busy={loading || undefined}>
+    <div className={styles.view} tabIndex={-1} data-memory-view={state ?? 'loading'} aria-busy={loading || undefined}>
       {state === 'off' && <TurnedOff />}
       {state === 'unavailable' && (
         <div data-memory-blocked="">
@@ -101,11 +101,17 @@ function useSwitch(change: (host: EngineHost) => Promise<ConfigWriteResult>) {
   return { loading: isBusy, onClick: () => void press() }
 }
 
+/** As a ref, for what goes with the press of its button: the keys stay in the sheet. */
+const keepsFocusInView = (part: HTMLElement | null) => () => {
+  if (!part?.contains(document.activeElement)) return
+  part.closest<HTMLElement>('[data-memory-view]')?.focus({ preventScroll: true })
+}
+
 function TurnedOff() {
   const name = useVuzezStatus(({ name }) => name)
   const pressed = useSwitch(enableMemory)
   return (
-    <section className={`card ${styles.off}`} data-memory-off="">
+    <section ref={keepsFocusInView} className={`card ${styles.off}`} data-memory-off="">
       <h2>{translate('your_vuzez.memory.off')}</h2>
       <p>{translate('your_vuzez.memory.off_line', { name })}</p>
       <Button variant="primary" data-memory-turn-on="" {...pressed}>
@@ -119,7 +125,7 @@ function Foot() {
   const name = useVuzezStatus(({ name }) => name)
   const pressed = useSwitch(disableMemory)
   return (
-    <footer className={styles.foot}>
+    <footer ref={keepsFocusInView} className={styles.foot}>
       <p className={styles.quiet}>{translate('your_vuzez.memory.turn_off_line', { name })}</p>
       <Button variant="ghost" data-memory-turn-off="" {...pressed}>
         {translate('your_vuzez.memory.turn_off')}

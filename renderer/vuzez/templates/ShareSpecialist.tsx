@@ -7,7 +7,7 @@ import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { personIn } from '#renderer/vuzez/crew/sync.ts'
 import { buildVuzezTemplateLink } from '#renderer/vuzez/crew/templateLinks.ts'
-import { VuzezTemplateShareDialog } from '#renderer/vuzez/templates/VuzezTemplateShareDialog.tsx'
+import { VuzezTemplateShareDialog } from './VuzezTemplateShareDialog.tsx'
 
 /** Makes a link of it, copies that, and shows what it holds. */
 export function ShareSpecialist({ one, onClose }: { one: VuzezIdentity; onClose(): void }): ReactNode {

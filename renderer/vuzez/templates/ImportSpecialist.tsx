@@ -7,7 +7,7 @@ import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { agentChoiceFields } from '#renderer/vuzez/crew/registry.ts'
 import { personIn, saveSpecialist } from '#renderer/vuzez/crew/sync.ts'
-import { VuzezTemplateImportDialog } from '#renderer/vuzez/templates/VuzezTemplateImportDialog.tsx'
+import { VuzezTemplateImportDialog } from './VuzezTemplateImportDialog.tsx'
 
 export function ImportSpecialist({ link, onClose }: { link: string; onClose(): void }): ReactNode {
   const host = useContext(HostContext)!

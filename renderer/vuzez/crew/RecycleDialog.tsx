@@ -7,11 +7,18 @@ import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { closeCustomize } from '#renderer/shell/stores/customize.ts'
-import { failed, recycleToastKey } from '#renderer/vuzez/crew/homeResult.ts'
-import { recycleVuzezHome } from '#renderer/vuzez/crew/homes.ts'
-import { useHomeNeeds } from '#renderer/vuzez/crew/useHomeNeeds.ts'
+import { failed, recycleToastKey } from './homeResult.ts'
+import { recycleVuzezHome } from './homes.ts'
+import { useHomeNeeds } from './useHomeNeeds.ts'
 
-export function RecycleDialog({ one, onClose }: { one: VuzezIdentity; onClose(): void }): ReactNode {
+interface RecycleDialogProps {
+  /** Null for the Vuzez itself. */
+  member: VuzezIdentity | null
+  name: string
+  onClose(): void
+}
+
+export function RecycleDialog({ member, name, onClose }: RecycleDialogProps): ReactNode {
   const toasts = useToastManager()
   const homeNeeds = useHomeNeeds()
   const [isBusy, setBusy] = useState(false)
@@ -20,10 +27,10 @@ export function RecycleDialog({ one, onClose }: { one: VuzezIdentity; onClose():
   async function recycle() {
     setBusy(true)
     setProblem(null)
-    const result = await recycleVuzezHome({ ...homeNeeds(), member: one, folder: null }).catch(() => failed)
+    const result = await recycleVuzezHome({ ...homeNeeds(), member }).catch(() => failed)
     setBusy(false)
-    const told = translateLive(recycleToastKey(result), { name: one.name })
-    if (result.id === null) return setProblem(translate(recycleToastKey(result), { name: one.name }))
+    const told = translateLive(recycleToastKey(result), { name })
+    if (result.id === null) return setProblem(translate(recycleToastKey(result), { name }))
     toasts.add({ title: told })
     onClose()
     closeCustomize({ restoreFocus: false })
@@ -32,7 +39,7 @@ export function RecycleDialog({ one, onClose }: { one: VuzezIdentity; onClose():
     <ModalDialog
       open
       onOpenChange={(open) => open || isBusy || onClose()}
-      title={translate('vuzez.mode.recycle_title', { name: one.name })}
+      title={translate('vuzez.mode.recycle_title', { name })}
       description={translate('vuzez.mode.recycle_body')}
       closeLabel={translate('action.close')}
       actions={

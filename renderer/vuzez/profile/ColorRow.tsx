@@ -1,0 +1,44 @@
+import type { CSSProperties, ReactNode } from 'react'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Radio, RadioGroupRoot } from '#renderer/kit/choice/choiceParts.tsx'
+import type { VuzezGradient } from '#renderer/vuzez/look/colour.ts'
+import styles from './profile.module.css'
+
+interface ColorRowProps {
+  selected: string
+  choices: readonly VuzezGradient[]
+  onChoose(id: string): void
+}
+
+const swatch = ({ light, dark }: VuzezGradient) =>
+  ({
+    '--swatch-a': `light-dark(${light[0]}, ${dark[0]})`,
+    '--swatch-b': `light-dark(${light[1]}, ${dark[1]})`,
+  }) as CSSProperties
+
+const nameOf = ({ id }: VuzezGradient) => id.charAt(0).toUpperCase() + id.slice(1)
+
+export const ColorRow = ({ selected, choices, onChoose }: ColorRowProps): ReactNode => (
+  <div className={styles.trait}>
+    <span>{translate('your_vuzez.color')}</span>
+    <RadioGroupRoot
+      className={styles.colors}
+      aria-label={translate('your_vuzez.color')}
+      value={selected}
+      onValueChange={(id) => onChoose(id as string)}
+      data-vuzez-colors=""
+    >
+      {choices.map((one) => (
+        <Radio
+          key={one.id}
+          value={one.id}
+          aria-label={nameOf(one)}
+          title={nameOf(one)}
+          className={styles.color}
+          style={swatch(one)}
+          data-vuzez-color={one.id}
+        />
+      ))}
+    </RadioGroupRoot>
+  </div>
+)
