@@ -23,7 +23,7 @@ function start(answer: (line: string, request: RequestEnvelope) => RequestResult
       return true
     },
   } as unknown as HomeNeeds
-  const recycle = () => recycleVuzezHome({ ...needs, member: one, folder: null })
+  const recycle = () => recycleVuzezHome({ ...needs, member: one })
   return { fake, app, state, open: () => openVuzezHome(needs, one), recycle, one: () => crew.ossels[0]! }
 }
 
