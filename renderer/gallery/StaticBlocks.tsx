@@ -98,7 +98,7 @@ export const StaticBlocks = ({ theme }: { theme: Theme }): ReactNode => (
     <Block name="DotPet" caption="DotPet · mark 22, sidebar 18, on screen 52, full view" wide>
       <Creatures theme={theme} />
     </Block>
-    <Block name="VuzezMark">
+    <Block name="VuzezMark" wide>
       <Likenesses />
     </Block>
     <Block name="Meter">
