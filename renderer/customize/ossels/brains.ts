@@ -25,7 +25,7 @@ export const externalAgentOptionLabel = (name: string, transport: string | null 
 
 const optionOf = (brain: Brain, label: string): CrewBrainOption => ({ ...brain, label, value: crewBrainValue(brain) })
 
-export async function listProviderBrainOptions(host: EngineHost): Promise<CrewBrainOption[]> {
+async function listProviderBrainOptions(host: EngineHost): Promise<CrewBrainOption[]> {
   const loaded = await loadProviders(host)
   const connected = loaded?.providers.filter((provider) => isProviderConnected(provider, loaded.current)) ?? []
   const options = connected.map(async (provider) => {

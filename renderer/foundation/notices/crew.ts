@@ -63,7 +63,7 @@ addEventListener('storage', ({ key }) => {
 /** What each crew was last looked at for. Many components of a page follow one. */
 const synced = new WeakMap<object, Map<PrefKey, string>>()
 
-export type CrewView = Crew & { update(change: (crew: CrewRegistry) => CrewRegistry): boolean }
+type CrewView = Crew & { update(change: (crew: CrewRegistry) => CrewRegistry): boolean }
 
 export function useCrew(): CrewView {
   const host = useContext(HostContext)!

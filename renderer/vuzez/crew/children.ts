@@ -80,13 +80,13 @@ export function useChildSessions(): ChildSession[] {
     let cancel = () => {}
     async function load() {
       cancel()
-      const agents = document.hidden ? [] : await listAccountAgents(api, person)
+      // Whoever comes back brings the focus, and with it the next look.
+      const agents = document.hidden ? null : await listAccountAgents(api, person)
       if (isOver || !agents) return
       const first = agents.slice(0, mostAgents)
       const sessions = await Promise.all(first.map(({ id }) => listAgentSessions(api, id, person)))
       if (isOver) return
-      const children = first.flatMap((agent, at) => childrenOf(agent, sessions[at]!))
-      if (!document.hidden) setTheirs({ person, children })
+      setTheirs({ person, children: first.flatMap((agent, at) => childrenOf(agent, sessions[at]!)) })
       cancel()
       cancel = systemClock.after(onTheBeat(systemClock, lookAgainMs), () => void load())
     }

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { parseVuzezTemplateLink } from '#core/templates/link.ts'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { emptyCrew, type VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import type { AccountAgent, AccountAgentSession } from './accountAgents.ts'
+import { childrenOf, childSessionState } from './children.ts'
 import {
   agentChoiceFields,
   assignVuzezIdentity,
@@ -94,4 +96,24 @@ test('only the platform says whether a signature holds', async () => {
     reason: 'invalid',
   })
   expect(await check(refusal(403), null)).toMatchObject({ ok: true, verifiedSignature: false })
+})
+
+test.each([
+  ['running', 2, 'needs_you'],
+  ['IN_PROGRESS', 0, 'running'],
+  ['awaiting_approval', 0, 'needs_you'],
+  ['dreaming', 0, 'stopped'],
+  [null, 0, 'stopped'],
+])('what is "%s" with %i needs is %s', (status, needs, state) => expect(childSessionState(status, needs)).toBe(state))
+
+test('of the account’s sessions each run is listed, and no home', () => {
+  const agent = { name: 'Ada', homeConversationId: 'home' } as AccountAgent
+  const session = (threadId: string, ...runs: string[]) =>
+    ({ threadId, title: threadId, needsYouTotal: 0, childRuns: runs.map((id) => ({ id, name: id })) }) as never
+  const sessions: AccountAgentSession[] = [session('home'), session('plan', 'a', 'b'), session('alone')]
+  expect(childrenOf(agent, sessions).map(({ key, initiative }) => `${key} for ${initiative}`)).toEqual([
+    'cloud:plan:a for plan',
+    'cloud:plan:b for plan',
+    'cloud-session:alone for Ada',
+  ])
 })

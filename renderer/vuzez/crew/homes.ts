@@ -97,7 +97,7 @@ export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Pr
 async function moveIn(api: EngineHost, member: VuzezIdentity, key: OperationKey): Promise<HomeRecycleResult> {
   const begun = await beginHome(api, member, key)
   if (begun.id !== null || !('missing' in begun)) return begun
-  return (await saveVuzezProfile(api, member)).status === 'saved' ? beginHome(api, member, key) : failed
+  return (await saveVuzezProfile(api, member)) === 'saved' ? beginHome(api, member, key) : failed
 }
 
 export interface Recycling extends HomeNeeds {

@@ -2,7 +2,7 @@
 import type { CrewRegistry, VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import type { AccountAgent } from './accountAgents.ts'
 import type { CrewChange } from './changes.ts'
-import type { SavedVuzez } from './profiles.ts'
+import { profileIdOf, type SavedVuzez } from './profiles.ts'
 import { removeVuzezIdentity, upsertVuzezIdentity } from './registry.ts'
 
 /**
@@ -72,7 +72,7 @@ function withAgent(own: VuzezIdentity | undefined, agent: AccountAgent, hasOwnMo
   const livesHere = Boolean(own?.engineHomeThreadId) && own?.homeThreadId === own?.engineHomeThreadId
   const engineHome = own?.engineHomeThreadId ?? null
   return {
-    id: own?.id ?? agent.id,
+    id: own?.id ?? profileIdOf(agent.id),
     name: agent.name,
     purpose: agent.about,
     color: own?.color ?? agent.color,

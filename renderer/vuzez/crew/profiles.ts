@@ -10,25 +10,19 @@ import { clampPosture, toPermissionPosture } from './postures.ts'
 export type SavedVuzez = Omit<Partial<VuzezIdentity>, 'id' | 'name' | 'revision'> & {
   id: string
   name: string
-  soulPath: string | null
   revision: string | null
 }
 
-export type ProfileSaveResult =
-  | { status: 'saved'; record: SavedVuzez }
-  /** The Engine keeps none. */
-  | { status: 'local' }
-  /** Nobody knows whether the Engine has it. */
-  | { status: 'unconfirmed' }
+/** `local`: the Engine keeps none. `unconfirmed`: nobody knows whether it has this one. */
+export type ProfileSaveResult = 'saved' | 'local' | 'unconfirmed'
 
-const idForm = /^[a-z0-9][a-z0-9_-]{0,63}$/
-
-/** Under which id the Engine keeps it. */
-export function profileIdOf(id: string): string {
-  if (idForm.test(id)) return id
-  const plain = id.toLowerCase().replace(/[^a-z0-9_-]/g, '-')
-  return plain.replace(/^[^a-z0-9]+/, 'o').slice(0, 64)
-}
+/** One that the Engine can keep, made of another service's. */
+export const profileIdOf = (id: string): string =>
+  id
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]/g, '-')
+    .replace(/^[^a-z0-9]+/, 'o')
+    .slice(0, 64)
 
 /** Engines that said they have no such routes. */
 const without = new WeakSet<EngineHost>()
@@ -62,7 +56,6 @@ export function savedOf(profile: VuzezProfile): SavedVuzez {
     purpose: profile.purpose?.trim() ?? '',
     color: normalizeVuzezColorway(profile.color),
     instructions: (soul ?? text)?.trim(),
-    soulPath,
     folderPath: profile.folder_path || (soulPath && (soulPath.replace(/[\\/][^\\/]*$/, '') || soulPath)),
     revision: profile.revision ?? null,
     ...(model !== undefined && { model: trimmed(model) }),
@@ -76,7 +69,7 @@ export function savedOf(profile: VuzezProfile): SavedVuzez {
 }
 
 /** Only what it has: the Engine keeps the rest as it is. */
-function fieldsOf(one: VuzezIdentity, home: string | undefined): Omit<NewProfile, 'id'> {
+function fieldsOf({ name, purpose, color, ...one }: VuzezIdentity): Omit<NewProfile, 'id'> {
   const given = {
     soul: one.instructions,
     model: one.model,
@@ -84,44 +77,30 @@ function fieldsOf(one: VuzezIdentity, home: string | undefined): Omit<NewProfile
     external_agent_id: one.externalAgentId,
     permission_posture: one.permissionPosture,
     child_posture: one.childPosture,
-    home_thread_id: home,
   }
-  const { name, purpose, color } = one
   const said = Object.entries(given).filter(([, value]) => value !== undefined)
   return { name, purpose, color, ...Object.fromEntries(said) }
 }
 
-/** With a home: one that the Engine knows already only gets that. */
-export async function saveVuzezProfile(
-  host: EngineHost,
-  identity: VuzezIdentity,
-  home?: string,
-): Promise<ProfileSaveResult> {
-  const id = profileIdOf(identity.id)
-  if (id === 'default') return { status: 'local' }
-  const params = { id }
-  const known = await ask(host, 'GET /v1/ossels/{id}', { params })
-  if (hasNone(known.answer)) return { status: 'local' }
+/** Its homes in all folders change with it. */
+export async function saveVuzezProfile(host: EngineHost, identity: VuzezIdentity): Promise<ProfileSaveResult> {
+  const { id } = identity
+  const known = await ask(host, 'GET /v1/ossels/{id}', { params: { id } })
+  if (hasNone(known.answer)) return 'local'
   without.delete(host)
 
-  const fields = fieldsOf(identity, home)
+  const body = fieldsOf(identity)
   const isMissing = known.kind === 'refused' && codeOf(known.answer) === 'saved_vuzez_not_found'
   const revision = known.body?.id === id ? known.body.revision : null
-  if (!isMissing && !revision) return { status: 'unconfirmed' }
+  if (!isMissing && !revision) return 'unconfirmed'
   const told = isMissing
-    ? await ask(host, 'POST /v1/ossels', { body: { id, ...fields } })
-    : await ask(host, 'PATCH /v1/ossels/{id}', {
-        params,
-        body: home === undefined ? fields : { home_thread_id: home },
-        ifMatch: revision!,
-      })
-  const record = told.body?.id === id && told.body.revision ? savedOf(told.body) : null
-  return record ? { status: 'saved', record } : { status: 'unconfirmed' }
+    ? await ask(host, 'POST /v1/ossels', { body: { id, ...body } })
+    : await ask(host, 'PATCH /v1/ossels/{id}', { params: { id }, body, ifMatch: revision! })
+  return told.body?.id === id && told.body.revision ? 'saved' : 'unconfirmed'
 }
 
 /** Whether the Engine has it no longer. */
 export async function deleteVuzezProfile(host: EngineHost, id: string): Promise<boolean> {
-  if (id === 'default' || !idForm.test(id)) return false
   const { kind, answer } = await ask(host, 'DELETE /v1/ossels/{id}', { params: { id } })
   return kind === 'done' || answer?.status === 404 || hasNone(answer)
 }

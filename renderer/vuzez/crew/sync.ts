@@ -3,6 +3,7 @@
  * an older change could arrive after a newer one.
  */
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
 import { readCrew, updateCrew } from '#renderer/foundation/notices/crew.ts'
@@ -36,7 +37,7 @@ async function deliver(api: Api, person: string | null, change: CrewChange): Pro
 }
 
 const tellEngine = async (api: Api, id: string, identity: VuzezIdentity | null) =>
-  identity ? (await saveVuzezProfile(api, identity)).status !== 'unconfirmed' : deleteVuzezProfile(api, id)
+  identity ? (await saveVuzezProfile(api, identity)) !== 'unconfirmed' : deleteVuzezProfile(api, id)
 
 async function tellAccount(api: Api, { id, person }: NonNullable<CrewChange['agent']>, identity: VuzezIdentity | null) {
   const known = await readAccountAgent(api, id, person)
@@ -111,12 +112,20 @@ export async function saveSpecialist(
 const nulls = (fields: Partial<VuzezIdentity>) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value === null || value === ''))
 
+/** So long the person waits for somebody who doesn't answer. It goes on without them. */
+const patienceMs = 5000
+
 /** Tries again what waits. */
-export const bringOver = (api: Api, person: string | null, id: string): Promise<CrewOutcome> =>
-  alone(async () => {
+export function bringOver(api: Api, person: string | null, id: string): Promise<CrewOutcome> {
+  const work = alone(async () => {
     const change = await readChange(id)
     return change && isOpen(change) ? deliver(api, person, change) : 'done'
-  }).catch(() => 'waiting')
+  })
+  return new Promise((done) => {
+    const stopWaiting = systemClock.after(patienceMs, () => done('waiting'))
+    work.then(done, () => done('waiting')).finally(stopWaiting)
+  })
+}
 
 /** Its homes and revisions are no part of what a person writes. */
 function isSameSpecialist(one: VuzezIdentity | undefined, other: VuzezIdentity): boolean {

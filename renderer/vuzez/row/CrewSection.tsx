@@ -74,7 +74,7 @@ export function CrewSection({ onNavigate }: { onNavigate(): void }): ReactNode {
               className={joinClasses(classes.overlay, classes.anchored, 'scroll', styles.roster)}
               aria-label={translate('crew.identities')}
               side="bottom"
-              align="start"
+              align="end"
               sideOffset={6}
             >
               <CrewList
