@@ -173,7 +173,7 @@ const routineActions: Action<'routine'>[] = [
     id: 'routine.delete',
     label: 'actions.delete',
     letter: 'D',
-    keys: chordBinding('Mod+Backspace'),
+    menuKeys: chordBinding('Mod+Backspace'),
     group: 89,
     danger: true,
     run: (_, { id, name }) => setRoutinesAsk({ kind: 'delete', id, name }),
