@@ -11,7 +11,7 @@ export interface ThreadOptions {
   isUnheard?: boolean
 }
 
-export const idle = { spans: [], failed: null, latest: null }
+export const idle = { spans: [], failed: null }
 
 export const initialThreadState = ({
   threadId,

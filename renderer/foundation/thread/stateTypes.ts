@@ -234,8 +234,6 @@ export interface TurnOperations {
   spans: readonly { id: string; kind: string; at: number }[]
   /** The last one that failed. */
   failed: { id: string; kind: string } | null
-  /** What the last one did that has begun. */
-  latest: string | null
 }
 
 export interface AgentUsageSummary {

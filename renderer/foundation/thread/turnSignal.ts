@@ -30,18 +30,15 @@ export function liveCaption(state: ThreadState): string {
 }
 
 export function signalKind(state: ThreadState): string | null {
-  const { spans, latest } = state.operations
-  const span = spans.at(-1)
+  const span = state.operations.spans.at(-1)
   if (span) return span.kind
-  let last: ThreadEntry | null = null
+  let isEmpty = true
   for (const entry of latestSteps(state)) {
     if (entry.kind === 'reply' && entry.streaming) return 'responding'
     if (entry.kind === 'reasoning' && entry.streaming) return 'thinking'
-    last ??= entry
+    isEmpty = false
   }
-  if (!last) return 'thinking'
-  // Most calls are over before anybody could see what they did: that is what it is about until there is more.
-  return last.kind === 'tool' ? latest : null
+  return isEmpty ? 'thinking' : null
 }
 
 export const turnSignal = (

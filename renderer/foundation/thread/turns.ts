@@ -163,7 +163,7 @@ export function activityStarted(
   if (!isOfActiveTurn(state, event) || spans.some((span) => span.id === id)) return state
   const observed = Date.parse(observed_at ?? at ?? '')
   const span = { id, kind, at: Number.isFinite(observed) ? observed : event.seq }
-  return { ...state, operations: { ...state.operations, spans: [...spans, span].slice(-32), latest: kind } }
+  return { ...state, operations: { ...state.operations, spans: [...spans, span].slice(-32) } }
 }
 
 export function activityCompleted(
@@ -174,7 +174,7 @@ export function activityCompleted(
   if (!isOfActiveTurn(state, event)) return state
   const spans = state.operations.spans.filter((span) => span.id !== id)
   const failed = outcome === 'failed' ? { id, kind } : state.operations.failed
-  return { ...state, operations: { ...state.operations, spans, failed } }
+  return { ...state, operations: { spans, failed } }
 }
 
 /** A provider's refusal that stands in an error text only. */

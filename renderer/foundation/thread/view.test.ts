@@ -145,18 +145,6 @@ const looks: [happened: string, tell: (story: Story) => unknown, look: string, s
     'running busy live',
     "Running · Searching the web for 'otters'",
   ],
-  [
-    'it has searched, and nothing else began',
-    (s) => {
-      const span = { span_id: 't1', activity_kind: 'searching' }
-      s.start()
-      s.item('t1', { metadata: search })
-      s.tell('operation.activity_started', span)
-      s.tell('operation.activity_completed', span)
-    },
-    'running busy live searching',
-    "Running · Searching the web for 'otters'",
-  ],
   ['somebody stopped it', (s) => [s.start(), s.tell('turn.interrupt_requested')], 'stopping busy', 'Stopping'],
   ['the turn ended', (s) => [s.start(), s.end('completed')], 'resting done', 'Done', null],
   ['the turn failed', (s) => [s.start(), s.end('failed', { error: 'Out of luck' })], 'resting rest', 'Idle', null],
