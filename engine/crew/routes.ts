@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { isAbsolute } from 'node:path'
-import { osselLines, type VuzezProfile } from '#core/engine/ossels.ts'
+import { longestSoul, osselLines, type VuzezProfile } from '#core/engine/ossels.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -9,7 +9,6 @@ import { keyOf, once } from '#engine/threads/operations.ts'
 import { refuseWhenFull } from '#engine/threads/routes/needs.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import type { Crew, CrewNeeds } from './crew.ts'
-import { longestSoul } from './souls.ts'
 import { Changes, listSpecialists, loadSpecialist, Newcomer, removeSpecialist, type Specialist } from './specialists.ts'
 
 const missing = () => problem(404, 'saved_vuzez_not_found', 'There is no such Vuzez any more.')

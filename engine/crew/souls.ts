@@ -6,13 +6,10 @@ import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Soul } from '#core/engine/ossels.ts'
+import { longestSoul, type Soul } from '#core/engine/ossels.ts'
 import { writeWhole } from '#engine/store/whole.ts'
 
 export type Souls = ReturnType<typeof createSouls>
-
-/** Each of its letters goes out with every message. */
-export const longestSoul = 100_000
 
 /** `place` has a folder for each of them. */
 export function createSouls(place: string) {

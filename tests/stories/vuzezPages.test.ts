@@ -1,13 +1,21 @@
 /** The Vuzez's own pages: what the person changes there holds everywhere, and what they write there isn't lost. */
+import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { pictureFile, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
-import { choose, sitDown } from './steps.ts'
+import { killIfThere } from '../helpers/processes.ts'
+import { windowOf } from '../helpers/window.ts'
+import { choose, openProject, sitDown } from './steps.ts'
+
+async function openAbout(page: Page) {
+  await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')
+  await focusComes(page.getByRole('complementary', { name: 'About Vuzez' }))
+}
 
 test('memory is turned off and on again by keyboard alone', async () => {
   const { application, window } = await sitDown(keyboard)
   const { page, button } = window
-  await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')
-  await focusComes(button('Close'))
+  await openAbout(page)
   await keyboard.press(button(/^Memory/))
   await keyboard.press(button('Turn off memory'))
   await page.getByRole('heading', { name: 'Memory is off' }).waitFor()
@@ -22,3 +30,47 @@ test('memory is turned off and on again by keyboard alone', async () => {
   await focusComes(window.composer)
   expect(await application.quit()).toBe(0)
 })
+
+test('a half-written soul is there again, whatever closes its page', async () => {
+  const { application, window, place } = await sitDown(keyboard)
+  const { page, button, composer } = window
+  const soul = page.locator('[data-soul-editor]')
+  const openSoul = async (on = page) => {
+    await openAbout(on)
+    await keyboard.press(on.getByRole('button', { name: /^Soul/ }))
+  }
+  await openSoul()
+  await keyboard.press(button('Edit'))
+  await focusComes(soul)
+  await page.keyboard.type('Be calm.')
+  await keyboard.press(button('Back'))
+  await focusComes(button(/^Soul/))
+  await page.keyboard.press('Enter')
+  await focusComes(soul)
+  await page.keyboard.type(' Be brief.')
+  await page.keyboard.press('Control+N')
+  await focusComes(composer)
+
+  const other = windowOf(await application.openWindow(page))
+  await openProject(keyboard, application, other)
+  await openSoul(other.page)
+  await keyboard.press(other.button('Edit'))
+  await other.page.keyboard.type('Be bold.')
+  await other.page.keyboard.press('Control+S')
+  await other.button('Edit').waitFor()
+
+  await openSoul()
+  await page.getByText('The soul was changed elsewhere.').first().waitFor()
+  expect(await soul.inputValue()).toBe('Be calm. Be brief.')
+  await page.screenshot({ path: pictureFile('soul changed elsewhere') })
+  for (const pid of place.processes()) killIfThere(pid)
+  await application.exit
+
+  const next = await startForTest(place)
+  await windowOf(next.page).ready()
+  await openSoul(next.page)
+  await expect.poll(() => next.page.locator('[data-soul-editor]').inputValue()).toBe('Be calm. Be brief.')
+  await keyboard.press(next.page.getByRole('button', { name: 'Reload' }))
+  await expect.poll(() => next.page.locator('[data-soul-editor]').inputValue()).toBe('Be bold.')
+  expect(await next.quit()).toBe(0)
+}, 240_000)

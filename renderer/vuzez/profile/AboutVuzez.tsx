@@ -14,7 +14,9 @@ import { useCurrentVuzezColor } from '#renderer/vuzez/look/currentColour.ts'
 import { isCandidate } from '#renderer/vuzez/memory/lens.ts'
 import { useMemoryLens } from '#renderer/vuzez/memory/lensStore.ts'
 import { setVuzezColor, setVuzezName, useVuzezNameShared } from '#renderer/vuzez/settings/nameAndColour.ts'
+import { useSoulDocument } from '#renderer/vuzez/soul/soul.ts'
 import { ColorRow } from './ColorRow.tsx'
+import { firstLine } from './firstLine.ts'
 import { NameRow } from './NameRow.tsx'
 import { ProfileCard } from './ProfileCard.tsx'
 import styles from './profile.module.css'
@@ -35,6 +37,7 @@ export function AboutVuzez({ brain }: { brain: string | null }): ReactNode {
   return (
     <>
       <section className={styles.aspects} aria-label={translate('your_vuzez.tab.about')}>
+        <SoulCard />
         <MemoryCard />
       </section>
       <section className={styles.traits}>
@@ -69,13 +72,29 @@ export function AboutVuzez({ brain }: { brain: string | null }): ReactNode {
 }
 
 /** In a narrow window the profile would lie over what opens. */
-export function useOpenSheet() {
+function useOpenSheet() {
   const isDrawer = useLayout(({ wide }) => !wide)
   const setRight = useLayout(({ setRight }) => setRight)
   return (sheet: 'soul' | 'memory') => {
     openVuzezSheet(sheet)
     if (isDrawer) setRight(false)
   }
+}
+
+function SoulCard() {
+  const name = useVuzezStatus(({ name }) => name)
+  const open = useOpenSheet()
+  const soul = useSoulDocument()
+  const words = soul && (firstLine(soul.text) || translate('your_vuzez.soul.empty'))
+  return (
+    <ProfileCard
+      kind="soul"
+      title={translate('your_vuzez.soul')}
+      line={translate('your_vuzez.soul.sub', { name })}
+      foot={words ?? (soul === null ? translate('common.load_failed') : '')}
+      onOpen={() => open('soul')}
+    />
+  )
 }
 
 function MemoryCard() {

@@ -70,6 +70,9 @@ export type ProfileChanges = z.input<typeof ProfileChanges>
 export const NewProfile = record(() => ({ ...fields(), id: words, name: words, purpose: words, color: words }))
 export type NewProfile = z.input<typeof NewProfile>
 
+/** In letters: each of them goes out with every message. */
+export const longestSoul = 100_000
+
 /** `revision` is what a change of it is made to. */
 export const Soul = record(() => ({ text: words, path: words, revision: words, writable: z.boolean() }))
 export type Soul = z.infer<typeof Soul>
