@@ -32,7 +32,7 @@ test('an Engine that is killed in the middle of a reply: its words stay, and Con
 
   await window.button('Continue').waitFor()
   await leavePicture(window, 'killed')
-  expect((await reply.textContent())!.match(/Verse [12] /g)).toEqual(['Verse 1 ', 'Verse 2 '])
+  expect((await reply.innerText()).match(/Verse [12] /g)).toEqual(['Verse 1 ', 'Verse 2 '])
   expect(await window.page.getByText('Reconnecting').count()).toBe(0)
   await window.button('Continue').click()
   await expectSaid(window, await engineAfter(application, first.pid), ['read @"a poem"', 'Continue'])
