@@ -218,15 +218,17 @@ export function settleTasks(sql: Sql) {
   for (const { needs_person: _, ...task } of endedTasks(sql)) saveTask(sql, task)
 }
 
-/** What there is to do. Asked every second, as long as anything is active. */
+/** What there is to do. `next` is when the next thing falls due; while anything is under way, all can change before. */
 export function lookAround(sql: Sql, now: string) {
   const due = sql.get<{ due: string }>('select due from routines where due is not null order by due limit 1')?.due
   const pending = sql.get<{ due: string }>("select due from tasks where status = 'pending' order by due limit 1")?.due
   const open = sql.all<{ status: string }>("select distinct status from tasks where status in ('queued', 'running')")
+  const [next] = [due, pending].filter((at) => at !== undefined).sort()
   return {
-    isDue: [due, pending].some((at) => at !== undefined && at <= now),
+    isDue: next !== undefined && next <= now,
     isWaiting: open.some(({ status }) => status === 'queued'),
     hasEnded: open.some(({ status }) => status === 'running') && endedTasks(sql).length > 0,
-    isActive: due !== undefined || pending !== undefined || open.length > 0,
+    isUnderWay: open.length > 0,
+    next,
   }
 }

@@ -85,6 +85,8 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   let zone = ''
   let zoneAt = Number.NEGATIVE_INFINITY
   let before = clock.now()
+  /** Until then nothing falls due, unless somebody writes. */
+  let quietUntil = 0
 
   const ruleOf = (readRule: ReadRule, { id, rrule, begins }: Routine) => {
     try {
@@ -95,15 +97,18 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
     }
   }
 
+  const wentBack = () => clock.now() < before - late
+  const knowsZone = () => clock.elapsed() - zoneAt < zoneEvery
+
   /** After a change of zone, or once the clock was set back, times are others. */
   async function retime() {
     const now = clock.now()
-    const wentBack = now < before - late
+    const isBack = wentBack()
     before = now
-    if (!wentBack && clock.elapsed() - zoneAt < zoneEvery) return
+    if (!isBack && knowsZone()) return
     zoneAt = clock.elapsed()
     zone = zoneNow(process.env)
-    const isAstray = (one: Routine) => (wentBack || one.zone !== zone) && one.next_run_at! > iso(now)
+    const isAstray = (one: Routine) => (isBack || one.zone !== zone) && one.next_run_at! > iso(now)
     const astray = store.read(activeRoutines).filter(isAstray)
     if (!astray.length) return
     const readRule = await loadRules()
@@ -171,7 +176,9 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
       if (hasEnded) await store.write(settleTasks)
       if (isDue || isWaiting) await beginQueued()
       trouble = ''
-      return look().isActive
+      const { next, isUnderWay } = look()
+      quietUntil = isUnderWay || next === undefined ? 0 : Date.parse(next)
+      return isUnderWay || next !== undefined
     } catch (error) {
       // Every second the same, as long as the disk is full.
       if (String(error) !== trouble) log(`Could not begin what is due: ${String(error)}`)
@@ -187,11 +194,16 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
     if (isOver) return
     planned ??= clock.after(onTheBeat(clock, 1000, 1000), async () => {
       planned = null
-      if (await goRound()) plan()
+      // All day long, mostly.
+      const isQuiet = clock.now() < quietUntil && knowsZone() && !wentBack()
+      if (isQuiet || (await goRound())) plan()
     })
   }
 
-  const off = store.changes.onOthersWrite(plan)
+  const off = store.changes.onOthersWrite(() => {
+    quietUntil = 0
+    plan()
+  })
   plan()
 
   return {
