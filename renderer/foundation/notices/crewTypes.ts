@@ -18,8 +18,6 @@ export interface VuzezIdentity {
   homeThreadId?: string | null | undefined
   engineHomeThreadId?: string | null | undefined
   accountHomeConversationId?: string | null | undefined
-  /** The Engine hasn't confirmed its home yet. */
-  pendingEngineHome?: boolean | undefined
   /** Its other self in the account. */
   accountAgentId?: string | null | undefined
   folderPath?: string | null | undefined

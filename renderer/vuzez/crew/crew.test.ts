@@ -33,7 +33,6 @@ test('what is empty is left out, and whom it sends out may do no more than itsel
     name: ' Ada ',
     model: '',
     instructions: ' ',
-    pendingEngineHome: false,
     childPosture: 'full_access',
   })
   expect(JSON.parse(JSON.stringify(added))).toEqual({ ...one(), childPosture: 'ask' })

@@ -42,7 +42,8 @@ export function mergeCrew(
 
 /** The Engine knows best what it keeps. */
 function withProfile(own: VuzezIdentity | undefined, profile: SavedVuzez): VuzezIdentity {
-  const said = <Name extends 'model' | 'providerId' | 'externalAgentId'>(name: Name) =>
+  /** What was emptied there is null, and stays so. */
+  const said = <Name extends keyof SavedVuzez & keyof VuzezIdentity>(name: Name) =>
     profile[name] === undefined ? own?.[name] : profile[name]
   const livesElsewhere = Boolean(own?.accountAgentId) && own?.homeThreadId !== own?.engineHomeThreadId
   return {
@@ -54,11 +55,10 @@ function withProfile(own: VuzezIdentity | undefined, profile: SavedVuzez): Vuzez
     model: said('model'),
     providerId: said('providerId'),
     externalAgentId: said('externalAgentId'),
-    permissionPosture: profile.permissionPosture ?? own?.permissionPosture ?? null,
-    childPosture: profile.childPosture ?? own?.childPosture ?? null,
+    permissionPosture: said('permissionPosture'),
+    childPosture: said('childPosture'),
     engineHomeThreadId: profile.homeThreadId ?? own?.engineHomeThreadId,
     accountHomeConversationId: own?.accountHomeConversationId,
-    pendingEngineHome: profile.homeThreadId ? false : own?.pendingEngineHome,
     homeThreadId: livesElsewhere ? own?.homeThreadId : (profile.homeThreadId ?? own?.homeThreadId ?? null),
     accountAgentId: own?.accountAgentId ?? null,
     folderPath: profile.folderPath ?? own?.folderPath ?? null,
@@ -74,7 +74,7 @@ function withAgent(own: VuzezIdentity | undefined, agent: AccountAgent, hasOwnMo
   return {
     id: own?.id ?? profileIdOf(agent.id),
     name: agent.name,
-    purpose: agent.about,
+    purpose: agent.about || own?.purpose || '',
     color: own?.color ?? agent.color,
     instructions: agent.instructions ?? own?.instructions,
     model: isSettledHere ? own.model : (agent.model ?? own?.model ?? null),
@@ -84,7 +84,6 @@ function withAgent(own: VuzezIdentity | undefined, agent: AccountAgent, hasOwnMo
     childPosture: own?.childPosture ?? null,
     folderPath: own?.folderPath ?? null,
     engineHomeThreadId: own?.engineHomeThreadId,
-    pendingEngineHome: own?.pendingEngineHome,
     accountHomeConversationId: agent.homeConversationId,
     homeThreadId: livesHere ? engineHome : (agent.homeConversationId ?? engineHome),
     accountAgentId: agent.id,

@@ -61,8 +61,8 @@ export function savedOf(profile: VuzezProfile): SavedVuzez {
     ...(model !== undefined && { model: trimmed(model) }),
     ...(provider !== undefined && { providerId: trimmed(provider) }),
     ...(agent !== undefined && { externalAgentId: trimmed(agent) }),
-    permissionPosture: parent,
-    childPosture: parent && child ? clampPosture(parent, child) : child,
+    ...(profile.permission_posture !== undefined && { permissionPosture: parent }),
+    ...(profile.child_posture !== undefined && { childPosture: parent && child ? clampPosture(parent, child) : child }),
     homeThreadId: trimmed(profile.home_thread_id),
     accountAgentId: trimmed(profile.account_agent_id),
   }

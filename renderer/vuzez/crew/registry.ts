@@ -38,10 +38,6 @@ const Identity = late(() =>
       homeThreadId: orLeftOut(256),
       engineHomeThreadId: orLeftOut(256),
       accountHomeConversationId: orLeftOut(256),
-      pendingEngineHome: z
-        .boolean()
-        .optional()
-        .transform((isPending) => isPending || undefined),
       accountAgentId: orLeftOut(256),
       folderPath: orLeftOut(4096),
       revision: z

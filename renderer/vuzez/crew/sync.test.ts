@@ -55,7 +55,7 @@ const one = (id: string, more: Partial<VuzezIdentity> = {}): VuzezIdentity => ({
 
 test('what is changed while the Engine is away outlives the browser, and reaches it and all folders', async () => {
   const { world, host, here, there, crewOf, sync } = createWorld()
-  expect(await saveSpecialist(host, here, one('away', { model: 'small' }), null)).toBe('done')
+  expect(await saveSpecialist(host, here, one('away', { model: 'small', permissionPosture: 'ask' }), null)).toBe('done')
   await sync(there)
   const before = crewOf()[0]!
   world.isAway = true
@@ -71,10 +71,10 @@ test('what is changed while the Engine is away outlives the browser, and reaches
   expect(world.kept.get('away')).toMatchObject({ name: 'Eve', soul: '', model: null })
   const [{ name, instructions, model }] = crewOf() as [VuzezIdentity]
   expect([name, instructions, model]).toEqual(['Eve', undefined, undefined])
-  // Now the Engine knows best.
-  world.kept.get('away')!['name'] = 'Zoe'
+  // Now the Engine knows best, also that something is no longer said.
+  Object.assign(world.kept.get('away')!, { name: 'Zoe', permission_posture: null })
   await sync(there)
-  expect(crewOf(there)).toMatchObject([{ name: 'Zoe' }])
+  expect([crewOf(there)[0]!.name, crewOf(there)[0]!.permissionPosture]).toEqual(['Zoe', undefined])
 })
 
 test('who is removed while the Engine is away stays away in all folders, unless somebody makes it anew', async () => {
