@@ -158,6 +158,23 @@ test('what was there stays to be read while the Engine doesn’t answer', async 
   await expect.element(button('New automation')).toBeVisible()
 })
 
+test('a suggestion starts with one press, or is hidden until that is taken back', async () => {
+  const engine = showRoutines((engine) => {
+    engine.answer = (_, body) => {
+      engine.routines = [routine('new', body as Record<string, unknown>)]
+      return undefined
+    }
+  })
+  await button('Hide: Day summary').click()
+  await expect.element(button('Start: Day summary')).not.toBeInTheDocument()
+  await page.getByRole('button', { name: /^Undo/ }).click()
+  await expect.element(button('Start: Day summary')).toBeVisible()
+  await button('Start: Morning brief').click()
+  await expect.element(button('More for Morning brief')).toBeInTheDocument()
+  await expect.element(button('Start: Morning brief')).not.toBeInTheDocument()
+  expect(engine.changes.map(({ body }) => body)).toMatchObject([{ rrule: weekdays, cwds: ['/work'] }])
+})
+
 test('a check-in keeps its words until it is set, and goes where it was set from', async () => {
   const engine = showRoutines()
   setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })

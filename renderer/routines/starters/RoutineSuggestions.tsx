@@ -1,6 +1,6 @@
 /** Routines that start with one press. Each card goes once there is a routine of its name, or when it is hidden. */
-import { type ReactNode, useState } from 'react'
-import { changePrefList } from '#renderer/foundation/kept/prefs.ts'
+import { type ReactNode, use, useState } from 'react'
+import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { describeRrule } from '#renderer/foundation/schedule/schedules.ts'
 import type { Routine } from '#renderer/foundation/schedule/snapshot.ts'
@@ -15,25 +15,16 @@ import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import { Section } from '#renderer/routines/page/Section.tsx'
 import styles from '#renderer/routines/page/routines.module.css'
 import { useVuzezName } from '#renderer/routines/useDestinations.ts'
-import { use } from 'react'
 import { createStarterRoutine, type StarterId, starterIds, starterRoutine } from './starters.ts'
 
 const icons: Record<StarterId, ReactNode> = { brief: <SunIcon />, evening: <MoonIcon /> }
 
-const isText = (text: string): text is string => text !== ''
-
-function hiddenIn(text: string): readonly unknown[] {
-  try {
-    const list: unknown = JSON.parse(text)
-    return Array.isArray(list) ? list : []
-  } catch {
-    return []
-  }
-}
+const isAny = (_: string): _ is string => true
 
 export function RoutineSuggestions({ routines }: { routines: readonly Routine[] }): ReactNode {
-  const [kept] = usePref('routines.hidden', isText, '[]')
-  const hidden = hiddenIn(kept)
+  // Draws anew when some are hidden in another window.
+  usePref('routines.hidden', isAny, '')
+  const hidden = readPrefList('routines.hidden')
   const cards = starterIds.filter(
     (id) => !hidden.includes(id) && !routines.some(({ name }) => name === starterRoutine(id).name),
   )
