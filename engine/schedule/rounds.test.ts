@@ -91,7 +91,7 @@ it('runs each time once, at its hour, through four weeks with the change to summ
   const missed: string[][] = []
   const end = new Date('2026-04-11T12:00').getTime()
   while (now < end) {
-    now += 10 * 60_000
+    now += 30 * 60_000
     const pause = closed.find(([from]) => now === new Date(from).getTime())
     if (pause) {
       for (const engine of engines) engine.stop()

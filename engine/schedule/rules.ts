@@ -88,8 +88,8 @@ export async function loadRules() {
     const whole = [...fields].map((field) => field.join('=')).join(';')
     const rule = new RRuleTemporal({
       rruleString: `DTSTART;TZID=UTC:${begins}\nRRULE:${whole}`,
-      // Those are all counted from the first.
-      ...(fields.has('COUNT') && { maxIterations: 100_000 }),
+      // So many years, or periods of another kind, until it gives up.
+      maxIterations: fields.get('FREQ') === 'YEARLY' ? 1000 : 10_000,
     })
     /** It gives up on rules that are never due, such as one for 30 February. */
     const ask = (find: () => { epochMilliseconds: number } | null) => {
