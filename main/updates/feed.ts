@@ -1,6 +1,7 @@
 /** Whether this copy updates itself, and from where. */
 import type { KeyObject } from 'node:crypto'
-import { sep } from 'node:path'
+import { accessSync, constants } from 'node:fs'
+import { dirname, sep } from 'node:path'
 import type { Environment } from '#main/run/run.ts'
 import type { ThisBuild } from '#main/start/settings.ts'
 import { type Channel, readKey } from './release.ts'
@@ -18,7 +19,17 @@ export function readUpdateFeed(build: ThisBuild, environment: Environment): Upda
   const program = runningProgram(build, environment)
   const url = readFeedUrl(environment.RIDAVUZ_UPDATE_URL?.trim() || build.updates?.url)
   const key = readKey((build.packaged ? build.updates?.key : environment.RIDAVUZ_UPDATE_KEY) ?? '')
-  return program && url && key ? { url, key, program } : null
+  return program && url && key && canReplace(program) ? { url, key, program } : null
+}
+
+/** Not where somebody else has installed it for this person. */
+function canReplace(program: string) {
+  try {
+    accessSync(dirname(program), constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** An AppImage is one file, and says which. So does one that we were only started from, such as an editor's terminal. */

@@ -31,7 +31,11 @@ export function createTrial({ shell, userData }: TrialNeeds) {
       const old = oldProgram(program)
       if (!existsSync(old)) {
         const failed = readVersion(tried)
-        if (failed !== null) writePrivateFile(unfit, `${failed}\n`)
+        try {
+          if (failed !== null) writePrivateFile(unfit, `${failed}\n`)
+        } catch {
+          // It is offered again.
+        }
         removeFile(tried)
         return failed
       }

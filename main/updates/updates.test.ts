@@ -5,6 +5,7 @@ import { describe, expect, test } from 'vitest'
 import { createFakeShell } from '#desktop/fake/fakeShell.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { HOST_CATALOG, type HostTextKey } from '#main/texts/english.ts'
+import type { ThisBuild } from '#main/start/settings.ts'
 import { chooseUpdateChannel, readFeedUrl, readUpdateFeed } from './feed.ts'
 import { cleanReleaseNotes, type Release, signedText } from './release.ts'
 import { createUpdates } from './updates.ts'
@@ -73,9 +74,20 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
   })
   updates.initUpdates(() => {})
   const state = () => updates.updateStateForPages()!
-  /** Time goes on until it has come to this. */
+  /** What it is when time has gone on a little. */
+  const later =
+    <Value>(look: () => Value) =>
+    async () => {
+      await clock.advance(1000)
+      return look()
+    }
   const until = (phase: string) =>
-    expect.poll(async () => (await clock.advance(1000), state().phase), { interval: 5 }).toBe(phase)
+    expect
+      .poll(
+        later(() => state().phase),
+        { interval: 5 },
+      )
+      .toBe(phase)
   return Object.assign(world, {
     ...updates,
     shell,
@@ -91,7 +103,12 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     async download() {
       await updates.handleUpdateCommand({ op: 'check' })
       await updates.handleUpdateCommand({ op: 'download' })
-      await until(state().phase === 'downloading' ? 'ready' : state().phase)
+      await until('ready')
+    },
+    /** Until the application has ended. */
+    async restart() {
+      await updates.handleUpdateCommand({ op: 'restart' })
+      await expect.poll(later(() => shell.seen.ending)).not.toBeNull()
     },
   })
 }
@@ -203,8 +220,7 @@ describe('the restart', () => {
       world.shutdown = shutdown
       return 'busy'
     }
-    await world.handleUpdateCommand({ op: 'restart' })
-    await expect.poll(async () => (await world.clock.advance(1000), world.shell.seen.ending)).not.toBeNull()
+    await world.restart()
     expect(world.program()).toBe(`${fresh}`)
     expect(world.phases.slice(-4)).toEqual(['waiting', 'installing', 'waiting', 'installing'])
     const [old] = world.files()
@@ -237,8 +253,7 @@ describe('the restart', () => {
   test('throws the old version away with the first window of the new one', async () => {
     const world = createWorld()
     await world.download()
-    await world.handleUpdateCommand({ op: 'restart' })
-    await expect.poll(async () => (await world.clock.advance(1000), world.shell.seen.ending)).not.toBeNull()
+    await world.restart()
     const next = createWorld(world.userData, world.folder)
     expect(next.files()).toHaveLength(2)
     await next.shell.openWindow()
@@ -249,8 +264,7 @@ describe('the restart', () => {
   test('of a version that doesn’t work is told, and that one offered only to those who ask', async () => {
     const world = createWorld()
     await world.download()
-    await world.handleUpdateCommand({ op: 'restart' })
-    await expect.poll(async () => (await world.clock.advance(1000), world.shell.seen.ending)).not.toBeNull()
+    await world.restart()
     // What the small process does.
     writeFileSync(join(world.folder, 'Ridavuz.AppImage'), 'the old program')
     rmSync(world.shell.seen.ending!.relaunch!.wayBack!.old)
@@ -267,6 +281,41 @@ describe('the restart', () => {
     await later.until('idle')
     await later.handleUpdateCommand({ op: 'check' })
     expect(later.state()).toMatchObject({ phase: 'available', version: '2.0.0' })
+  })
+})
+
+describe('from the menu', () => {
+  const click = async (world: ReturnType<typeof createWorld>) => {
+    const item = world.updateMenuItem() as { label: string; run(window: null): void }
+    item.run(null)
+    await world.clock.advance(0)
+    return item.label
+  }
+  const said = ({ shell }: ReturnType<typeof createWorld>) => shell.seen.dialogs.map(({ options }) => options.message)
+
+  test('one comes from the offer to the restart, and can wait for the work', async () => {
+    const world = createWorld()
+    world.isQuiet = false
+    world.shell.person.willAnswer('Download', 'Restart to update', 'Update when it finishes')
+    expect(await click(world)).toBe('Check for updates…')
+    await world.until('waiting')
+    expect(said(world)).toEqual([
+      'Ridavuz {version} is available.',
+      'Ridavuz {version} is ready to install.',
+      'Ridavuz is still working.',
+    ])
+    world.shell.person.willAnswer('Not now')
+    expect(await click(world)).toBe('Updating when the work finishes')
+    await world.until('ready')
+  })
+
+  test('what went wrong is said, and tried again', async () => {
+    const world = createWorld()
+    world.feed = {}
+    world.shell.person.willAnswer('Try again', 'Close')
+    await click(world)
+    const unpublished = HOST_CATALOG['update.unpublished']
+    await expect.poll(() => said(world)).toEqual([unpublished, unpublished])
   })
 })
 
@@ -295,9 +344,14 @@ test('a copy updates itself only from a safe address, and only where it is the f
     resources: '/mount/us/app',
     updates: { url: 'https://a.example/', key: RIDAVUZ_UPDATE_KEY },
   }
-  const isOn = (APPDIR?: string) => readUpdateFeed(installed, { APPIMAGE: '/x', APPDIR }) !== null
+  const folder = temporaryFolder()
+  const isOn = (APPDIR?: string, APPIMAGE = join(folder, 'x'), updates: ThisBuild['updates'] = installed.updates) =>
+    readUpdateFeed({ ...installed, updates }, { APPIMAGE, APPDIR }) !== null
   expect([isOn('/mount/us'), isOn('/mount/editor'), isOn()]).toEqual([true, false, false])
-  expect(readUpdateFeed({ ...installed, updates: undefined }, { APPIMAGE: '/x', APPDIR: '/mount/us' })).toBeNull()
+  expect([
+    isOn('/mount/us', join(folder, 'gone', 'x')),
+    isOn('/mount/us', join(folder, 'x'), { url: 'https://a.example/', key: 'x' }),
+  ]).toEqual([false, false])
 })
 
 test.each([

@@ -84,6 +84,8 @@ export interface ProgressBarProps {
   value?: number | null
   max?: number
   label: ReactNode
+  /** Only a screen reader needs its words: others read them beside it. */
+  labelHidden?: boolean
   valueText?: string
   size?: 'default' | 'small'
   /** It can't go on by itself. */
@@ -97,6 +99,7 @@ export function ProgressBar({
   value,
   max = 100,
   label,
+  labelHidden = false,
   valueText,
   size = 'default',
   blocked = false,
@@ -114,7 +117,7 @@ export function ProgressBar({
       data-blocked={blocked ? '' : undefined}
       className={joinClasses(styles.root, className)}
     >
-      <span className={styles.head}>
+      <span className={labelHidden ? classes.unseen : styles.head}>
         <ProgressLabel>{label}</ProgressLabel>
         <span aria-hidden className={styles.value}>
           {blocked && <BlockedIcon size={12} />}

@@ -11,6 +11,7 @@ import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import styles from './application.module.css'
 import { EnergySection } from './EnergySection.tsx'
 import { PrivacySection } from './PrivacySection.tsx'
+import { UpdateRows } from './UpdateRows.tsx'
 
 export function ApplicationPage(): ReactNode {
   useLocale()
@@ -24,9 +25,10 @@ export function ApplicationPage(): ReactNode {
       {hasVersion && (
         <RowsSection title="settings.section.version" rows={{ app_version: <VersionRow version={version} /> }} />
       )}
-      <AdvancedRows rows={['diagnostics']}>
+      <AdvancedRows rows={['updates', 'update_channel', 'diagnostics']}>
         <SettingsSection title={hasVersion ? undefined : translate('settings.section.version')}>
-          <DiagnosticsRow />
+          <UpdateRows />
+          {visible('diagnostics') && <DiagnosticsRow />}
         </SettingsSection>
       </AdvancedRows>
     </>

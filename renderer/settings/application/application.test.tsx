@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import type { UpdateCommand } from '#core/records/application.ts'
+import type { HostState, UpdateState } from '#core/records/hostState.ts'
 import type { KeepAwakePrefs } from '#core/records/preferences.ts'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { openSettingsWindow, shownRows } from '#renderer/settings/testing/settings.tsx'
 
 const toggle = (name: string) => page.getByRole('switch', { name, exact: true })
@@ -75,4 +78,59 @@ test('the account at the code host is asked only while the person lets it', asyn
   open('', { appPrefs })
   await toggle('Find my pull requests').click()
   await expect.poll(() => stored).toEqual({ keepInTray: true, ghAccountLookup: false })
+})
+
+const update = (change: Partial<UpdateState> = {}): HostState =>
+  hostState({
+    update: {
+      phase: 'idle',
+      version: null,
+      current: '2.8.1',
+      percent: null,
+      channel: 'stable',
+      problem: null,
+      ...change,
+    },
+  })
+
+test('an update goes from the question whether there is one to the restart, and the focus stays with it', async () => {
+  const asked: UpdateCommand[] = []
+  const window = openSettingsWindow({
+    at: '/application?row=updates',
+    state: update(),
+    host: {
+      update: async (command) => {
+        asked.push(command)
+        return update()
+      },
+    },
+  })
+  await expect.element(page.getByText('Updates', { exact: true })).toBeVisible()
+  const says = () => document.querySelector('[data-setting="updates"]')!.textContent
+  const press = async (name: string) => {
+    await page.getByRole('button', { name, exact: true }).click()
+    await expect.poll(() => document.activeElement!.closest('[data-setting]')).not.toBeNull()
+  }
+  expect(says()).toContain('Ridavuz looks for updates by itself.')
+  await press('Check now')
+  await expect.poll(says).toContain('You have the latest Ridavuz. Version 2.8.1')
+  const version = '2.9.0'
+  window.tell(update({ phase: 'available', version }))
+  await press('Download')
+  window.tell(update({ phase: 'downloading', version, percent: 62 }))
+  await expect.element(page.getByRole('progressbar', { name: 'Updates' })).toHaveAttribute('aria-valuetext', '62%')
+  expect(document.activeElement!.closest('[data-setting="updates"]')).not.toBeNull()
+  window.tell(update({ phase: 'error', version, problem: 'mismatch' }))
+  await expect.poll(says).toContain('The download didn’t match what was published')
+  window.tell(update({ phase: 'ready', version }))
+  await press('Restart to update')
+  window.tell(update({ phase: 'waiting', version }))
+  await press('Not now')
+  expect(asked.map(({ op }) => op)).toEqual(['check', 'download', 'restart', 'cancel'])
+})
+
+test('a copy that doesn’t update itself has no rows for it', async () => {
+  openSettingsWindow({ at: '/application?row=diagnostics', host: { copyDiagnostics: async () => false } })
+  await expect.element(page.getByRole('button', { name: 'Copy diagnostics' })).toBeVisible()
+  expect(shownRows()).not.toContain('updates')
 })

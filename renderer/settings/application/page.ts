@@ -14,6 +14,16 @@ export default settingsPage('application', {
     },
     'settings.section.version': {
       app_version: { needs: ['desktop', 'api:appInfo'], terms: 'version app version build release' },
+      updates: {
+        needs: ['updates', 'api:update'],
+        advanced: true,
+        terms: 'updates update upgrade new version release download',
+      },
+      update_channel: {
+        needs: ['updates', 'api:update'],
+        advanced: true,
+        terms: 'update channel beta stable preview',
+      },
       diagnostics: {
         label: 'diagnostics.copy',
         line: 'diagnostics.copied_detail',

@@ -8,13 +8,15 @@ interface BannerProps {
   /** What it says. */
   children: ReactNode
   actions: ReactNode
+  /** It changes by itself: a screen reader waits until it has settled. */
+  busy?: boolean
   /** Marks for who looks for this very banner. */
   [mark: `data-${string}`]: string | number | undefined
 }
 
 /** Above the whole window, about the application itself. It pushes the window down instead of covering it. */
-export const Banner = ({ icon: Mark, children, actions, ...marks }: BannerProps): ReactNode => (
-  <div {...marks} ref={handsFocusOn} role="status" data-top-banner="" className={styles.banner}>
+export const Banner = ({ icon: Mark, children, actions, busy, ...marks }: BannerProps): ReactNode => (
+  <div {...marks} ref={handsFocusOn} role="status" aria-busy={busy} data-top-banner="" className={styles.banner}>
     <Mark />
     <p>{children}</p>
     {actions}

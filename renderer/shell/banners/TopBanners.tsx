@@ -5,12 +5,14 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RefreshIcon, RescueIcon } from '#renderer/kit/icons/icons.ts'
 import { Banner } from './Banner.tsx'
+import { UpdateRow } from './UpdateRow.tsx'
 
 export function TopBanners(): ReactNode {
   useLocale()
   return (
     <>
       <UpdatedBanner />
+      <UpdateRow />
       <LastRunBanner />
     </>
   )

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { UpdateState } from '#core/records/hostState.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { TopBanners } from './TopBanners.tsx'
@@ -32,4 +33,34 @@ test('a page that is older than its Engine can be loaded anew', async () => {
   window.tell(hostState({ updatedEngine: true }))
   await button('Reload').click()
   expect(reload).toHaveBeenCalledOnce()
+})
+
+test('a new version shows until it is put off, and what goes wrong with it stays', async () => {
+  const update = vi.fn(async () => hostState())
+  const window = showInWindow(<TopBanners />, { host: { update } })
+  const tell = (phase: UpdateState['phase'], more: Partial<UpdateState> = {}) =>
+    window.tell(
+      hostState({
+        update: { phase, version: '2.9.0', current: '2.8.1', percent: null, channel: 'stable', problem: null, ...more },
+      }),
+    )
+  const says = () => document.querySelector('[data-update-row] p')?.textContent ?? null
+  tell('available')
+  await button('Later').click()
+  expect(says()).toBeNull()
+  tell('downloading')
+  await expect.element(page.getByRole('progressbar', { name: 'Download' })).toHaveAttribute('aria-valuenow', '0')
+  tell('error', { problem: 'download' })
+  await expect.poll(says).toBe('Couldn’t download the update. Try again later.')
+  await button('Try again').click()
+  expect(update).toHaveBeenLastCalledWith({ op: 'check' })
+  tell('checking', { version: null })
+  tell('error', { version: null, problem: 'check' })
+  await expect.poll(says).toMatch('Couldn’t check for updates.')
+})
+
+test('a check that failed by itself bothers nobody', () => {
+  const update = { version: null, current: '2.8.1', percent: null, channel: 'stable', problem: 'check' } as const
+  showInWindow(<TopBanners />, { state: hostState({ update: { phase: 'error', ...update } }) })
+  expect(shown()).toBe(0)
 })

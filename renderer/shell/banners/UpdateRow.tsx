@@ -1,0 +1,93 @@
+import { type ReactNode, useState } from 'react'
+import type { UpdateCommand } from '#core/records/application.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { DownloadIcon, WarningIcon } from '#renderer/kit/icons/icons.ts'
+import { ProgressBar } from '#renderer/kit/slider/Meter.tsx'
+import { classes } from '#renderer/kit/styled/classes.ts'
+import { updateStatusText } from '#renderer/shell/pieces/updateStatus.ts'
+import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
+import { Banner } from './Banner.tsx'
+import styles from './banners.module.css'
+
+const Installing = () => <span aria-hidden className={classes.spinner} />
+
+/** A new version of the application, from the moment it is there to the restart. */
+export function UpdateRow(): ReactNode {
+  const update = useHost(({ state }) => state.update)
+  const api = useHost(({ api }) => api)
+  /** The phase and version that were put off. */
+  const [later, setLater] = useState('')
+  /** Something was asked for here, so what comes of it is told here. */
+  const [isAsked, setAsked] = useState(false)
+  if (!HOST_CAN.updates || !update) return null
+  const { phase, version } = update
+  const key = `${phase}:${version ?? ''}`
+  // A check that failed by itself is nothing to bother anybody with.
+  const isTold = phase === 'error' ? isAsked || version !== null : phase !== 'idle' && phase !== 'checking'
+  if (!isTold || key === later) return null
+
+  const percent = update.percent ?? 0
+  const ask = (op: Exclude<UpdateCommand['op'], 'channel'>) => () => {
+    setAsked(true)
+    // The row follows what the host says.
+    api.update({ op }).catch(() => {})
+  }
+  const putOff = (
+    <Button variant="ghost" data-update-later="" onClick={() => setLater(key)}>
+      {translate('update.later')}
+    </Button>
+  )
+  const actions = {
+    available: (
+      <>
+        {putOff}
+        <Button data-update-action="download" onClick={ask('download')}>
+          {translate('update.download')}
+        </Button>
+      </>
+    ),
+    downloading: (
+      <ProgressBar labelHidden value={percent} label={translate('update.download')} valueText={`${percent}%`} />
+    ),
+    ready: (
+      <>
+        {putOff}
+        <Button variant="primary" data-update-action="restart" onClick={ask('restart')}>
+          {translate('update.restart')}
+        </Button>
+      </>
+    ),
+    waiting: (
+      <Button variant="ghost" data-update-action="cancel" onClick={ask('cancel')}>
+        {translate('update.not_now')}
+      </Button>
+    ),
+    error: (
+      <>
+        {putOff}
+        <Button data-update-action="check" onClick={ask('check')}>
+          {translate('update.try_again')}
+        </Button>
+      </>
+    ),
+  }
+  const isHere = phase === 'available' || phase === 'ready'
+  return (
+    <Banner
+      icon={phase === 'installing' ? Installing : phase === 'error' ? WarningIcon : DownloadIcon}
+      busy={phase === 'downloading' || phase === 'installing'}
+      data-update-row={phase}
+      actions={
+        // Another phase has other buttons.
+        <div key={phase} ref={handsFocusOn} className={styles.actions}>
+          {phase in actions && actions[phase as keyof typeof actions]}
+        </div>
+      }
+    >
+      {isHere ? translate('update.row', { version: version ?? '' }) : updateStatusText(update)}
+    </Banner>
+  )
+}
