@@ -44,6 +44,8 @@ export interface ThreadRecord {
   environment?: { id: string; provider_kind: string }
   goal?: GoalRecord
   origin?: { kind: 'user' | 'agent' | 'automation' | 'plugin' }
+  /** It does a part of that conversation's work, and is named so there. */
+  helps?: { thread: string; agent_id: string; name: string }
   /** Missing where this program's own agent does the work. */
   executor?: ExecutorRecord
   created_at: string
@@ -192,6 +194,8 @@ export interface ApprovalRecord {
   summary: string
   description: string
   intent_summary?: string
+  /** Who asks, where it isn't the conversation itself. */
+  agent_id?: string
   /** What would hold from then on, if the person allowed it for the whole folder. */
   standing_rule_candidates?: StandingRule[]
 }
@@ -253,6 +257,6 @@ export interface ThreadSnapshot {
   items: ItemRecord[]
   latest_seq: number
   pending_approvals: ApprovalRecord[]
-  pending_user_inputs: QuestionSetRecord[]
+  pending_user_inputs: (Omit<QuestionSetRecord, 'turn_id'> & { turn_id?: string })[]
   approval_grants: GrantRecord[]
 }

@@ -5,10 +5,12 @@ import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
 import { copyThread, messageOf, turnIdsOf, withPictures } from '#engine/threads/copy.ts'
+import { helpersOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { noThread, noTurn, now } from '#engine/threads/routes/needs.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
+import { loadTurn, turnsOf } from '#engine/threads/turns.ts'
 import { FileConflict } from '#engine/workspace/files.ts'
 import { PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -41,17 +43,24 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
         if (!thread) return noThread()
         const turns = turnIdsOf(sql, id)
         if (!turns.includes(turn)) return noTurn()
-        if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
+        const helpers = helpersOf(sql, id)
+        if ([id, ...helpers].some((one) => runningIn(sql, one)))
+          return problem(409, 'thread_running', 'This conversation is still working.')
         if (!thread.workspace) return problem(409, 'restore_point_unavailable', 'This conversation has no folder.')
         const since = turns.slice(turns.indexOf(turn))
-        const all = since
-          .flatMap((turn) => callsOf(sql, id, turn).map((item) => ({ turn, item })))
+        // Who has worked for it since then, has done so for these turns.
+        const begins = loadTurn(sql, id, turn)?.created_at ?? ''
+        const theirs = helpers.flatMap((thread) =>
+          turnsOf(sql, thread, []).flatMap((one) => (one.created_at >= begins ? { thread, turn: one.id } : [])),
+        )
+        const all = [...since.map((turn) => ({ thread: id, turn })), ...theirs]
+          .flatMap(({ thread, turn }) => callsOf(sql, thread, turn).map((item) => ({ thread, turn, item })))
           .map((one) => ({ ...one, call: loadCall(sql, one.item.id) }))
         const calls = all
           .flatMap(({ call }) => call ?? [])
           .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
         // Of agent programs that asked nobody older conversations kept nothing, and an Engine can die before it has.
-        const unseen = all.filter(({ turn, item, call }) => !call && !hasDoneNothing(sql, id, turn, item))
+        const unseen = all.filter(({ thread, turn, item, call }) => !call && !hasDoneNothing(sql, thread, turn, item))
         return { folder: thread.workspace, since, calls, unseen: unseen.length }
       })
     const first = find()

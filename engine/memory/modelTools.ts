@@ -77,7 +77,8 @@ export function memoryTools({ store, clock, isTrusted, isOn, knows }: ToolNeeds)
         const outcome = await deed({ turn, callId: id }, call, async (row) => {
           const made = await store().write((sql) => {
             checkIsOn()
-            const isTheirs = asked && isKnownPlace && !hasReadStrangers(sql, turn.threadId)
+            // What one agent asks of another is nobody's wish but its own.
+            const isTheirs = asked && isKnownPlace && turn.kind !== 'worker' && !hasReadStrangers(sql, turn.threadId)
             return addFact(sql, {
               ...{ project, text, at: clock.now(), origin: turn.threadId },
               folder: project === null ? null : turn.workspace,

@@ -57,6 +57,7 @@ export function configRoutes(
         show_tool_details: settings.value('show_tool_details') === 'true',
         approval_mode: settings.value('permission_posture'),
         default_mode: settings.value('default_mode'),
+        subagents_enabled: settings.value('subagents_enabled') === 'true',
       })
     },
     'POST /v1/config': ({ body }) => settings.alone(async () => write(body)).catch(notSaved),

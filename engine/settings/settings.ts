@@ -28,6 +28,8 @@ export const SETTINGS = {
   'hooks.enabled': { default: 'true', options: yesNo },
   /** Agents may use the browser beside the conversation. */
   use_browser: { default: 'true', options: yesNo },
+  /** Agents may let others do parts of their work. */
+  subagents_enabled: { default: 'true', options: yesNo },
   /** Facts are remembered from one conversation to the next. */
   memory_enabled: { default: 'true', options: yesNo },
   /** How hard models think, where a conversation doesn't say. 'auto' leaves it to them. */

@@ -11,7 +11,6 @@ import type { Keeper } from '#engine/changes/keeper.ts'
 import { type CommandNeeds, commandRoutes } from '#engine/http/commands.ts'
 import type { Listening } from '#engine/hooks/hooks.ts'
 import { infoRoutes, type InfoNeeds } from '#engine/http/info.ts'
-import { emptyLists } from '#engine/http/lists.ts'
 import { modelRoutes } from '#engine/http/models.ts'
 import type { Route } from '#engine/http/route.ts'
 import { createEngineServer } from '#engine/http/server.ts'
@@ -19,6 +18,8 @@ import { type Occupant, occupantOf } from '#engine/jobs/folders.ts'
 import { createJobs, type JobsNeeds } from '#engine/jobs/jobs.ts'
 import { forgetFolder } from '#engine/jobs/kept.ts'
 import { jobRoutes, type JobRoutesNeeds } from '#engine/jobs/routes.ts'
+import { createMissions, type Missions } from '#engine/missions/missions.ts'
+import { missionRoutes } from '#engine/missions/routes.ts'
 import { createCatalog } from '#engine/models/catalog.ts'
 import { createKeys } from '#engine/models/keys.ts'
 import type { Programs } from '#engine/models/programs/programs.ts'
@@ -66,6 +67,8 @@ export interface AppServerNeeds {
   }
   /** Makes whoever keeps what agents change. */
   keeper?(given: { store: Store }): Keeper
+  /** For tools that begin missions. */
+  missionsMade?(missions: Missions, store: Store): void
   /** Makes whoever begins what is to run by itself. */
   schedule?(given: Pick<ScheduleNeeds, 'store' | 'runner' | 'catalog' | 'settings'>): Schedule
   commit: string | null
@@ -142,10 +145,13 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   const crew = needs.crew?.({ store, settings, programs })
   const jobs = createJobs({ ...needs.jobs, store, clock, log })
   const runner = createRunner({
+    awaited: (work) => missions.awaited(work),
     ...{ store, clock, provider, changes, log, hooks: needs.hooks, leave: jobs.leave },
     instructionsFor: crew?.instructionsFor,
     lookAtFolder: needs.lookAtFolder,
   })
+  const missions = createMissions({ store, clock, runner, catalog, log })
+  needs.missionsMade?.(missions, store)
   const schedule = needs.schedule?.({ store, runner, catalog, settings })
   const takeover = createTakeover({ store, clock, log })
   const closing = new AbortController()
@@ -178,7 +184,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...configRoutes(settings, catalog, needs.reload),
       ...modelRoutes(catalog, guide),
       ...(programs ? programRoutes(programs) : []),
-      ...emptyLists,
+      ...missionRoutes({ store, clock, missions, workspace: needs.workspace }),
       ...(schedule?.routes ?? []),
       ...commandRoutes({ ...(needs.slash && { more: needs.slash }), workspace: needs.workspace, threadFolder }),
       ...threadRoutes({
@@ -217,6 +223,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   })
   // Whoever asks for a conversation finds it at rest, or with an Engine that lives.
   await Promise.all([takeover.start(), jobs.settleDead()])
+  await missions.recover()
   await new Promise<void>((done, failed) => {
     server.once('error', failed)
     server.listen(port, host, done)
@@ -227,6 +234,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
 
   async function stop() {
     schedule?.stop()
+    missions.rest()
     await Promise.all([runner.stop(), jobs.stop()])
     closing.abort()
     takeover.stop()

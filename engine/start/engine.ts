@@ -21,6 +21,8 @@ import { createMemory } from '#engine/memory/memory.ts'
 import { limitsIn } from '#engine/models/mind/limits.ts'
 import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
+import type { Missions } from '#engine/missions/missions.ts'
+import { createAgentTool, createWorkerTools } from '#engine/missions/tools.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { pluginRoutes } from '#engine/plugins/routes.ts'
 import { createRoutineTools, createRunTools, makeRoutine } from '#engine/schedule/tools.ts'
@@ -32,6 +34,7 @@ import { skillRoutes } from '#engine/skills/routes.ts'
 import { createSkills } from '#engine/skills/skills.ts'
 import { createSlash } from '#engine/skills/slash.ts'
 import { standingRoutes } from '#engine/skills/standing.ts'
+import type { Store } from '#engine/store/store.ts'
 import { terminalRoutes } from '#engine/terminals/routes.ts'
 import { createRenewal } from '#engine/tools/renewal.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
@@ -87,6 +90,11 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   })
   /** There as soon as the Engine has its store. */
   let schedule: Schedule | null = null
+  let made: { missions: Missions; store: Store } | null = null
+  const aboutMissions = {
+    ...{ missions: () => made!.missions, store: () => made!.store, clock: systemClock },
+    isOn: () => settings.value('subagents_enabled') === 'true',
+  }
   const more = [
     memory.tools,
     renewal.tools,
@@ -101,6 +109,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       'overview',
       createRunTools(() => schedule!),
     ),
+    forTurns('workers', createAgentTool(aboutMissions)),
+    forTurns('report', createWorkerTools(aboutMissions)),
     createTurnHooks(hooks),
   ]
   const { around, heard } = createToolHooks(hooks)
@@ -134,6 +144,9 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         ...{ workspaces, file, clock: systemClock, heard },
         ...{ before: toolbox.before, about: memory.tools.about },
       }),
+    missionsMade(missions, store) {
+      made = { missions, store }
+    },
     schedule: (given) =>
       (schedule = createSchedule({
         ...{ ...given, clock: systemClock, workspace, hooks: hooks.listening, isTrusted: workspaces.isTrusted, log },
@@ -156,6 +169,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       'thread_scoped_terminals',
       'worktrees',
       'job_operations',
+      'fleet_run_create',
+      'fleet_local_target',
     ],
     async lookAtFolder(folder) {
       const status = await workspaces.git.status(folder)

@@ -7,10 +7,8 @@ import { createEngines, token } from '#engine/testing/engines.ts'
 
 /** Pages ask for these already, and are quiet about having no answer. */
 const unbuilt = [
-  'GET /v1/agent-runs/{run}',
-  'POST /v1/agent-runs/{run}/cancel',
-  'POST /v1/threads/{id}/members',
   'POST /v1/threads/{id}/commands',
+  'POST /v1/threads/{id}/members',
   'GET /v1/agents/external/quota',
   'POST /v1/threads/{id}/vive-dizevi/approve',
   'POST /v1/providers/{kind}/connect',

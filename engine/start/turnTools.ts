@@ -13,6 +13,8 @@ const table = {
   screen: ['ordinary'],
   /** Who does a part of the work. */
   workers: ['ordinary'],
+  /** By which one of those says that its part is done. */
+  report: ['worker'],
   /** What makes work that runs by itself. */
   routines: ['ordinary'],
   /** What others would find out by commands. */
@@ -25,9 +27,10 @@ export const hasTools = ({ kind }: Pick<Turn, 'kind'>, group: ToolGroup) =>
   (table[group] as readonly TurnKind[]).includes(kind)
 
 /** Those tools, and what is told of them, for the turns that have the group. */
-export const forTurns = (group: ToolGroup, { toolsFor, about, before, condenses }: MoreTools): MoreTools => ({
+export const forTurns = (group: ToolGroup, { toolsFor, about, before, owed, condenses }: MoreTools): MoreTools => ({
   toolsFor: async (turn) => (hasTools(turn, group) ? toolsFor(turn) : []),
   about: async (turn) => (hasTools(turn, group) && (await about?.(turn))) || '',
   before: async (turn, words) => (hasTools(turn, group) && (await before?.(turn, words))) || [],
+  ...(owed && { owed: (turn) => (hasTools(turn, group) ? owed(turn) : '') }),
   ...(condenses && { condenses }),
 })

@@ -28,6 +28,8 @@
  *             each time, so that no two Engines begin the same. Their conversation is named in `json`: they outlive it.
  * ossels      the person's specialists, one crew for all folders. What each goes by is a file, see `engine/crew/souls.ts`.
  * homes       where a specialist is at home while a folder is open.
+ * missions    work that several agents do side by side. `thread` is the conversation that it belongs to, once it has begun;
+ *             those of its workers name that as their `leader`. `runner` is the Engine that hands out its tasks.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -121,5 +123,17 @@ insert into about (name, value) values ('schedule', '0');
   `
 create table ossels (n integer primary key, id text not null unique, json text not null);
 create table homes (n integer primary key, ossel text not null, folder text not null, thread text not null, unique (ossel, folder));
+`,
+  `
+alter table threads add column leader text;
+create index threads_led on threads (leader) where leader is not null;
+create index threads_listed on threads (updated_at) where leader is null;
+create table missions (
+  n integer primary key, id text not null unique, thread text, folder text not null, status text not null, runner text,
+  updated_at text not null, json text not null
+);
+create index missions_of_thread on missions (thread);
+create index missions_of_folder on missions (folder, n);
+create index missions_running on missions (runner) where runner is not null;
 `,
 ]

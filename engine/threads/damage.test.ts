@@ -7,6 +7,7 @@ import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { keepPictures, loadPicture, pictureOf } from '#engine/artifacts/artifacts.ts'
 import { callsSince, loadCall, saveCall } from '#engine/changes/records.ts'
 import { createBook } from '#engine/models/book.ts'
+import { missionsOf, saveMission } from '#engine/missions/kept.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { openStore } from '#engine/store/store.ts'
@@ -38,6 +39,7 @@ function fill(sql: Writing, id: string) {
     dirty: false,
     created_at: at,
     updated_at: at,
+    ...(id === 'a' && { helps: { thread: 'z', agent_id: 'agent_1', name: 'Ada' } }),
   }
   saveThread(sql, thread)
   sql.run('insert into engines (id, pid, since) values (?, 1, ?)', `eng_${id}`, at)
@@ -74,6 +76,11 @@ function fill(sql: Writing, id: string) {
      output, errors) values (?, ?, ?, ?, 'setup', 'running', 'make', 'abc', ?, 1, 1, 'made', 'none')`,
     ...[`${id}_job`, id, `job of ${id}`, `/${id}`, `eng_${id}`],
   )
+  saveMission(sql, {
+    ...{ id: `${id}_mission`, thread: id, folder: `/${id}`, status: 'running', runner: `eng_${id}`, updated_at: at },
+    ...{ name: 'Kites', labels: {}, workflow: { id: 'w', kind: 'parallel' }, roles: [], max_workers: 1, tasks: [] },
+    ...{ agent_id: 'agent_2', created_at: at },
+  })
   sql.run(
     'insert into providers (id, address, models, listed, recommended, trouble) values (?, ?, ?, ?, ?, ?)',
     ...[id, 'here', '[{"id":"large"}]', 'abc', 'large', '{"category":"away","message":"Nobody."}'],
@@ -95,8 +102,10 @@ function look(sql: Writing) {
     memory: memoryOf(sql, 'b'),
     changes: loadCall(sql, 'b_tool'),
     picture: pictureIn('b'),
+    missions: missionsOf(sql, 'b'),
   }
   memoryOf(sql, 'a')
+  missionsOf(sql, 'a')
   loadAsk(sql, 'a_question')
   callsSince(sql, { call: 'b_tool', began: 0 })
   const damaged = readSnapshot(sql, 'a')

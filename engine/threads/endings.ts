@@ -3,6 +3,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, openAsks, saveAsk, waitedFor } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
+import { waitingIn } from './helpers.ts'
 import { newId } from './ids.ts'
 import { itemIdsOf, openItems, saveItem } from './items.ts'
 import { loadThread, runningIn, saveThread, setRunning } from './threads.ts'
@@ -45,7 +46,13 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, ending: 
     ...(error ? { error } : {}),
   }
   saveTurn(sql, ended)
-  const summary = { ...thread, latest_turn_status: status, pending_attention_count: 0, unread: true, updated_at: at }
+  const summary = {
+    ...thread,
+    latest_turn_status: status,
+    pending_attention_count: waitingIn(sql, threadId),
+    unread: true,
+    updated_at: at,
+  }
   saveThread(sql, folder ? { ...summary, branch: folder.branch, dirty: folder.dirty } : summary)
   setRunning(sql, threadId, null)
   events.push({ event: 'turn.completed', turn_id: turnId, payload: { turn: ended } })

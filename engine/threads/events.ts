@@ -1,6 +1,7 @@
 import type { EngineEvent } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
+import { tellLeader } from './helpers.ts'
 
 export interface NewEvent {
   event: string
@@ -35,6 +36,8 @@ export function addEvents(sql: Writing, thread: string, events: NewEvent[], at: 
     seq++
     sql.run('insert into events (thread, seq, json) values (?, ?, ?)', thread, seq, JSON.stringify(full))
   }
+  const told = tellLeader(sql, thread, events, at)
+  if (told?.events.length) addEvents(sql, told.leader, told.events, at)
   if (Math.floor(seq / removedAtOnce) !== Math.floor(before / removedAtOnce)) removeOld(sql, thread, seq)
   return seq
 }

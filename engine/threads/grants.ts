@@ -4,6 +4,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { beginningOf } from './beginnings.ts'
 import { addEvents } from './events.ts'
+import { leaderOf } from './helpers.ts'
 import { loadThread } from './threads.ts'
 
 /** What the person has allowed beforehand: in one conversation, or in all that work in one folder. */
@@ -70,7 +71,7 @@ export const grantsFor = (sql: Sql, thread: string): Grant[] =>
     .all<Row>(
       `select id, thread, workspace, key, json from grants
        where (thread = ? and workspace is null) or workspace = ? order by rowid`,
-      thread,
+      leaderOf(sql, thread),
       loadThread(sql, thread)?.workspace ?? null,
     )
     .flatMap(read)

@@ -29,7 +29,7 @@ export interface Start {
   /** Whose model that is. Where it isn't named either, as the conversation is set. */
   provider?: { kind: string | null; routeId: string | null }
   /** Where it isn't the person who has just said something. */
-  kind?: Extract<TurnKind, 'run' | 'worker'>
+  kind?: Extract<TurnKind, 'run'>
 }
 
 export type InstructionsFor = (thread: ThreadSummary) => string | null
@@ -43,7 +43,8 @@ export function turnFor(work: Work, start: Start, instructionsFor = onlyItsOwn):
     ...start,
     makeRoom: start.makeRoom ?? null,
     get kind() {
-      return start.kind ?? (work.thread().mode === 'plan' ? 'plan' : 'ordinary')
+      const { mode, helps } = work.thread()
+      return start.kind ?? (helps ? 'worker' : mode === 'plan' ? 'plan' : 'ordinary')
     },
     signal: work.signal,
     stopped: work.stopped,

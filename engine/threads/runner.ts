@@ -44,6 +44,8 @@ export interface RunnerNeeds {
   hooks?: Listening | undefined
   /** What the agent is told of itself there. */
   instructionsFor?: InstructionsFor | undefined
+  /** What it has to wait for before it can end. Answers what it is to hear of that. */
+  awaited?(work: Work): Promise<string | null>
   /** Keeps what still runs when a turn ends by itself. Answers the items that show it. */
   leave?(sql: Writing, thread: string, turn: string): ReadonlySet<string>
   lookAtFolder(folder: string): Promise<FolderState>
@@ -57,6 +59,7 @@ export function createRunner({
   changes,
   hooks,
   instructionsFor,
+  awaited,
   leave,
   lookAtFolder,
   log,
@@ -87,6 +90,13 @@ export function createRunner({
     let makeRoom = start.makeRoom
     for (;;) {
       const ending = await think(work, { ...start, prompt, images, makeRoom })
+      const heard = ending.status === 'completed' ? await awaited?.(work) : null
+      if (heard) {
+        prompt = heard
+        images = []
+        makeRoom = undefined
+        continue
+      }
       const folder = await look(work, start.workspace)
       const more = await endIt(work, { ...ending, folder })
       if (!more) {

@@ -3,6 +3,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import { openAsks } from './asks.ts'
 import { lastSeq } from './events.ts'
 import { grantsFor } from './grants.ts'
+import { askedByHelpers, withPosture } from './helpers.ts'
 import { type ItemRow, readItem } from './items.ts'
 import { everything, fits, limitFor, planFor, type Size, shorten } from './shorten.ts'
 import { loadThread } from './threads.ts'
@@ -15,17 +16,22 @@ const most = 28_000_000
 
 /** The conversation as a page loads it. `latest_seq` fits it exactly when all is read in one transaction. */
 export function readSnapshot(sql: Sql, id: string): ThreadSnapshot | null {
-  const thread = loadThread(sql, id)
-  if (!thread) return null
+  const found = loadThread(sql, id)
+  if (!found) return null
+  const thread = withPosture(sql, found)
   const asks = openAsks(sql, id)
+  const helpers = askedByHelpers(sql, id)
   const { items, from } = readItems(sql, id)
   return {
     thread,
     turns: turnsOf(sql, id, items),
     items: from ? withGap(items, from) : items,
     latest_seq: lastSeq(sql, id),
-    pending_approvals: asks.flatMap((ask) => (ask.kind === 'approval' ? [ask.record] : [])),
-    pending_user_inputs: asks.flatMap((ask) => (ask.kind === 'question' ? [ask.record] : [])),
+    pending_approvals: [...asks.flatMap((ask) => (ask.kind === 'approval' ? [ask.record] : [])), ...helpers.approvals],
+    pending_user_inputs: [
+      ...asks.flatMap((ask) => (ask.kind === 'question' ? [ask.record] : [])),
+      ...helpers.questions,
+    ],
     approval_grants: grantsFor(sql, id).map(({ record }) => record),
   }
 }

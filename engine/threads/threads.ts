@@ -38,7 +38,7 @@ function wordsOf({ title, preview, branch, workspace }: ThreadSummary) {
 
 export function saveThread(sql: Sql, thread: ThreadSummary) {
   sql.run(
-    `insert into threads (id, json, archived, words, updated_at) values (?, ?, ?, ?, ?)
+    `insert into threads (id, json, archived, words, updated_at, leader) values (?, ?, ?, ?, ?, ?)
      on conflict (id) do update set json = excluded.json, archived = excluded.archived, words = excluded.words,
      updated_at = excluded.updated_at`,
     thread.id,
@@ -46,6 +46,7 @@ export function saveThread(sql: Sql, thread: ThreadSummary) {
     thread.archived ? 1 : 0,
     wordsOf(thread),
     thread.updated_at,
+    thread.helps?.thread ?? null,
   )
 }
 
@@ -62,6 +63,8 @@ export function listThreads(sql: Sql, { limit, archived = false, ids, search }: 
   const words = (search?.split(/\s+/) ?? []).filter(Boolean).map(occurs)
   const tests = [
     ...(archived || ids ? [] : ['archived = 0']),
+    // Who works for another one is found by its name alone.
+    ...(ids ? [] : ['leader is null']),
     ...(ids ? [`id in (${ids.map(() => '?').join(', ')})`] : []),
     ...words.map(({ test }) => test),
   ]
@@ -129,11 +132,14 @@ const tablesOfThreads = (sql: Sql) =>
     select tables.name as name from sqlite_schema as tables, pragma_table_info(tables.name) as columns
     where tables.type = 'table' and columns.name = 'thread' and tables.name <> 'grants'`)
 
-/** The conversation and all that belongs to it. */
-export function removeThread(sql: Writing, id: string) {
+/** The conversation and all that belongs to it. Answers which ones are gone: those that worked for it go too. */
+export function removeThread(sql: Writing, id: string): string[] {
+  const helpers = sql.all<{ id: string }>('select id from threads where leader = ?', id)
+  const gone = helpers.flatMap((helper) => removeThread(sql, helper.id))
   for (const { name } of tablesOfThreads(sql)) sql.run(`delete from "${name}" where thread = ?`, id)
   // What was allowed for a folder outlives the conversation in which it was allowed.
   sql.run('delete from grants where thread = ? and workspace is null', id)
   sql.run('delete from threads where id = ?', id)
   sql.changed(id)
+  return [...gone, id]
 }

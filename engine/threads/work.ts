@@ -8,6 +8,7 @@ import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, loadAsk } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { writeSurely } from './fullDisk.ts'
+import { withPosture } from './helpers.ts'
 import { openItems, saveItem } from './items.ts'
 import { loadThread, runningIn } from './threads.ts'
 
@@ -160,7 +161,10 @@ export function createWork({ store, clock, threadId, turnId, watched = null, ask
     write,
     read: store.read,
     thread() {
-      const thread = store.read((sql) => loadThread(sql, threadId))
+      const thread = store.read((sql) => {
+        const thread = loadThread(sql, threadId)
+        return thread && withPosture(sql, thread)
+      })
       if (!thread) throw new TurnOver('taken')
       return asks ? { ...thread, permission_posture: 'ask' } : thread
     },

@@ -42,11 +42,13 @@ export interface MoreTools {
   about?(turn: Turn): Promise<string>
   /** What it has to know before it hears these words of the person. */
   before?(turn: Turn, words: readonly string[]): Promise<string[]>
+  /** What it still has to do before it ends, in words for the model. Empty: nothing. */
+  owed?(turn: Turn): string
   /** The conversation is about to be condensed. */
   condenses?(turn: Turn): void
 }
 
-export interface Toolbox extends Pick<MoreTools, 'condenses'> {
+export interface Toolbox extends Pick<MoreTools, 'condenses' | 'owed'> {
   /** Those that this conversation has now. They stay the same, in the same order, as long as nothing changes. */
   toolsFor(turn: Turn): Promise<readonly Tool[]>
   /** For the first message of a conversation, and after a summary. */

@@ -90,11 +90,13 @@ export function createMind(needs: MindNeeds): Thinker {
     /** What it has forgotten when it ends. It hears each once. */
     function forgotten(): string {
       // Some end without a word once the tools have answered.
-      const what = hasAnswered ? 'tasks' : 'words'
       const tasks = toolbox.openTasks?.(turn) ?? []
-      if (reminded.has(what) || (hasAnswered && !tasks.length)) return ''
-      reminded.add(what)
-      return hasAnswered ? openTasks(tasks) : unsaid
+      const reminders = hasAnswered
+        ? { tasks: tasks.length ? openTasks(tasks) : '', owed: toolbox.owed?.(turn) ?? '' }
+        : { words: unsaid }
+      const next = Object.entries(reminders).find(([what, text]) => text && !reminded.has(what))
+      if (next) reminded.add(next[0])
+      return next?.[1] ?? ''
     }
 
     for (let full = 0; ; ) {

@@ -3,6 +3,7 @@ import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route } from '#engine/http/route.ts'
 import { latestApprovals } from '#engine/threads/asks.ts'
 import { ruleOf } from '#engine/threads/grants.ts'
+import { leaderOf } from '#engine/threads/helpers.ts'
 import type { ThreadNeeds } from './needs.ts'
 
 const most = 500
@@ -13,7 +14,13 @@ export const approvalRoutes = ({ store }: Pick<ThreadNeeds, 'store'>): Route[] =
     'GET /v1/approvals'({ query }) {
       const limit = Number(query.get('limit') ?? 100)
       if (!Number.isInteger(limit) || limit < 1) return problem(400, 'invalid_query', 'How many?')
-      return ok(store.read((sql) => latestApprovals(sql, Math.min(limit, most))).map(listed))
+      return ok(
+        store.read((sql) =>
+          latestApprovals(sql, Math.min(limit, most)).map((ask) =>
+            listed({ ...ask, thread: leaderOf(sql, ask.thread) }),
+          ),
+        ),
+      )
     },
   })
 

@@ -8,6 +8,7 @@ import type { Writing } from '#engine/store/writer.ts'
 import { type Ask, type Decision, loadAsk, saveAsk } from '#engine/threads/asks.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
 import { addGrant, type Grant, grantsFor, lastingKey, removeGrant, ruleInWords } from '#engine/threads/grants.ts'
+import { leaderOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
@@ -63,7 +64,7 @@ export function askRoutes({ store, clock, rulesChanged }: ThreadNeeds): Route[] 
         if (!answers) return problem(400, 'invalid_answers', 'The answers can’t be read.')
         return store.write((sql) => {
           const ask = loadAsk(sql, input)
-          if (ask?.kind !== 'question' || ask.thread !== thread) return gone()
+          if (ask?.kind !== 'question' || ![ask.thread, leaderOf(sql, ask.thread)].includes(thread)) return gone()
           if (ask.answer ? 'cancelled' in ask.answer : !isWaiting(sql, ask)) return over()
           if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok({}) : answered()
           settle(sql, { ...ask, answer: { answers } }, [
@@ -119,5 +120,5 @@ function grantOf(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: D
     summary: key === ask.grantKey ? summary : `Run ${ruleInWords(tool_name, key).command}`,
     granted_at: at,
   }
-  return { thread: ask.thread, workspace: workspace ?? null, key, record }
+  return { thread: leaderOf(sql, ask.thread), workspace: workspace ?? null, key, record }
 }

@@ -2,6 +2,7 @@ import { threadReadLines } from '#core/engine/threads.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, type Route } from '#engine/http/route.ts'
 import { lastDigest, tokensInUse } from '#engine/threads/compaction.ts'
+import { helpersOf } from '#engine/threads/helpers.ts'
 import { readSnapshot } from '#engine/threads/snapshot.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { totalsOf } from '#engine/threads/spending.ts'
@@ -10,7 +11,6 @@ import { noThread, type ThreadNeeds } from './needs.ts'
 
 /** What pages read of one conversation, beside its events. */
 export function readRoutes({ store, catalog }: ThreadNeeds): Route[] {
-  const turns = (id: string) => store.read((sql) => (loadThread(sql, id) ? turnsOf(sql, id, []) : null))
   return [
     ...answers(threadReadLines, {
       'GET /v1/threads/{id}'({ params: { id } }) {
@@ -18,7 +18,9 @@ export function readRoutes({ store, catalog }: ThreadNeeds): Route[] {
         return snapshot ? ok(snapshot) : noThread()
       },
       'GET /v1/threads/{id}/usage'({ params: { id } }) {
-        const all = turns(id)
+        const all = store.read((sql) =>
+          loadThread(sql, id) ? [id, ...helpersOf(sql, id)].flatMap((one) => turnsOf(sql, one, [])) : null,
+        )
         if (!all) return noThread()
         const totals = totalsOf(all)
         return ok({ totals, ...totals })

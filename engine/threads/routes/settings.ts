@@ -5,6 +5,7 @@ import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ExecutorRecord, ThreadRecord, ThreadSummary } from '#engine/records.ts'
 import { changeThread } from '#engine/threads/changeThread.ts'
+import { helpersOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { lastItemId } from '#engine/threads/items.ts'
 import { newThread, usualFor } from '#engine/threads/newThread.ts'
@@ -130,15 +131,17 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
     },
     async 'DELETE /v1/threads/{id}'({ params: { id }, body, headers }) {
       const before = needs.hooks && store.read((sql) => loadThread(sql, id))
+      let gone: string[] = []
       const answer = await store.write((sql) =>
         once(sql, 'delete', keyOf({ headers, body }), '', () => {
           if (!loadThread(sql, id)) return noThread()
-          if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
-          removeThread(sql, id)
+          if ([id, ...helpersOf(sql, id)].some((one) => runningIn(sql, one)))
+            return problem(409, 'thread_running', 'This conversation is still working.')
+          gone = removeThread(sql, id)
           return ok({ deleted: true, id })
         }),
       )
-      if (answer.status === 200) needs.threadGone?.(id)
+      for (const one of gone) needs.threadGone?.(one)
       if (answer.status === 200 && before) tellChange(before, { archived: true })
       return answer
     },

@@ -109,16 +109,16 @@ export const MemberStartBody = late(() =>
   }),
 )
 
-export const agentListLines = {
+export const agentRunLines = {
   /** All of one conversation; without its id those that are at work, or ended within a day. */
   'GET /v1/agent-runs': { query: { thread_id: wordsOrNone }, answer: AgentRuns },
+  'GET /v1/agent-runs/{run}': { answer: AgentRun },
+  /** With 202 it is only on its way to an end, and another Engine may leave out the run. */
+  'POST /v1/agent-runs/{run}/cancel': { answer: AgentRun },
 } satisfies Lines
 
-/** For Engines whose agents start others. Ours doesn't. */
-export const agentLines = {
-  'GET /v1/agent-runs/{run}': { answer: AgentRun },
-  /** With 202 it is only on its way to an end, and no run comes back. */
-  'POST /v1/agent-runs/{run}/cancel': { answer: AgentRun },
+/** For Engines that take such members from pages. Ours has missions. */
+export const memberLines = {
   /** With 202 it has to wait, and isn't named yet. */
   'POST /v1/threads/{id}/members': {
     body: MemberStartBody,

@@ -2,7 +2,7 @@
  * All that pages can ask of the Engine, with what is said both ways. Each group has a file here, and the Engine answers it
  * with `answers`. Event streams and the account have no line: the host alone asks for them.
  */
-import { agentLines, agentListLines } from './agentRuns.ts'
+import { agentRunLines, memberLines } from './agentRuns.ts'
 import { artifactLines } from './artifacts.ts'
 import { approvalListLines, askLines } from './asks.ts'
 import { automationLines, taskLines } from './automations.ts'
@@ -12,6 +12,7 @@ import { connectorLines } from './connectors.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
 import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
+import { fleetRunLines, fleetWorkerLines } from './fleet.ts'
 import { goalLines } from './goals.ts'
 import { hookLines } from './hooks.ts'
 import { infoLines } from './info.ts'
@@ -34,8 +35,7 @@ import { quotaLines, usageLines } from './usage.ts'
 import { workspaceLines } from './workspace.ts'
 
 export const engineLines = {
-  ...agentLines,
-  ...agentListLines,
+  ...agentRunLines,
   ...approvalListLines,
   ...artifactLines,
   ...askLines,
@@ -51,12 +51,15 @@ export const engineLines = {
   ...externalAgentLines,
   ...featureLines,
   ...fileRewindLines,
+  ...fleetRunLines,
+  ...fleetWorkerLines,
   ...gitLines,
   ...goalLines,
   ...hookLines,
   ...infoLines,
   ...jobLines,
   ...marketplaceLines,
+  ...memberLines,
   ...memoryLines,
   ...modeLines,
   ...operationLines,

@@ -48,23 +48,12 @@ export const engineRoutes = {
   // Fleet
   '/v1/fleet/profiles': 'GET',
   '/v1/fleet/profiles/{id}/document': 'GET PUT',
-  '/v1/fleet/runs': 'GET POST',
-  '/v1/fleet/runs/{id}': 'GET',
   '/v1/fleet/runs/{id}/board': 'GET POST',
   '/v1/fleet/runs/{id}/board/events': 'GET',
   '/v1/fleet/runs/{id}/events': 'GET',
   '/v1/fleet/runs/{id}/events/replay': 'GET',
-  '/v1/fleet/runs/{id}/membership': 'GET',
-  '/v1/fleet/runs/{id}/receipts': 'GET',
   '/v1/fleet/runs/{id}/receipts/{id}': 'GET',
-  '/v1/fleet/runs/{id}/receipts/{id}/evidence': 'GET',
-  '/v1/fleet/runs/{id}/start': 'POST',
-  '/v1/fleet/runs/{id}/stop': 'POST',
-  '/v1/fleet/runs/{id}/workers': 'GET',
   '/v1/fleet/workers/{id}': 'GET',
-  '/v1/fleet/workers/{id}/interrupt': 'POST',
-  '/v1/fleet/workers/{id}/restart': 'POST',
-  '/v1/fleet/workers/{id}/stop': 'POST',
 
   // Agent mail
   '/v1/agent-mail': 'POST',

@@ -1,0 +1,193 @@
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AgentRun } from '#core/engine/agentRuns.ts'
+import type { FleetReceipt, FleetRun, FleetWorker } from '#core/engine/fleet.ts'
+import type { ThreadSummary } from '#engine/records.ts'
+import { isEnd } from '#engine/testing/client.ts'
+import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
+import { type ModelService, startModelService } from '#tests/modelService/service.ts'
+import { nameInSettings } from '#tests/modelService/settings.ts'
+
+let engines: Awaited<ReturnType<typeof createEngines>>
+let service: ModelService
+beforeEach(async () => {
+  engines = await createEngines('engine/start/engine.ts')
+  service = await startModelService({})
+  nameInSettings(engines.folder, service, ['chat'])
+})
+afterEach(async () => {
+  await engines.end()
+  await service.end()
+})
+
+const patience = { timeout: 60_000, interval: 50 }
+
+/** An Engine whose folder is trusted, with a conversation that has these rights. */
+async function sitDown(permission_posture = 'full_access') {
+  const engine = await engines.start()
+  const thread = await engine.createThread({ permission_posture, workspace: realpathSync(engines.folder) })
+  await engine.ask('POST', `/v1/workspace/trust?thread_id=${thread}`, { trusted: true })
+  return { engine, thread }
+}
+
+const call = (name: string, input: object) => `call ${name} ${JSON.stringify(input)}`
+const write = (path: string) => call('write_file', { path, content: `${path}\n` })
+const finish = (done = true, check?: string) =>
+  `then\n${call('finish_task', { done, summary: done ? 'All is there.' : 'It can’t be done.', check })}\nthen\nsay So it is.`
+
+/** Each worker does what stands in its brief. */
+async function make(engine: TestEngine, briefs: Record<string, string>, coordinator_thread_id?: string) {
+  const tasks = Object.entries(briefs).map(([name, brief], at) => ({
+    ...{ id: `vuzez-${at + 1}`, name, objective: `Do ${name}`, instructions: `play\n${brief}` },
+    worker: { role: 'general' },
+  }))
+  const made = await engine.ask<{ run: FleetRun }>('POST', '/v1/fleet/runs', {
+    ...{ name: 'Three kites', labels: { goal: 'Let them fly' }, target: 'this_computer', coordinator_thread_id },
+    ...{ roles: [{ name: 'general' }], max_workers: tasks.length },
+    workflow: { id: 'mission-1', kind: 'parallel', tasks },
+  })
+  expect(made.status).toBe(201)
+  return made.body.run.id
+}
+
+const start = (engine: TestEngine, id: string) => engine.ask('POST', `/v1/fleet/runs/${id}/start`)
+const missionIs = (engine: TestEngine, id: string, lifecycle_status: string) =>
+  vi.waitFor(async () => {
+    const { body } = await engine.ask<FleetRun>('GET', `/v1/fleet/runs/${id}`)
+    expect(body.lifecycle_status).toBe(lifecycle_status)
+    return body
+  }, patience)
+const runs = async (engine: TestEngine, thread: string) =>
+  (await engine.ask<{ runs: AgentRun[] }>('GET', `/v1/agent-runs?thread_id=${thread}`)).body.runs
+const receipts = async (engine: TestEngine, id: string) =>
+  (await engine.ask<{ receipts: FleetReceipt[] }>('GET', `/v1/fleet/runs/${id}/receipts`)).body.receipts
+const workers = async (engine: TestEngine, id: string) =>
+  (await engine.ask<{ workers: FleetWorker[] }>('GET', `/v1/fleet/runs/${id}/workers`)).body.workers
+
+it('ends as failed though the others pass, proves what it can, and tells so in its conversation', {
+  timeout: 90_000,
+}, async () => {
+  const { engine, thread } = await sitDown()
+  const { latest_seq } = await engine.snapshot(thread)
+  const id = await make(
+    engine,
+    {
+      first: finish(false).replace(/^then\n/, ''),
+      second: `${write('second.txt')}\nthen\n${call('exec_shell', { command: 'grep second second.txt' })}\n${finish(true, 'grep second second.txt')}`,
+      third: `${write('third.txt')}\n${finish()}`,
+    },
+    thread,
+  )
+  await start(engine, id)
+  const events = await engine.eventsUntil(
+    thread,
+    ({ event, payload }) => event === 'agent.completed' && payload.run_id === id,
+    latest_seq,
+  )
+  expect(events.filter(({ event }) => event === 'agent.spawned')).toHaveLength(4)
+  expect(events.at(-1)!.payload).toMatchObject({ worker_status: 'failed', agent_name: 'Three kites' })
+  expect((await receipts(engine, id)).map(({ result }) => result)).toEqual(['fail', 'pass', 'skip'])
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual([
+    'failed',
+    'failed',
+    'completed',
+    'completed',
+  ])
+  // Only the conversation itself is listed, and it is what the workers belong to.
+  const listed = (await engine.ask<ThreadSummary[]>('GET', '/v1/threads?include_archived=true')).body
+  expect(listed.map((one) => one.id)).toEqual([thread])
+
+  // Who failed tries again as somebody else, in the same conversation.
+  const [failed] = await workers(engine, id)
+  await engine.ask('POST', `/v1/fleet/workers/${failed!.worker_id}/restart`)
+  await vi.waitFor(async () => expect(await receipts(engine, id)).toHaveLength(4), patience)
+  expect((await workers(engine, id))[0]!.worker_id).not.toBe(failed!.worker_id)
+
+  await engine.run(thread, 'play\nsay I know.')
+  const told = JSON.stringify(service.requests.at(-1)?.heard?.said ?? service.requests.map(({ heard }) => heard?.said))
+  expect(told).toContain('It can’t be done.')
+  expect((await engine.ask('DELETE', `/v1/threads/${thread}`)).status).toBe(200)
+  expect((await engine.ask('GET', `/v1/fleet/runs/${id}`)).status).toBe(404)
+})
+
+it('asks in the conversation that it belongs to, where one answer settles both and holds for all', async () => {
+  const { engine, thread } = await sitDown('ask')
+  const run = call('exec_shell', { command: 'touch made' })
+  const id = await make(engine, { one: `${run}\n${finish()}`, other: `wait 1500\n${run}\n${finish()}` }, thread)
+  await start(engine, id)
+  const asked = await vi.waitFor(async () => {
+    const { pending_approvals: all, thread: now } = await engine.snapshot(thread)
+    expect(all).toHaveLength(1)
+    expect((now as ThreadSummary).pending_attention_count).toBe(1)
+    return all[0]!
+  }, patience)
+  const agent = (await runs(engine, thread)).find(({ spec }) => spec.worker_id === asked.agent_id)
+  expect(agent).toMatchObject({ status: 'waiting_for_user', spec: { session_name: 'one' } })
+  const { body: listed } = await engine.ask<{ thread_id: string }[]>('GET', '/v1/approvals')
+  expect(listed.map(({ thread_id }) => thread_id)).toEqual([thread])
+  await engine.ask('POST', `/v1/approvals/${asked.id}`, { decision: 'allow', remember: true })
+  await missionIs(engine, id, 'completed')
+  expect((await engine.ask<unknown[]>('GET', '/v1/approvals')).body).toHaveLength(1)
+  expect((await engine.snapshot(thread)).thread).toMatchObject({ pending_attention_count: 0 })
+})
+
+it('lets four work at a time, and after the Engine was killed does what isn’t done, nothing twice', {
+  timeout: 90_000,
+}, async () => {
+  const { engine, thread } = await sitDown()
+  const note = (name: string) => call('exec_shell', { command: `echo ${name} >> ${name}.txt` })
+  const quick = ['a', 'b'].map((name) => [name, `${note(name)}\n${finish()}`])
+  const slow = ['c', 'd', 'e', 'f', 'g'].map((name) => [name, `wait 4000\n${note(name)}\n${finish()}`])
+  const id = await make(engine, Object.fromEntries([...quick, ...slow]), thread)
+  await start(engine, id)
+  await vi.waitFor(async () => {
+    const { body } = await engine.ask<FleetRun>('GET', `/v1/fleet/runs/${id}`)
+    expect(body.status).toMatchObject({ completed: 2, running: 4, queued: 1 })
+  }, patience)
+  expect((await engine.ask<unknown[]>('GET', '/v1/threads/running')).body).toHaveLength(4)
+  await engine.kill()
+
+  const next = await engines.start()
+  await missionIs(next, id, 'paused')
+  expect((await runs(next, thread))[0]!.status).toBe('waiting_for_user')
+  await start(next, id)
+  await missionIs(next, id, 'completed')
+  for (const name of ['a', 'b', 'g'])
+    expect(readFileSync(join(engines.folder, `${name}.txt`), 'utf8')).toBe(`${name}\n`)
+})
+
+it('sends out agents by words, waits for them, and ends them with its turn', { timeout: 90_000 }, async () => {
+  const { engine, thread } = await sitDown('ask')
+  const send = (briefs: Record<string, string>) =>
+    `play\n${call('agent', { action: 'start', agents: Object.entries(briefs).map(([name, brief]) => ({ name, brief: `play\n${brief}` })) })}\nthen\nsay All three are back.`
+  const allow = async () => {
+    const [asked] = await vi.waitFor(async () => {
+      const { pending_approvals: all } = await engine.snapshot(thread)
+      expect(all).toHaveLength(1)
+      return all
+    }, patience)
+    expect(asked!.summary).toBe('Let 3 agents work: one, two, three')
+    await engine.ask('POST', `/v1/approvals/${asked!.id}`, { decision: 'allow' })
+  }
+  const done = `say Nothing to do.\n${finish()}`
+  await engine.send(thread, send({ one: done, two: done, three: done }))
+  await allow()
+  await engine.eventsUntil(thread, isEnd)
+  expect(JSON.stringify(service.requests.map(({ heard }) => heard?.said))).toContain('Nobody is at work any more')
+
+  const slow = `wait 30000\n${write('late.txt')}\n${finish()}`
+  const { latest_seq } = await engine.snapshot(thread)
+  const { turn } = (await engine.send(thread, send({ one: slow, two: slow, three: slow }))).body
+  await allow()
+  await vi.waitFor(async () => {
+    expect((await engine.ask<unknown[]>('GET', '/v1/threads/running')).body).toHaveLength(4)
+  }, patience)
+  await engine.ask('POST', `/v1/threads/${thread}/turns/${turn.id}/interrupt`)
+  await engine.eventsUntil(thread, isEnd, latest_seq)
+  await vi.waitFor(async () => {
+    expect((await engine.ask<unknown[]>('GET', '/v1/threads/running')).body).toEqual([])
+    expect((await runs(engine, thread)).slice(-4).map(({ status }) => status)).toEqual(Array(4).fill('cancelled'))
+  }, patience)
+  expect(existsSync(join(engines.folder, 'late.txt'))).toBe(false)
+})

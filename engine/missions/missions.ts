@@ -1,0 +1,384 @@
+/**
+ * Hands out the tasks of missions to workers. Each worker is a conversation like any other; only here is known that they
+ * belong together.
+ */
+import { type Clock, pause } from '#core/clock.ts'
+import type { Off } from '#core/signal.ts'
+import type { FullCatalog } from '#engine/models/catalog.ts'
+import type { Turn } from '#engine/agent/provider.ts'
+import { loadSpecialist } from '#engine/crew/specialists.ts'
+import type { ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import type { Writing } from '#engine/store/writer.ts'
+import { beginTurn } from '#engine/threads/begin.ts'
+import { endTurn } from '#engine/threads/endings.ts'
+import { addEvents, type NewEvent } from '#engine/threads/events.ts'
+import { newId } from '#engine/threads/ids.ts'
+import { newThread } from '#engine/threads/newThread.ts'
+import { readPosture } from '#engine/threads/posture.ts'
+import { findFolder } from '#engine/threads/routes/turns.ts'
+import type { Runner } from '#engine/threads/runner.ts'
+import { startTurn } from '#engine/threads/startTurn.ts'
+import { requestStop } from '#engine/threads/stop.ts'
+import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { loadTurn } from '#engine/threads/turns.ts'
+import { findCheck } from './check.ts'
+import {
+  type Attempt,
+  findWorker,
+  isAtWork,
+  lastAttempt,
+  loadMission,
+  type Mission,
+  missionsOf,
+  orphans,
+  type Report,
+  saveMission,
+  type Task,
+} from './kept.ts'
+import { began, ended, goesOn, pauses, workerBegan, workerEnded } from './tell.ts'
+import { overview, rulesFor } from './words.ts'
+
+export interface MissionNeeds {
+  store: Store
+  clock: Clock
+  runner: Pick<Runner, 'start'>
+  catalog: Pick<FullCatalog, 'forNewThreads'>
+  log(line: string): void
+}
+
+export interface Called {
+  name: string
+  agents: readonly { name: string; brief: string; writable_paths?: string[] | undefined }[]
+}
+
+export type Missions = ReturnType<typeof createMissions>
+
+/** So many workers of a mission are at it at a time. Who waits for the person counts, or questions would pile up. */
+const mostAtWork = 4
+
+const lookEvery = 150
+
+const unsaid = 'It ended without saying whether its task is done.'
+
+export function createMissions({ store, clock, runner, catalog, log }: MissionNeeds) {
+  /** Of each conversation in which a worker of ours is at work. */
+  const followed = new Map<string, Off>()
+  let isStopping = false
+
+  const now = () => new Date(clock.now()).toISOString()
+
+  /** Writes down the change and what follows from it. Only then does anybody begin to work. */
+  async function change<Result>(id: string, make: (sql: Writing, mission: Mission, at: string) => Result) {
+    store.enter()
+    const { result, begun } = await store.write((sql) => {
+      const mission = loadMission(sql, id)
+      if (!mission) return { result: null, begun: [] }
+      const at = now()
+      const result = make(sql, mission, at)
+      return { result, begun: goOn(sql, mission, at) }
+    })
+    for (const { thread, go } of begun) {
+      go()
+      follow(id, thread)
+    }
+    return result
+  }
+
+  /** Looks again whenever something happens there, until nobody works there any more. */
+  function follow(mission: string, thread: string) {
+    if (followed.has(thread)) return
+    const look = () => {
+      if (isStopping || store.read((sql) => runningIn(sql, thread))) return
+      followed.get(thread)?.()
+      followed.delete(thread)
+      change(mission, () => {}).catch((error) => log(`The mission ${mission} stands still: ${String(error)}`))
+    }
+    followed.set(thread, store.changes.follow(thread, look))
+    // It may be over already.
+    look()
+  }
+
+  /** Notes who has ended, and begins what can begin. All in one write, so that no task is ever taken twice. */
+  function goOn(sql: Writing, mission: Mission, at: string): { thread: string; go(): void }[] {
+    const { thread } = mission
+    const isTheirs = mission.runner !== null && mission.runner !== store.alive.id
+    if (mission.status !== 'running' || thread === null || isTheirs) {
+      saveMission(sql, mission)
+      return []
+    }
+    const events: NewEvent[] = mission.tasks.filter(isAtWork).flatMap((task) => settle(sql, mission, task, at))
+    const begun: { thread: string; go(): void }[] = []
+    const most = Math.min(mostAtWork, Math.max(1, mission.max_workers))
+    while (mission.tasks.filter(isAtWork).length < most) {
+      const next = mission.tasks.find(({ status, is_held: isHeld }) => status === 'enqueued' && !isHeld)
+      if (!next) break
+      const { go, event } = begin(sql, mission, next, at)
+      events.push(event)
+      begun.push({ thread: next.thread!, go })
+    }
+    if (!mission.tasks.some(isAtWork)) events.push(rest(mission, at))
+    saveMission(sql, { ...mission, updated_at: at })
+    if (events.length) {
+      const leader = loadThread(sql, thread)
+      if (leader) saveThread(sql, { ...leader, updated_at: at, unread: leader.unread || mission.runner === null })
+      addEvents(sql, thread, events, at)
+    }
+    return begun
+  }
+
+  function begin(sql: Writing, mission: Mission, task: Task, at: string) {
+    const leader = loadThread(sql, mission.thread!)
+    const id = newId('agent')
+    const thread: ThreadSummary = {
+      ...((task.thread && loadThread(sql, task.thread)) || conversationFor(sql, mission, task, leader, at)),
+      helps: { thread: mission.thread!, agent_id: id, name: task.name },
+    }
+    saveThread(sql, thread)
+    task.thread = thread.id
+    const workspace = findFolder(thread.workspace)
+    const message = { prompt: task.instructions, images: [] }
+    const given = { store, runner, usual: catalog.forNewThreads(), workspace: workspace || null }
+    const { turn, go } = startTurn(sql, thread, message, given, at)!
+    const attempt: Attempt = { id, number: task.attempts.length + 1, turn: turn.id, began_at: at }
+    task.attempts.push(attempt)
+    task.status = 'leased'
+    const event = workerBegan(mission, task, attempt)
+    if (workspace !== false) return { event, go }
+    endTurn(sql, thread.id, turn.id, { status: 'failed', error: `The folder ${mission.folder} is not there.`, at })
+    return { event, go: () => {} }
+  }
+
+  function conversationFor(sql: Sql, mission: Mission, task: Task, leader: ThreadSummary | null, at: string) {
+    const { folder } = mission
+    const [, saved] = /^vuzez:(.+)$/.exec(task.agent_profile ?? '') ?? []
+    const specialist = saved === undefined ? null : loadSpecialist(sql, saved)
+    const { model, model_provider, model_provider_id, reasoning_effort } = leader?.executor ? {} : (leader ?? {})
+    const own = {
+      model: task.model ?? specialist?.model,
+      provider: task.model ? task.provider : specialist?.model_provider_id,
+    }
+    const thinks = {
+      ...(own.provider ? { model_provider_id: own.provider } : { model_provider, model_provider_id }),
+      ...{ model: own.model ?? model, reasoning_effort },
+    }
+    return newThread(
+      {
+        ...Object.fromEntries(Object.entries(thinks).filter(([, value]) => value)),
+        ...{ title: task.name, workspace: folder, origin: { kind: 'agent' }, system_prompt: rulesFor(mission, task) },
+        // No less than the other conversation allows, unless its own rights are tighter.
+        permission_posture: readPosture(specialist?.permission_posture ?? '') ?? 'full_access',
+        ...(specialist && { vuzez_id: specialist.id }),
+      },
+      at,
+    )
+  }
+
+  /** Nothing where it is still at work. */
+  function settle(sql: Writing, mission: Mission, task: Task, at: string): NewEvent[] {
+    const attempt = lastAttempt(task)!
+    const turn = loadTurn(sql, task.thread ?? '', attempt.turn)
+    if (turn?.status === 'in_progress' || turn?.status === 'queued') return []
+    attempt.ended_at = turn?.ended_at ?? at
+    const { report } = attempt
+    if (turn?.status === 'completed' && report?.is_done) {
+      const check = findCheck(sql, attempt.turn, report)
+      if (check) attempt.check = check
+      task.status = attempt.outcome = check && !check.passed ? 'failed' : 'completed'
+      if (task.status === 'failed') attempt.error = `Its check didn’t pass: ${check!.command}`
+    } else if (turn?.status === 'interrupted') {
+      attempt.outcome = attempt.is_given_up ? 'cancelled' : 'interrupted'
+      task.status = attempt.is_given_up ? 'cancelled' : 'enqueued'
+      task.is_held = !attempt.is_given_up
+    } else {
+      task.status = attempt.outcome = 'failed'
+      attempt.error = turn?.error ?? report?.summary ?? unsaid
+    }
+    return [workerEnded(sql, mission, task, attempt)]
+  }
+
+  /** Nobody is at work. */
+  function rest(mission: Mission, at: string): NewEvent {
+    mission.runner = null
+    const stands = (status: Task['status']) => mission.tasks.some((task) => task.status === status)
+    if (stands('enqueued')) {
+      mission.status = 'paused'
+      return pauses(mission)
+    }
+    mission.status = stands('failed') ? 'failed' : stands('cancelled') ? 'cancelled' : 'completed'
+    mission.completed_at = at
+    return ended(mission)
+  }
+
+  /** Its card stands in a conversation. Where there is none it begins one, with what the mission is for. */
+  function wake(sql: Writing, mission: Mission, at: string) {
+    const isNew = mission.status !== 'paused'
+    if (mission.thread === null) {
+      const thread = newThread({ title: mission.name, workspace: mission.folder, origin: { kind: 'user' } }, at)
+      saveThread(sql, thread)
+      store.alive.sign(sql, at)
+      const prompt = mission.labels.goal?.trim() || mission.name
+      const turn = beginTurn(sql, thread.id, store.alive.id, { prompt, images: [] }, at)!
+      Object.assign(mission, { thread: thread.id, origin_turn: turn.id })
+      addEvents(sql, thread.id, [began(mission)], at)
+      endTurn(sql, thread.id, turn.id, { status: 'completed', at })
+    } else {
+      if (isNew) {
+        mission.agent_id = mission.started_at ? newId('agent') : mission.agent_id
+        if (!mission.is_called) mission.origin_turn = loadThread(sql, mission.thread)?.latest_turn_id
+      }
+      addEvents(sql, mission.thread, [isNew ? began(mission) : goesOn(mission)], at)
+    }
+    Object.assign(mission, { status: 'running', runner: store.alive.id, completed_at: undefined, is_told: false })
+    mission.started_at ??= at
+  }
+
+  /** What isn't done is done now. Nothing new where it is at work already, or is over. */
+  const start = (id: string) =>
+    change(id, (sql, mission, at) => {
+      if (!['pending', 'queued', 'paused'].includes(mission.status)) return false
+      for (const task of mission.tasks) task.is_held = false
+      wake(sql, mission, at)
+      return true
+    })
+
+  const giveUp = (sql: Writing, task: Task, at: string) => {
+    const attempt = lastAttempt(task)
+    if (isAtWork(task) && attempt) {
+      attempt.is_given_up = true
+      return requestStop(sql, task.thread!, attempt.turn, at)
+    }
+    if (task.status !== 'enqueued') return false
+    task.status = 'cancelled'
+    return true
+  }
+
+  /** Gives up all that isn't done. Answers how many that were. */
+  const stop = (id: string) =>
+    change(id, (sql, mission, at) => {
+      const stopped = mission.tasks.filter((task) => giveUp(sql, task, at)).length
+      if (mission.thread === null || mission.status === 'pending') {
+        Object.assign(mission, { status: 'cancelled', completed_at: at, updated_at: at })
+      } else if (mission.status === 'paused') {
+        mission.status = 'running'
+      }
+      return stopped
+    })
+
+  async function withWorker(worker: string, act: (sql: Writing, mission: Mission, task: Task, at: string) => void) {
+    const found = store.read((sql) => findWorker(sql, worker))
+    if (!found) return false
+    await change(found.mission.id, (sql, mission, at) => {
+      const task = mission.tasks.find(({ id }) => id === found.task.id)
+      // Who was there before can't be spoken to any more.
+      if (task && lastAttempt(task)?.id === worker) act(sql, mission, task, at)
+    })
+    return true
+  }
+
+  /** Notes what a worker says of its task. Answers what its check has come to. */
+  const report = (id: string, task: string, given: Report) =>
+    change(id, (sql, mission) => {
+      const attempt = lastAttempt(mission.tasks.find((one) => one.id === task)!)
+      if (!attempt || attempt.outcome) return undefined
+      attempt.report = given
+      return findCheck(sql, attempt.turn, given)
+    })
+
+  /** Begins what an agent has called for, in its own conversation and folder. Ends with the turn, however that ends. */
+  async function call({ threadId: thread, turnId, workspace, signal }: Turn, { name, agents }: Called) {
+    const at = now()
+    const mission: Mission = {
+      ...{ id: newId('mission'), thread, folder: workspace!, status: 'pending', runner: null, updated_at: at },
+      ...{ name, labels: { goal: name }, workflow: { id: 'called', kind: 'parallel' }, roles: ['general'] },
+      ...{ max_workers: agents.length, agent_id: newId('agent'), origin_turn: turnId, is_called: true, created_at: at },
+      tasks: agents.map(({ name, brief, writable_paths }, index) => ({
+        ...{ id: `agent-${index + 1}`, name, objective: brief, instructions: brief, role: 'general', writable_paths },
+        ...{ status: 'enqueued', attempts: [] },
+      })),
+    }
+    await store.write((sql) => saveMission(sql, mission))
+    const end = () => {
+      // What a dying Engine was at can go on later.
+      if (!isStopping) stop(mission.id).catch((error) => log(`${name} goes on by itself: ${String(error)}`))
+    }
+    signal.addEventListener('abort', end, { once: true })
+    if (!signal.aborted) await start(mission.id)
+  }
+
+  async function noteTold(missions: readonly Mission[]) {
+    await store.write((sql) => {
+      for (const { id } of missions) {
+        const mission = loadMission(sql, id)
+        if (mission) saveMission(sql, { ...mission, is_told: true })
+      }
+    })
+  }
+
+  /**
+   * A turn isn't over before those that it has sent out. Answers what they have reported, if its agent hasn't heard it yet;
+   * null when it can end, or when the person has said something.
+   */
+  async function awaited({
+    threadId,
+    turnId,
+    signal,
+    hasSteers,
+  }: Pick<Turn, 'threadId' | 'turnId' | 'signal' | 'hasSteers'>) {
+    for (;;) {
+      const called = store
+        .read((sql) => missionsOf(sql, threadId))
+        .filter((mission) => mission.is_called && mission.origin_turn === turnId && !mission.is_told)
+      if (!called.length || signal.aborted || hasSteers()) return null
+      if (!called.some(({ status }) => status === 'running')) {
+        await noteTold(called)
+        return `[The agents that you have sent out have ended. Look at what they did, and tell the person what came of it.\n${called.map(overview).join('\n')}]`
+      }
+      await pause(clock, lookEvery)
+    }
+  }
+
+  return {
+    start,
+    call,
+    report,
+    noteTold,
+    awaited,
+    stop,
+    /** Ends the worker's turn; its task stays open. */
+    interrupt: (worker: string) =>
+      withWorker(worker, (sql, _, task, at) => {
+        if (isAtWork(task)) requestStop(sql, task.thread!, lastAttempt(task)!.turn, at)
+      }),
+    stopWorker: (worker: string) =>
+      withWorker(worker, (sql, mission, task, at) => {
+        giveUp(sql, task, at)
+        if (mission.status === 'paused') mission.status = 'running'
+      }),
+    /** A new attempt, in the same conversation. */
+    restart: (worker: string) =>
+      withWorker(worker, (sql, mission, task, at) => {
+        // The person may be talking with it.
+        if (isAtWork(task) || runningIn(sql, task.thread ?? '')) return
+        Object.assign(task, { status: 'enqueued', is_held: false })
+        if (mission.status !== 'running') wake(sql, mission, at)
+      }),
+    /** What a dead Engine was at waits until somebody starts it again. */
+    async recover() {
+      const left = store.read(orphans)
+      for (const { id } of left) {
+        await change(id, (_, mission) => {
+          mission.runner = store.alive.id
+          for (const task of mission.tasks) task.is_held = true
+        })
+      }
+    },
+    /** No more is begun: this Engine ends. */
+    rest() {
+      isStopping = true
+      for (const off of followed.values()) off()
+      followed.clear()
+    },
+  }
+}

@@ -1,0 +1,58 @@
+/** What workers and the agent that has sent them out are told. */
+import type { Mission, Task } from './kept.ts'
+
+const longestBrief = 300
+
+const lineOf = ({ name, objective }: Pick<Task, 'name' | 'objective'>) => {
+  const line = objective.trim().replace(/\s+/g, ' ')
+  return `- ${name}: ${line.length > longestBrief ? `${line.slice(0, longestBrief)}…` : line}`
+}
+
+/** What holds for a worker, whatever its task. */
+export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task: Task) {
+  const others = tasks.filter(({ id }) => id !== task.id)
+  const lines = [
+    `You are “${task.name}”, and do one part of a larger work, “${name}”. Your messages here come from the agent that has shared it out, not from the person.`,
+    ...(others.length
+      ? [
+          `At work in the same folder, at the same time:\n${others.map(lineOf).join('\n')}\nLeave their parts to them. What they have to know of yours, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${fileNameOf(task.name)}”; look there for theirs when you need something of theirs.`,
+        ]
+      : []),
+    ...(task.writable_paths?.length
+      ? [`You can change files only in ${task.writable_paths.join(', ')} and in .ridavuz/context.`]
+      : []),
+    'Add nothing to git, and commit, stash, reset or switch nothing: the person looks through all changes together, and commits them.',
+    'When your part is done, or can’t be, call finish_task. Then end with a sentence or two for whoever puts the parts together.',
+  ]
+  return lines.join('\n\n')
+}
+
+export const fileNameOf = (name: string) =>
+  `${
+    name
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, '-')
+      .replace(/^-+|-+$/g, '') || 'notes'
+  }.md`
+
+const outcomes: Record<Task['status'], string> = {
+  enqueued: 'not done yet',
+  leased: 'at work',
+  completed: 'done',
+  failed: 'failed',
+  cancelled: 'given up',
+}
+
+/** How each part stands, with what its worker has said. */
+export function overview({ tasks }: Pick<Mission, 'tasks'>) {
+  return tasks
+    .map(({ name, status, attempts }) => {
+      const last = attempts.at(-1)
+      const { report, check, error } = last ?? {}
+      const proof = check && `Checked with ${check.command}: exit code ${check.exit_code ?? 'none'}.`
+      const unproved = status === 'completed' && !check ? 'No command has checked it.' : ''
+      const said = [report?.summary, error !== report?.summary && error, proof, unproved].filter(Boolean).join(' ')
+      return `${name} (${outcomes[status]})${said ? `: ${said}` : ''}`
+    })
+    .join('\n')
+}

@@ -1,0 +1,96 @@
+/**
+ * Conversations that do a part of another one's work. No list shows them: what they ask the person is asked in the other one
+ * too, one answer settles both, and what is allowed there holds in here.
+ */
+import type { ApprovalRecord, EngineEvent, Posture, QuestionSetRecord, ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import { openAsks } from './asks.ts'
+import { loadThread, saveThread } from './threads.ts'
+
+type Told = Pick<EngineEvent, 'event' | 'payload'>
+type Helper = NonNullable<ThreadSummary['helps']>
+
+/** Itself, or the one that it works for. */
+export const leaderOf = (sql: Sql, thread: string) =>
+  sql.get<{ leader: string | null }>('select leader from threads where id = ?', thread)?.leader ?? thread
+
+export const helpersOf = (sql: Sql, thread: string) =>
+  sql.all<{ id: string }>('select id from threads where leader = ? order by rowid', thread).map(({ id }) => id)
+
+/** For how many answers it waits, with those who work for it. */
+export const waitingIn = (sql: Sql, thread: string) =>
+  sql.get<{ count: number }>(
+    `select count(*) as count from asks
+     where answer is null and thread in (select ? union all select id from threads where leader = ?)`,
+    thread,
+    thread,
+  )?.count ?? 0
+
+const freedom: Posture[] = ['never', 'ask', 'accept_edits', 'auto_review', 'full_access']
+
+/** It may do what the other one may at this moment, and no more than it may itself. */
+export function withPosture(sql: Sql, thread: ThreadSummary): ThreadSummary {
+  const leader = thread.helps && loadThread(sql, thread.helps.thread)
+  if (!leader) return thread
+  const rank = ({ permission_posture: posture = 'ask' }: ThreadSummary) => freedom.indexOf(posture)
+  return rank(leader) < rank(thread) ? { ...thread, permission_posture: leader.permission_posture ?? 'ask' } : thread
+}
+
+const withName = (request: unknown, { name }: Helper) => {
+  const { questions } = request as QuestionSetRecord['request']
+  return { questions: questions.map((one) => ({ ...one, header: name })) }
+}
+
+/** What helpers ask, as it is shown in the conversation that they work for. */
+export const askedByHelpers = (sql: Sql, thread: string) => {
+  const asks = helpersOf(sql, thread).flatMap((id) => {
+    const helper = loadThread(sql, id)?.helps
+    return helper ? openAsks(sql, id).map((ask) => ({ ask, helper })) : []
+  })
+  return {
+    approvals: asks.flatMap(({ ask, helper }): ApprovalRecord[] =>
+      ask.kind === 'approval' ? [{ ...ask.record, agent_id: helper.agent_id }] : [],
+    ),
+    // Without a turn: else they would end with one of this conversation.
+    questions: asks.flatMap(({ ask: { kind, record }, helper }): Omit<QuestionSetRecord, 'turn_id'>[] =>
+      kind === 'question'
+        ? [{ id: record.id, input_id: record.input_id, request: withName(record.request, helper) }]
+        : [],
+    ),
+  }
+}
+
+const asks = /^(?:approval\.(?:required|decided|timeout)|user_input\.)/
+const steps = ['tool_call', 'file_change', 'command_execution']
+
+/** What the conversation that it works for hears of these events. Its record moves along. */
+export function tellLeader(sql: Sql, thread: string, events: readonly Told[], at: string) {
+  if (!events.some(({ event }) => asks.test(event) || event === 'item.started')) return null
+  if (leaderOf(sql, thread) === thread) return null
+  const helper = loadThread(sql, thread)?.helps
+  const leader = helper && loadThread(sql, helper.thread)
+  if (!leader) return null
+  const told = events.flatMap((one) => asHeard(sql, one, helper))
+  if (told.some(({ event }) => asks.test(event))) {
+    saveThread(sql, { ...leader, pending_attention_count: waitingIn(sql, leader.id), updated_at: at })
+  }
+  return { leader: leader.id, events: told }
+}
+
+function asHeard(sql: Sql, { event, payload }: Told, helper: Helper): Told[] {
+  const { agent_id, name: agent_name } = helper
+  if (event === 'user_input.required') {
+    return [{ event, payload: { ...payload, request: withName(payload.request, helper) } }]
+  }
+  if (asks.test(event)) return [{ event, payload: { ...payload, agent_id } }]
+  const { item } = payload as { item?: { kind: string; summary: string; turn_id: string; detail?: string } }
+  // One that shows what it has brought so far has begun before.
+  if (event !== 'item.started' || !item || !steps.includes(item.kind) || item.detail !== undefined) return []
+  const step = sql.get<{ count: number }>(
+    "select count(*) as count from items where turn = ? and kind in ('tool_call', 'file_change', 'command_execution')",
+    item.turn_id,
+  )?.count
+  return [
+    { event: 'agent.progress', payload: { agent_id, agent_name, worker_status: 'running', step, label: item.summary } },
+  ]
+}
