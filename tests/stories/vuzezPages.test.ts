@@ -3,9 +3,9 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { pictureFile, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
-import { killIfThere } from '../helpers/processes.ts'
+import { killIfThere, until } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
-import { choose, openProject, sitDown } from './steps.ts'
+import { choose, openProject, say, sitDown } from './steps.ts'
 
 async function openAbout(page: Page) {
   await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')
@@ -74,3 +74,42 @@ test('a half-written soul is there again, whatever closes its page', async () =>
   await expect.poll(() => next.page.locator('[data-soul-editor]').inputValue()).toBe('Be bold.')
   expect(await next.quit()).toBe(0)
 }, 240_000)
+
+test('by keyboard alone it gets another name and colour, which show everywhere, and is asked', async () => {
+  const { application, window } = await sitDown(keyboard)
+  const { page, button, sidebar } = window
+  await openAbout(page)
+  await keyboard.press(button('Change name').last())
+  await focusComes(page.getByRole('textbox', { name: 'Name' }))
+  await page.keyboard.type('Otto')
+  await page.keyboard.press('Enter')
+  await sidebar.getByRole('button', { name: 'Otto, Idle' }).waitFor()
+  await focusComes(button('Change name').last())
+
+  const drawn = () =>
+    page.locator('[data-dot-pet]').evaluateAll((all: HTMLCanvasElement[]) => all.map((one) => one.toDataURL()))
+  for (const colorScheme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme })
+    await page.locator(`[data-theme="${colorScheme}"]`).waitFor()
+    const before = await drawn()
+    expect(before).toHaveLength(3)
+    await keyboard.press(page.getByRole('radio', { checked: true }))
+    await page.keyboard.press('ArrowRight')
+    await until('sidebar, first page and profile have another colour', async () => {
+      const now = await drawn()
+      return now.every((picture, at) => picture !== before[at])
+    })
+  }
+
+  await page.keyboard.press('Escape')
+  await say(keyboard, window, 'run true')
+  await keyboard.allow(window)
+  await window.answered()
+  await page.keyboard.press('Control+Shift+H')
+  await page.getByRole('region', { name: 'Full view' }).getByRole('img', { name: /^Otto/ }).waitFor()
+  await say(keyboard, window, '/vuzez name Bella')
+  await page.getByRole('heading', { name: 'Bella' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('region', { name: 'Full view' }).waitFor({ state: 'detached' })
+  expect(await application.quit()).toBe(0)
+})

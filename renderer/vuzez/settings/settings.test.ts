@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
+import { parseVuzezSlash } from './commands.ts'
 import { cleanVuzezName, createVuzezSettings } from './nameAndColour.ts'
 
 beforeEach(() => {
@@ -65,4 +66,22 @@ test('an Engine without these settings leaves them to this computer', async () =
   await settings.setName('Ben')
   await settings.sync(host)
   expect([settings.name(), settings.isBound()]).toEqual(['Ben', false])
+})
+
+test.each([
+  ['Full ', 'full', undefined],
+  ['still', 'still', undefined],
+  ['still now', 'usage', undefined],
+  ['name  Big Otto', 'name', 'Big Otto'],
+  ['name', 'usage', undefined],
+  ['color Amber', 'color', 'amber'],
+  ['color #FFAA00', 'color', '#ffaa00'],
+  ['color amber patch', 'usage', undefined],
+  ['', 'usage', undefined],
+])('"/vuzez %s" is about %s', (argument, kind, text) => {
+  expect(parseVuzezSlash(argument, true)).toEqual({ kind, ...(text && { text }) })
+})
+
+test('a colour of one’s own needs an Engine that keeps it', () => {
+  expect(parseVuzezSlash('color #ffaa00', false)).toEqual({ kind: 'usage' })
 })
