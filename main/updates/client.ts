@@ -169,6 +169,8 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
         await target.appendFile(piece)
         progress((100 * had) / size)
       }
+      // Power that fails after the installation must not leave an empty program.
+      await target.sync()
     } catch (error) {
       const isFull = ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
       throw isFull ? new Refusal('space', describeFailure(error)) : error
@@ -214,6 +216,7 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
       removeFile(old)
       throw error
     }
+    return { program, old }
   }
 
   return { check, download, install }

@@ -6,7 +6,7 @@ import { type Clock, pause } from '#core/clock.ts'
 import type { UpdateState } from '#core/records/hostState.ts'
 import type { Shell } from '#desktop/shell.ts'
 import type { Quit } from '#main/quit/quit.ts'
-import { oldProgram, type UpdateClient } from './client.ts'
+import type { UpdateClient } from './client.ts'
 import { type Channel, cleanReleaseNotes, type Release } from './release.ts'
 import type { Trial } from './trial.ts'
 
@@ -22,7 +22,6 @@ export interface CoordinatorNeeds {
   clock: Clock
   client: UpdateClient
   trial: Trial
-  program: string
   channel(): Channel
   quit: Pick<Quit, 'isQuietForUpdate' | 'shutdownForUpdate'>
   noteProblem(kind: string, detail: string): void
@@ -36,7 +35,7 @@ const quietPollMs = 3000
 const trialMs = 60_000
 
 export function createUpdateCoordinator(needs: CoordinatorNeeds, first: CoordinatorState = { phase: 'idle' }) {
-  const { shell, clock, client, trial, program, quit, noteProblem } = needs
+  const { shell, clock, client, trial, quit, noteProblem } = needs
   let state = first
   let release: Release | null = null
   /** Of the check or download that runs. */
@@ -53,8 +52,7 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     return state
   }
 
-  const isAt = (version: string, ...phases: CoordinatorState['phase'][]) =>
-    phases.includes(state.phase) && 'version' in state && state.version === version
+  const isAt = (phase: 'available' | 'ready', version: string) => state.phase === phase && state.version === version
 
   /** What went wrong with an update stays to be read, until the person asks again or there is another one. */
   const mustStay = () => !isAsked && state.phase === 'error' && state.version !== undefined
@@ -88,7 +86,7 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
   }
 
   async function download(version: string) {
-    if (!release || !isAt(version, 'available')) return state
+    if (!release || !isAt('available', version)) return state
     const { signal } = work
     let last = 0
     set({ phase: 'downloading', version, percent: 0 })
@@ -114,7 +112,7 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     isRestarting = true
     try {
       if (!(await quit.isQuietForUpdate()) && !(await confirm())) return state
-      if (!isAt(version, 'ready')) return state
+      if (!isAt('ready', version)) return state
       set({ phase: 'waiting', version })
     } finally {
       isRestarting = false
@@ -125,8 +123,7 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
       if (await quit.isQuietForUpdate()) {
         if (state !== own) break
         if ((await install(version)) !== 'busy') break
-        state = own
-        needs.publish(own)
+        set(own)
       }
       await pause(clock, quietPollMs)
     }
@@ -137,12 +134,8 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     set({ phase: 'installing', version })
     const outcome = await quit.shutdownForUpdate(async () => {
       trial.willTry(version)
-      await client.install(release!)
-      shell.app.relaunch({
-        executable: program,
-        arguments: [],
-        wayBack: { old: oldProgram(program), limitMs: trialMs },
-      })
+      const { program, old } = await client.install(release!)
+      shell.app.relaunch({ executable: program, arguments: [], wayBack: { old, limitMs: trialMs } })
       clock.after(0, shell.app.quit)
     })
     if (outcome === 'failed') {

@@ -48,7 +48,7 @@ const notesLimit = 700
 
 /** As plain text, for a message box. */
 export function cleanReleaseNotes(notes: string): string {
-  let text = notes.replace(/<\/(p|li|h\d)\s*>/gi, '\n').replace(/<[^>]*>/g, '')
+  let text = notes.replace(/<\/(p|li|h\d)\s*>/gi, '\n').replace(/<[^<>]*>/g, '')
   for (const [entity, character] of Object.entries(entities)) text = text.replaceAll(entity, character)
   text = text
     .replace(/^#+\s*/gm, '')

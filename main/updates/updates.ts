@@ -66,7 +66,6 @@ export function createUpdates(needs: UpdatesNeeds) {
         ...needs,
         client: createUpdateClient({ ...needs, feed, version: build.version }),
         trial,
-        program,
         channel: () => channel,
         publish,
       },
