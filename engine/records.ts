@@ -45,7 +45,7 @@ export interface ThreadRecord {
   goal?: GoalRecord
   origin?: { kind: 'user' | 'agent' | 'automation' | 'plugin' }
   /** It does a part of that conversation's work, and is named so there. */
-  helps?: { thread: string; agent_id: string; name: string }
+  helps?: { thread: string; agent_id: string; name: string; writable_paths?: string[] | undefined }
   /** Missing where this program's own agent does the work. */
   executor?: ExecutorRecord
   created_at: string

@@ -47,6 +47,11 @@ export interface Name {
  */
 export type TurnKind = 'ordinary' | 'plan' | 'run' | 'worker'
 
+export interface Bounds {
+  /** Only in these can files be changed, from the folder. Null: anywhere but in what git keeps. */
+  writable: readonly string[] | null
+}
+
 export interface Turn {
   readonly threadId: string
   readonly turnId: string
@@ -77,6 +82,8 @@ export interface Turn {
   posture(): Posture
   /** The person wants a plan for now, and nothing changed. This too can change while the turn runs. */
   isPlanning(): boolean
+  /** What it keeps to because others work beside it, whatever the permissions are. */
+  bounds?(): Bounds | null
   /** Files that the person has attached or named themselves. They may lie anywhere. */
   namedFiles(): readonly string[]
   /** Whether words wait to be taken. */

@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AgentRun } from '#core/engine/agentRuns.ts'
@@ -37,10 +38,16 @@ const finish = (done = true, check?: string) =>
   `then\n${call('finish_task', { done, summary: done ? 'All is there.' : 'It can’t be done.', check })}\nthen\nsay So it is.`
 
 /** Each worker does what stands in its brief. */
-async function make(engine: TestEngine, briefs: Record<string, string>, coordinator_thread_id?: string) {
+async function make(
+  engine: TestEngine,
+  briefs: Record<string, string>,
+  coordinator_thread_id?: string,
+  writable: Record<string, string[]> = {},
+) {
   const tasks = Object.entries(briefs).map(([name, brief], at) => ({
     ...{ id: `vuzez-${at + 1}`, name, objective: `Do ${name}`, instructions: `play\n${brief}` },
     worker: { role: 'general' },
+    ...(writable[name] && { workspace: { writable_paths: writable[name] } }),
   }))
   const made = await engine.ask<{ run: FleetRun }>('POST', '/v1/fleet/runs', {
     ...{ name: 'Three kites', labels: { goal: 'Let them fly' }, target: 'this_computer', coordinator_thread_id },
@@ -130,6 +137,32 @@ it('asks in the conversation that it belongs to, where one answer settles both a
   await missionIs(engine, id, 'completed')
   expect((await engine.ask<unknown[]>('GET', '/v1/approvals')).body).toHaveLength(1)
   expect((await engine.snapshot(thread)).thread).toMatchObject({ pending_attention_count: 0 })
+})
+
+it('keeps workers to their part and away from git, whatever the conversation may do', async () => {
+  const { engine, thread } = await sitDown()
+  const at = (path: string) => join(engines.folder, path)
+  for (const path of ['src/a', 'src/b']) mkdirSync(at(path), { recursive: true })
+  const git = (...words: string[]) => execFileSync('git', words, { cwd: engines.folder, encoding: 'utf8' })
+  git('init', '-q')
+  const run = (command: string) => call('exec_shell', { command })
+  const commit = 'git add -A && git -c user.name=A -c user.email=a@example.com commit -m Mine'
+  const tries = [write('src/a/tool'), write('src/b/tool'), run('echo 1 > src/a/command'), run('echo 1 > src/b/command')]
+  const id = await make(
+    engine,
+    { first: `${tries.join('\n')}\n${finish()}`, second: `${write('src/b/mine')}\n${run(commit)}\n${finish()}` },
+    thread,
+    { first: ['src/a'] },
+  )
+  await start(engine, id)
+  await missionIs(engine, id, 'completed')
+  expect(['src/a/tool', 'src/a/command', 'src/b/tool', 'src/b/command'].map((path) => existsSync(at(path)))).toEqual([
+    ...[true, true],
+    ...[false, false],
+  ])
+  expect(git('status', '--porcelain', '-uall', 'src').trim().split('\n')).toHaveLength(3)
+  expect(git('for-each-ref')).toBe('')
+  expect(existsSync(at('.git/index.lock'))).toBe(false)
 })
 
 it('lets four work at a time, and after the Engine was killed does what isn’t done, nothing twice', {

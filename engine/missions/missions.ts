@@ -60,6 +60,10 @@ const mostAtWork = 4
 
 const lookEvery = 150
 
+/** Where workers leave notes for each other. */
+const notes = '.ridavuz/context'
+const boundsOf = ({ writable_paths: paths }: Task) => (paths?.length ? [...paths, notes] : undefined)
+
 const unsaid = 'It ended without saying whether its task is done.'
 
 export function createMissions({ store, clock, runner, catalog, log }: MissionNeeds) {
@@ -133,7 +137,7 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     const id = newId('agent')
     const thread: ThreadSummary = {
       ...((task.thread && loadThread(sql, task.thread)) || conversationFor(sql, mission, task, leader, at)),
-      helps: { thread: mission.thread!, agent_id: id, name: task.name },
+      helps: { thread: mission.thread!, agent_id: id, name: task.name, writable_paths: boundsOf(task) },
     }
     saveThread(sql, thread)
     task.thread = thread.id

@@ -98,6 +98,14 @@ function placeOf(git: string): string | null {
   }
 }
 
+/** Where the repositories in a folder keep what they know. */
+export const storesOfGit = (folder: string): string[] =>
+  repositoriesIn(folder).flatMap((top) => {
+    const git = join(top, '.git')
+    const own = placeOf(git)
+    return own ? [git, own, commonOf(git, own) ?? own] : []
+  })
+
 /** For programs that only look. */
 export function gitAtRest(folder: string): GitVisit {
   const git = join(folder, '.git')

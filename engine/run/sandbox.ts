@@ -20,6 +20,8 @@ export interface Reach {
   readOnly?: readonly string[]
   /** What it can change though its profile lets it change nothing. */
   readWrite?: readonly string[]
+  /** Nothing else can be changed, whatever its profile says. */
+  onlyReadWrite?: boolean
   /** What of git it can change, if it can change anything. */
   git?: GitReach
   /** What is known by its place: the folders around it can't be moved. */
@@ -59,6 +61,7 @@ export function sandboxArguments(
     named = [],
     readOnly = [],
     readWrite = [],
+    onlyReadWrite = false,
     fixed = [],
     git,
     shown = [],
@@ -68,7 +71,8 @@ export function sandboxArguments(
   system = thisSystem(),
 ): string[] {
   const isFree = profile === 'off'
-  const opened = profile === 'read-only' ? '--ro-bind' : '--bind'
+  const isShut = profile === 'read-only' || onlyReadWrite
+  const opened = isShut ? '--ro-bind' : '--bind'
   const args = [folder === '/' || isFree ? opened : '--ro-bind', '/', '/']
   const places = shortestFirst(hidden)
   if (!isFree) {
@@ -78,7 +82,7 @@ export function sandboxArguments(
     for (const place of tmp ? passing : []) args.push('--tmpfs', place)
   }
   const pins = pinsFor([...places, ...shortestFirst(fixed)], isFree ? '/' : folder)
-  const canMove = (place: string) => profile !== 'read-only' || readWrite.some((one) => isInside(place, one))
+  const canMove = (place: string) => !isShut || readWrite.some((one) => isInside(place, one))
   // A mount can't be moved to where no rule finds it. It shows all that lies in there, so what hides some of that follows.
   const pin = (place: string) => args.push('--bind', place, place)
   for (const place of pins) if (!isInside(place, folder)) pin(place)

@@ -64,6 +64,10 @@ export function turnFor(work: Work, start: Start, instructionsFor = onlyItsOwn):
     endedSince: () => work.read((sql) => endedSince(sql, threadId, turnBeforeBegan(sql, threadId, turnId))),
     history: (since) => sinceCompaction(work.read((sql) => itemsBefore(sql, threadId, turnId, since))),
     posture: () => work.thread().permission_posture ?? 'ask',
+    bounds() {
+      const { helps } = work.thread()
+      return helps ? { writable: helps.writable_paths ?? null } : null
+    },
     isPlanning: () => work.thread().mode === 'plan',
     namedFiles: () => work.thread().named_files ?? [],
     hasSteers: work.hasSteers,

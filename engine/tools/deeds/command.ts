@@ -69,12 +69,15 @@ export function beginCommand(
   return deed(place, call, async (row) => {
     if (!workspaces.allowsCommands()) throw new OffLimits('The person has switched off commands in the settings.')
     const { description, verb } = await whatItCanDo(place)
+    // Nothing would keep it to its part, so the person looks at each.
+    const isLoose = place.fence.bounds?.writable && (await workspaces.run.sandbox()) === 'none'
     const answer = await row.allowed({
       kind: 'command',
       summary,
       description,
-      grantKey: `${verb} ${line}`,
-      trusted: fence.isTrusted,
+      grantKey: isLoose ? `${verb}:${row.id} ${line}` : `${verb} ${line}`,
+      trusted: fence.isTrusted && !isLoose,
+      ...(isLoose && { makesNoRule: true }),
     })
     if (answer !== 'yes') return { how: answer }
     const reach = await fence.reach(signal)
@@ -96,9 +99,12 @@ export function beginCommand(
  * What the person is told, and the verb of what they allow by that: it doesn't hold once the command could do other things.
  * No agent program, whose verbs are alike, has a colon in its id.
  */
-async function whatItCanDo({ workspaces, fence: { isFree, rules } }: Place) {
-  if (isFree || (await workspaces.run.sandbox()) === 'none') {
+async function whatItCanDo({ workspaces, fence: { isFree, rules, bounds } }: Place) {
+  if ((isFree && !bounds?.writable) || (await workspaces.run.sandbox()) === 'none') {
     return { description: 'It can do whatever you can do on this computer.', verb: 'run@:free' }
+  }
+  if (bounds?.writable) {
+    return { description: `It can change files in ${bounds.writable.join(', ')} only.`, verb: 'run@:part' }
   }
   const profile = rules.extends === 'off' ? 'workspace' : (rules.extends ?? 'workspace')
   const reach = {

@@ -5,8 +5,9 @@
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join, parse, sep } from 'node:path'
 import { PROTECTED_DENY_GLOBS, SANDBOX_OVERLAY_PATH } from '#core/sandbox/overlay.ts'
+import type { Bounds } from '#engine/agent/provider.ts'
 import type { Posture } from '#engine/records.ts'
-import { followedByGit } from '#engine/run/repository.ts'
+import { followedByGit, storesOfGit } from '#engine/run/repository.ts'
 import { foldersAround, isFolder, isInside, type Reach } from '#engine/run/sandbox.ts'
 import { type Inside, PathRefused } from '#engine/workspace/paths.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -22,6 +23,7 @@ export interface Fence {
   /** The person lets the agent do whatever they can do themselves. */
   readonly isFree: boolean
   readonly rules: FolderRules
+  readonly bounds: Bounds | null
   /** The whole disk, without what is off limits: only to read what the person has named. */
   disk(): Promise<Inside>
   /** How far a command reaches now. */
@@ -40,7 +42,12 @@ export class OffLimits extends PathRefused {
 /** Each is a mount. With more of them a command begins late, and soon not at all. */
 const mostClosed = 800
 
-export async function enterFenced(workspaces: Workspaces, folder: string, posture: Posture): Promise<Fence> {
+export async function enterFenced(
+  workspaces: Workspaces,
+  folder: string,
+  posture: Posture,
+  bounds: Bounds | null = null,
+): Promise<Fence> {
   const { files, run } = workspaces
   const open = await workspaces.enter(folder)
   const { root } = open
@@ -54,6 +61,8 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   /** All but the `.env.*`: most of those are samples, which everybody has who has the repository. */
   const secrets = createGlobs([...protectedOnes.filter(({ pattern }) => !pattern.endsWith('.*')), ...denied])
   const readOnly = rules.read_only.map((path) => placeOf(path, root, run.home))
+  const mine = bounds?.writable?.map((path) => join(root, path))
+  const stores = bounds ? storesOfGit(root) : []
   const ofGit = once(async () => followedByGit(root, run.home))
   const committed = once(() => lookAtRepository(workspaces, root))
   const isClosed = async (path: string, toChange = false) =>
@@ -66,6 +75,13 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
       const isHidden = hidden.some((one) => isInside(name, one) && !isInside(within.root, one))
       if (isHidden || (!isFree && (await isClosed(name, mayBeNew)))) {
         throw new OffLimits(`${place.path} is off limits for agents.`)
+      }
+      if (mayBeNew && stores.some((one) => isInside(name, one))) {
+        throw new OffLimits(`${place.path} is git’s: the person looks through all changes together, and commits them.`)
+      }
+      if (mayBeNew && mine && !mine.some((one) => isInside(name, one))) {
+        const open = bounds!.writable!.join(', ')
+        throw new OffLimits(`${place.path} isn’t yours to change: that is ${open}.`, 'another agent’s part')
       }
       if (mayBeNew && !isFree && readOnly.some((one) => isInside(name, one))) {
         throw new OffLimits(
@@ -80,7 +96,16 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
     return place
   }
 
+  /** Also for who may do everything. */
   async function reach(signal: AbortSignal): Promise<Reach> {
+    const given = await usualReach(signal)
+    if (!bounds) return given
+    const shut = { ...given, readOnly: [...(given.readOnly ?? []), ...stores] }
+    if (!mine) return shut
+    return { ...shut, profile: isFree ? 'workspace' : given.profile, readWrite: mine, onlyReadWrite: true }
+  }
+
+  async function usualReach(signal: AbortSignal): Promise<Reach> {
     // Elsewhere nothing keeps commands in.
     if (process.platform !== 'linux') return isFree ? { profile: 'off' } : {}
     // What lies in here is theirs to change already.
@@ -132,7 +157,7 @@ export async function enterFenced(workspaces: Workspaces, folder: string, postur
   })
   const disk = async () => fenced(await workspaces.enter(parse(root).root))
 
-  return { inside: fenced(open), disk, isTrusted, isFree, rules, reach }
+  return { inside: fenced(open), disk, isTrusted, isFree, rules, bounds, reach }
 }
 
 /** Some call the folder so in which Python keeps a project's packages. Without it nothing of the project runs. */

@@ -27,7 +27,7 @@ export function createKit({ workspaces, clock }: Pick<Kit, 'workspaces' | 'clock
     clock,
     seen: createPerThread(() => new Map<string, Seen>()),
     async placeOf({ turn, id }) {
-      const fence = await enterFenced(workspaces, turn.workspace!, turn.posture())
+      const fence = await enterFenced(workspaces, turn.workspace!, turn.posture(), turn.bounds?.())
       return { turn, workspaces, fence, callId: id }
     },
   }
