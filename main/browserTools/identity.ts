@@ -2,7 +2,15 @@
  * How an Engine knows that the browser tools it is offered are those of its folder's host: it was started with a public
  * key, and each offer is signed with the private one.
  */
-import { createPrivateKey, generateKeyPairSync, type KeyObject, randomBytes, sign, timingSafeEqual } from 'node:crypto'
+import {
+  createPrivateKey,
+  createPublicKey,
+  generateKeyPairSync,
+  type KeyObject,
+  randomBytes,
+  sign,
+  timingSafeEqual,
+} from 'node:crypto'
 import type { BrowserIdentity, BrowserRegistration } from '#main/engine/needs.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 
@@ -20,18 +28,11 @@ function readKey(saved: string): KeyObject | null {
 }
 
 /**
- * Written out and read again: Node 20 can stand still for ever when a key is exported as JWK while garbage collection takes
- * what has made it.
+ * The 32 bytes at the end of its usual form. As JWK it would be written there already, but Node 20 can stand still for ever
+ * when it writes a private key so while garbage collection takes what has made it.
  */
-const makeKey = () =>
-  createPrivateKey({
-    key: generateKeyPairSync('ed25519', {
-      privateKeyEncoding: { format: 'der', type: 'pkcs8' },
-      publicKeyEncoding: { format: 'der', type: 'spki' },
-    }).privateKey,
-    format: 'der',
-    type: 'pkcs8',
-  })
+const publicKeyOf = (key: KeyObject) =>
+  createPublicKey(key).export({ format: 'der', type: 'spki' }).subarray(-32).toString('base64url')
 
 export function createRegistrations({ registerSecret }: Pick<Redaction, 'registerSecret'>) {
   const identities = new Map<string, BrowserIdentity>()
@@ -45,10 +46,10 @@ export function createRegistrations({ registerSecret }: Pick<Redaction, 'registe
     loadBrowserIdentity(key: string, saved: string | null): BrowserIdentity {
       const known = identities.get(key)
       if (known) return known
-      const privateKey = (saved && readKey(saved)) || makeKey()
+      const privateKey = (saved && readKey(saved)) || generateKeyPairSync('ed25519').privateKey
       const identity = {
         saved: privateKey.export({ format: 'der', type: 'pkcs8' }).toString('base64url'),
-        publicKey: privateKey.export({ format: 'jwk' }).x!,
+        publicKey: publicKeyOf(privateKey),
       }
       registerSecret(identity.saved)
       identities.set(key, identity)
