@@ -10,7 +10,7 @@ import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { type PaneSwitcher, selectPluginPanel } from '#renderer/shell/stores/workPane.ts'
 import { hasPanel, type ResolvedPlugin } from './resolve.ts'
 
-function openPlugins(plugin: string | null = null, intent: string | null = null) {
+export function openPlugins(plugin: string | null = null, intent: string | null = null) {
   selectPlugin(plugin, intent)
   openCustomize('plugins')
 }

@@ -1,6 +1,7 @@
 /** Plugins in the right panel: each that draws there has a tab. */
 import { type ReactNode, useEffect, useState } from 'react'
 import type { PluginRecord } from '#core/engine/plugins.ts'
+import { openPlugins } from '#renderer/apps/cards/act.ts'
 import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -8,7 +9,7 @@ import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { PaneTab } from '#renderer/panes/panel/PanelHeader.tsx'
 import { clearPluginPanel } from '#renderer/shell/stores/workPane.ts'
-import { PLUGIN_SEAT_LIMITS, pluginsIn } from './eligible.ts'
+import { awaitsReview, PLUGIN_SEAT_LIMITS, pluginsIn } from './eligible.ts'
 import { PluginSeatFrame } from './PluginSeatFrame.tsx'
 import styles from './seats.module.css'
 import { useSeatPlugins } from './usePlugins.ts'
@@ -17,7 +18,10 @@ const slot = 'workpane.panel'
 
 export function PluginTabs({ shown, onChoose }: { shown: string | null; onChoose(plugin: string): void }): ReactNode {
   useLocale()
-  return pluginsIn(slot, useSeatPlugins()).map((plugin) => (
+  const plugins = useSeatPlugins()
+  const seated = pluginsIn(slot, plugins)
+  const tabs = plugins?.filter((plugin) => seated.includes(plugin) || (plugin.id === shown && awaitsReview(plugin)))
+  return tabs?.map((plugin) => (
     <PaneTab
       key={plugin.id}
       pane={`plugin:${plugin.name}`}
@@ -32,7 +36,10 @@ export function PluginTabs({ shown, onChoose }: { shown: string | null; onChoose
 export function PluginPanelView({ plugin: id }: { plugin: string }): ReactNode {
   useLocale()
   const plugins = useSeatPlugins()
-  const plugin = pluginsIn(slot, plugins).find((other) => other.id === id)
+  const [opened, setOpened] = useState<string | null>(null)
+  const seated = pluginsIn(slot, plugins).find((other) => other.id === id)
+  if (seated && opened !== id) setOpened(id)
+  const plugin = seated ?? plugins?.find((other) => other.id === id && opened === id && awaitsReview(other))
   const isGone = plugins !== null && !plugin
   useEffect(() => {
     if (isGone) clearPluginPanel()
@@ -40,9 +47,12 @@ export function PluginPanelView({ plugin: id }: { plugin: string }): ReactNode {
   return plugin ? <Panel key={plugin.id} plugin={plugin} /> : null
 }
 
-/** What somebody has open stays as it is when the plugin is updated, until they want the new one. */
+/** What somebody has open stays as it is when the plugin is updated, until they have looked at the new one and want it. */
 function Panel({ plugin }: { plugin: PluginRecord }) {
   const [content, setContent] = useState(plugin.content_hash)
+  const isWaiting = awaitsReview(plugin)
+  const review = () => openPlugins(plugin.name, 'review')
+  const reload = () => setContent(plugin.content_hash)
   return (
     <section
       aria-label={pluginDisplayName(plugin)}
@@ -53,9 +63,13 @@ function Panel({ plugin }: { plugin: PluginRecord }) {
       {content !== plugin.content_hash && (
         <Notice
           className={styles.notice}
-          action={{ label: translate('plugins.seat.reload'), onPress: () => setContent(plugin.content_hash) }}
+          action={
+            isWaiting
+              ? { label: translate('plugins.action.review'), onPress: review }
+              : { label: translate('plugins.seat.reload'), onPress: reload }
+          }
         >
-          {translate('plugins.seat.updated')}
+          {translate(isWaiting ? 'plugins.seat.updated_review' : 'plugins.seat.updated')}
         </Notice>
       )}
       <PluginSeatFrame key={content} {...{ plugin, slot }} most={PLUGIN_SEAT_LIMITS[slot].tallest} isAsked />

@@ -15,6 +15,9 @@ export const uiEligiblePlugins = (plugins: readonly PluginRecord[] | null): read
 export const pluginsIn = (slot: PluginSlot, plugins: readonly PluginRecord[] | null): readonly PluginRecord[] =>
   uiEligiblePlugins(plugins).filter((plugin) => pluginDeclaredSeats(plugin).includes(slot))
 
+/** It is on, but not what the person has looked at any more. */
+export const awaitsReview = (plugin: PluginRecord): boolean => plugin.enabled && pluginReviewState(plugin) === 'changed'
+
 /** The places of a main window. `frames`: so many draw at once; `tallest`, `total`: pixels for one, and for all. */
 export const PLUGIN_SEAT_LIMITS = {
   'conversation.composer.dock': { frames: 3, tallest: 240, total: 360 },

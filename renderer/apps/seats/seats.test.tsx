@@ -109,14 +109,19 @@ it('takes no frame from whoever works in it while the Engine starts anew', async
 it('leaves an open panel as it is when its plugin is updated, until somebody wants the new one', async () => {
   const grants = createGrants()
   const world = createWorld()
-  let content_hash = 'one'
+  let now: object = { content_hash: 'one' }
   world.answer = (line) => {
-    const plugins = [plugin('a', { ui: { seats: ['workpane.panel'] }, content_hash })]
+    const plugins = [plugin('a', { ui: { seats: ['workpane.panel'] }, ...now })]
     return line === 'GET /v1/apps/plugins' ? ok({ plugins }) : undefined
   }
   showInWindow(<PluginPanelView plugin="a" />, { world, state: hostState(), host: { pluginUi: grants.pluginUi } })
   await expect.poll(frames).toBe('vl-plugin-grant-1')
-  content_hash = 'two'
+  // Nobody has looked at the new one yet.
+  now = { content_hash: 'two', active: false, trust_status: 'content-changed' }
+  notifyPluginsChanged()
+  await expect.element(page.getByRole('button', { name: 'Review plugin' })).toBeVisible()
+  expect(frames()).toBe('vl-plugin-grant-1')
+  now = { content_hash: 'two' }
   notifyPluginsChanged()
   const reload = page.getByRole('button', { name: 'Reload' })
   await expect.element(reload).toBeVisible()
