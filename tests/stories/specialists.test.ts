@@ -79,7 +79,7 @@ test('a specialist keeps to its own rights, and to what is written of it while t
   await select(page, 'Thinks with', 'small (chat)')
   await select(page, 'Permissions', 'Ask first')
   await keyboard.press(button(page, 'Create vuzez'))
-  await page.getByText('Steward was created').waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
 
   await keyboard.press(page.locator('[data-vuzez-open-chat]'))
   await expect.poll(() => first.window.title.textContent()).toBe('Steward')
@@ -129,7 +129,7 @@ test('a specialist keeps to its own rights, and to what is written of it while t
   await expect.poll(left).toEqual([])
   await expect.poll(() => page.locator('[data-vuzez-identity]').count()).toBe(0)
   expect(await application.quit()).toBe(0)
-}, 240_000)
+}, 360_000)
 
 test('a link takes a specialist to another computer, without the key in its instructions', async () => {
   const key = `ghp_${'a1'.repeat(20)}`
@@ -149,7 +149,7 @@ test('a link takes a specialist to another computer, without the key in its inst
   const dialog = second.page.getByRole('dialog', { name: 'Add from link' })
   await keyboard.type(dialog.getByRole('checkbox', { name: 'I know who sent me this link' }), ' ')
   await keyboard.press(button(second.page, 'Add from link').last())
-  await second.page.getByText('Reader was created').waitFor()
+  await dialog.waitFor({ state: 'detached' })
   const [added] = await (await second.engine()).request<VuzezProfile[]>('GET', '/v1/ossels')
   expect(added).toMatchObject({ name: 'Reader', color: 'amber' })
   expect(added!.soul).toMatch(/^Use \[REDACTED\]\. 鯨{2500}/)

@@ -34,16 +34,22 @@ function once(api: EngineHost, what: string, run: (key: OperationKey) => Promise
 }
 
 /** The Engine sets it up as the Vuzez is. Null stands for the Vuzez itself, which is at home in that folder. */
-async function beginHome(api: EngineHost, member: VuzezIdentity | null, key: OperationKey, workspace?: string | null) {
+async function beginHome(
+  { api, state }: HomeNeeds,
+  member: VuzezIdentity | null,
+  operationKey: OperationKey,
+  workspace?: string | null,
+): Promise<HomeRecycleResult> {
   const told = await ask(api, 'POST /v1/ossels/{id}/recycle', {
     params: { id: member?.id ?? 'default' },
     body: workspace ? { workspace } : {},
-    operationKey: key,
+    operationKey,
+    expectedWorkspace: state.workspace,
   })
   if (told.body) return { id: told.body.home_thread_id }
   if (told.kind !== 'refused') return failed
-  if (codeOf(told.answer) === 'saved_vuzez_not_found') return { id: null, missing: true } as const
-  return member && [404, 405, 501].includes(told.answer.status) ? beginPlainHome(api, member, key) : failed
+  if (codeOf(told.answer) === 'saved_vuzez_not_found') return { id: null, missing: true }
+  return member && [404, 405, 501].includes(told.answer.status) ? beginPlainHome(api, member, operationKey) : failed
 }
 
 /** Where the Engine keeps no specialists, their conversation says what they are. */
@@ -77,7 +83,7 @@ const settleIn = ({ updateCrew }: HomeNeeds, { id }: VuzezIdentity, home: string
 
 /** Answers the conversation, or null when it can't be opened. Who has gone elsewhere meanwhile stays there. */
 export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Promise<string | null> {
-  const { api, app } = needs
+  const { api, app, state } = needs
   const isWaiting = app.waiting()
   const home = member.engineHomeThreadId ?? (member.accountAgentId ? null : member.homeThreadId)
   if (member.accountAgentId && member.homeThreadId !== home) return openAccountHome(needs, member)
@@ -86,7 +92,7 @@ export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Pr
   if (isThere === undefined) return null
   const found = isThere
     ? { id: home! }
-    : await once(api, `open ${member.id} ${home}`, (key) => moveIn(api, member, key))
+    : await once(api, `open ${member.id} ${home} ${state.workspace}`, (key) => moveIn(needs, member, key))
   if (found.id === null) return null
   if (!isThere) settleIn(needs, member, found.id)
   if (isWaiting()) app.openResumed(found.id, member.name)
@@ -94,10 +100,10 @@ export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Pr
 }
 
 /** One that the Engine hasn't heard of yet is told to it first. */
-async function moveIn(api: EngineHost, member: VuzezIdentity, key: OperationKey): Promise<HomeRecycleResult> {
-  const begun = await beginHome(api, member, key)
-  if (begun.id !== null || !('missing' in begun)) return begun
-  return (await saveVuzezProfile(api, member)) === 'saved' ? beginHome(api, member, key) : failed
+async function moveIn(needs: HomeNeeds, member: VuzezIdentity, key: OperationKey): Promise<HomeRecycleResult> {
+  const begun = await beginHome(needs, member, key)
+  if (begun.id !== null || !begun.missing) return begun
+  return (await saveVuzezProfile(needs.api, member)) === 'saved' ? beginHome(needs, member, key) : failed
 }
 
 export interface Recycling extends HomeNeeds {
@@ -113,8 +119,8 @@ export async function recycleVuzezHome(recycling: Recycling): Promise<HomeRecycl
   }
   const isWaiting = app.waiting()
   const folder = state.scratchFolder ?? state.homeDir ?? state.workspace
-  const what = `recycle ${member?.id} ${member ? member.homeThreadId : folder}`
-  const result = await once(api, what, (key) => beginHome(api, member, key, member ? null : folder))
+  const what = `recycle ${member?.id} ${member?.homeThreadId} ${state.workspace}`
+  const result = await once(api, what, (key) => beginHome(recycling, member, key, member ? null : folder))
   if (result.id === null) return result
   if (member) settleIn(recycling, member, result.id)
   else app.setHome(result.id)
