@@ -40,6 +40,7 @@ test('no room has what keeps somebody out, and forced colours show what is chose
   const faults: string[] = []
   const key = (key: string) => () => page.keyboard.press(key)
   const command = (words: string) => () => choose(page, 'Control+K', words)
+  const press = (name: RegExp) => () => keyboard.press(page.getByRole('button', { name }))
   const to = (hash: string) => () => page.evaluate((hash) => void (location.hash = hash), hash)
   const title = (name: string) => page.getByRole('heading', { name, exact: true }).first()
   const rooms: [name: string, enter: () => Promise<unknown>, sign: Locator, leave?: string][] = [
@@ -51,6 +52,10 @@ test('no room has what keeps somebody out, and forced colours show what is chose
     ['commands', () => keyboard.type(window.composer, '/'), page.getByRole('option').first(), 'Backspace'],
     ['palette', key('Control+K'), page.getByRole('option').first(), 'Escape'],
     ['models', key("Control+'"), page.getByRole('option').first(), 'Escape'],
+    ['profile', command('About Vuzez'), page.getByRole('complementary', { name: 'About Vuzez' })],
+    ['soul', press(/^Soul/), page.locator('[data-soul-empty]')],
+    ['memory', press(/^Memory/), title('About you'), 'Escape'],
+    ['full view', key('Control+Shift+H'), page.locator('[data-vuzez-full] canvas'), 'Escape'],
     ['new workspace', command('New workspace'), page.locator('[data-workspace-branch]'), 'Escape'],
     ['report', command('Report a bug'), page.getByRole('textbox', { name: 'Details' }), 'Escape'],
     ...['General', 'Application', 'Appearance', 'Keyboard shortcuts', 'Notifications', 'Models', 'Browser'].map(

@@ -9,6 +9,7 @@
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call
  *   prompt-stash:person:folder:…         a draft that was set aside
+ *   soul:[person]:…                      the soul, as it is being written; null where it is this computer's
  *   crew-change:id                       what is changed of a specialist, until Engine and account know it
  *
  * Beside them, `recent-prompts:person:folder` holds what the arrow keys of the composer bring back. Marks of what must
