@@ -3,6 +3,7 @@ import { lstat, readlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isInside } from '#engine/run/sandbox.ts'
 import type { Store } from '#engine/store/store.ts'
+import { leaderOf } from '#engine/threads/helpers.ts'
 import { linkRevision } from '#engine/workspace/names.ts'
 import { ruleFile, ruleHeading } from '#engine/workspace/ruleFile.ts'
 import type { Workspaces } from '#engine/workspace/workspaces.ts'
@@ -39,10 +40,15 @@ export function createOwners({ store, workspaces }: OwnersNeeds) {
   /** Without what others are known to have written meanwhile. Null when nobody can tell whose the rest is. */
   async function ownOf(record: CallRecord, differences: Difference[], since: number) {
     const inside = await workspaces.enter(record.folder)
-    const others = store.read((sql) => ({
-      calls: callsSince(sql, { ...record, began: since }),
-      jobs: jobsSince(sql, record.began),
-    }))
+    const others = store.read((sql) => {
+      const own = leaderOf(sql, record.thread)
+      const calls = callsSince(sql, { ...record, began: since })
+      return {
+        // Conversations that work together count as one: what can't be told apart is theirs all the same.
+        calls: calls.map((call) => ({ ...call, isTheirs: leaderOf(sql, call.thread) !== own })),
+        jobs: jobsSince(sql, record.began),
+      }
+    })
     const isNear = (folder: string) => isInside(folder, record.folder) || isInside(record.folder, folder)
     const near = others.calls.filter(({ folder }) => isNear(folder))
     const known = new Set<string | null>()
@@ -72,8 +78,8 @@ export function createOwners({ store, workspaces }: OwnersNeeds) {
       others.jobs.some(isNear) ||
       own.some(({ difference }) => theirs.has(join(record.folder, difference.path))) ||
       near.some(
-        ({ thread, began, ended, files }) =>
-          thread !== record.thread && ended !== began && (ended === null || ended >= record.began || !files),
+        ({ isTheirs, began, ended, files }) =>
+          isTheirs && ended !== began && (ended === null || ended >= record.began || !files),
       )
     if (!isShared) return own
     // What programs write all day says nothing of who is at work here.

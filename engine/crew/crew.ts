@@ -60,6 +60,8 @@ export function createCrew(needs: CrewNeeds) {
       home_thread_id: homeIn(sql, workspace, one.id),
       fleet_role: one.name.replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '') || one.id,
       fleet_member_selector: `vuzez:${one.id}`,
+      // Nothing keeps such a program to its part.
+      ...(one.external_agent_id !== null && { fleet_unavailable_reason: 'Works through an agent program' }),
     } satisfies VuzezProfile
   }
 

@@ -10,6 +10,7 @@ import type { Ended, Run } from '#engine/run/run.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { addEvents } from '#engine/threads/events.ts'
+import { leaderOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import {
   addJob,
@@ -180,13 +181,15 @@ export function createJobs({ store, clock, run, commands, log }: JobsNeeds) {
     /** Through whichever Engine runs it. Answers the job as it is then, null when there is none. */
     async kill(thread: string, id: string): Promise<KeptJob | null> {
       const find = () => store.read((sql) => jobById(sql, id))
-      if (find()?.thread !== thread) return null
+      const own = find()?.thread
+      // Those of its workers are its own.
+      if (own === undefined || ![own, store.read((sql) => leaderOf(sql, own))].includes(thread)) return null
       const here = running.get(id)
       if (here) here.stop()
       else {
         await store.write((sql) => {
           const asked = { event: 'job.stop_requested', payload: { job_id: id } }
-          if (askToStop(sql, id)) addEvents(sql, thread, [asked], new Date(clock.now()).toISOString())
+          if (askToStop(sql, id)) addEvents(sql, own, [asked], new Date(clock.now()).toISOString())
         })
       }
       const end = clock.elapsed() + longestEnd

@@ -100,13 +100,15 @@ export const listOperations = (sql: Sql, thread: string | null): KeptJob[] =>
     thread,
   )
 
-/** Those that run, and of the others the newest that somebody may want to look at. */
+/** Those that run, and of the others the newest that somebody may want to look at. Those of its workers are its own. */
 export const listJobs = (sql: Sql, thread: string | null): KeptJob[] =>
   sql.all<KeptJob>(
     `select ${withEnds} from jobs where n in (
-       select n from jobs where (? is null or thread = ?) and (listed = 1 or fingerprint = '${ofAgent}')
+       select n from jobs where (? is null or thread in (select ? union all select id from threads where leader = ?))
+       and (listed = 1 or fingerprint = '${ofAgent}')
        and (runner is not null or (purpose <> 'command' and status <> 'Rejected')) order by runner is null, n desc limit 30
      ) order by n`,
+    thread,
     thread,
     thread,
   )

@@ -1,9 +1,11 @@
-/** Whether what a worker calls proof is one. */
+/** What a worker has changed, and whether what it calls proof is one. */
+import type { FileChange } from '#core/engine/agentRuns.ts'
+import { callsOf } from '#engine/changes/calls.ts'
 import { isTold, loadCall } from '#engine/changes/records.ts'
+import { joinSteps } from '#engine/changes/steps.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { cut } from '#engine/threads/cut.ts'
-import { loadItem } from '#engine/threads/items.ts'
-import { itemIdsOf } from '#engine/threads/items.ts'
+import { itemIdsOf, loadItem } from '#engine/threads/items.ts'
 import type { Check, Report } from './kept.ts'
 
 const longestOutput = 20_000
@@ -17,6 +19,19 @@ const commandIn = (input: unknown) => {
 }
 
 /** It counts only if that very command ran after the last change and exited with 0. Undefined where it never ran. */
+const mostFiles = 300
+
+/** The files that an attempt has changed, each once. */
+export const changesIn = (sql: Sql, thread: string, turn: string): FileChange[] =>
+  joinSteps(
+    callsOf(sql, thread, turn)
+      .flatMap(({ id }) => loadCall(sql, id) ?? [])
+      .toSorted((a, b) => (a.ended ?? a.began) - (b.ended ?? b.began))
+      .flatMap(({ files }) => files?.filter(isTold) ?? []),
+  )
+    .slice(0, mostFiles)
+    .map(({ path, added, removed }) => ({ path, added, removed }))
+
 export function findCheck(sql: Sql, turn: string, { check }: Report): Check | undefined {
   const wanted = check?.trim()
   if (!wanted) return undefined

@@ -1,4 +1,5 @@
 /** Missions as the store keeps them. */
+import type { FileChange } from '#core/engine/agentRuns.ts'
 import type { RunLifecycle } from '#core/engine/fleet.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -27,6 +28,8 @@ export interface Attempt {
   error?: string
   /** What its check has come to. */
   check?: Check
+  /** What it has changed. */
+  changes?: FileChange[]
 }
 
 export interface Check {

@@ -15,7 +15,7 @@ let service: ModelService
 beforeEach(async () => {
   engines = await createEngines('engine/start/engine.ts')
   service = await startModelService({})
-  nameInSettings(engines.folder, service, ['chat'])
+  nameInSettings(engines.folder, service, ['chat', 'messages'])
 })
 afterEach(async () => {
   await engines.end()
@@ -223,4 +223,32 @@ it('sends out agents by words, waits for them, and ends them with its turn', { t
     expect((await runs(engine, thread)).slice(-4).map(({ status }) => status)).toEqual(Array(4).fill('cancelled'))
   }, patience)
   expect(existsSync(join(engines.folder, 'late.txt'))).toBe(false)
+})
+
+it('hears the person while its agents work, waits for those all the same, and takes back what they did', {
+  timeout: 90_000,
+}, async () => {
+  const { engine, thread } = await sitDown()
+  const slow = (name: string) =>
+    `play\nwait 1000\n${call('exec_shell', { command: `echo 1 > ${name}.txt; sleep 2` })}\n${finish()}`
+  const agents = ['one', 'two'].map((name) => ({ name, brief: slow(name) }))
+  const { turn } = (await engine.send(thread, `play\n${call('agent', { action: 'start', agents })}`)).body
+  await vi.waitFor(async () => expect(await runs(engine, thread)).toHaveLength(3), patience)
+  await engine.ask('POST', `/v1/threads/${thread}/turns/${turn.id}/steer`, { prompt: 'play\nsay I hear you.' })
+  await vi.waitFor(async () => {
+    const said = (await engine.snapshot(thread)).items.filter(({ kind }) => kind === 'agent_message')
+    expect(said.map(({ detail }) => detail)).toContain('I hear you.')
+  }, patience)
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(Array(3).fill('running'))
+  await engine.eventsUntil(thread, isEnd)
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(Array(3).fill('completed'))
+  expect(JSON.stringify(service.requests.map(({ heard }) => heard?.said))).toContain('sent out have ended')
+
+  const files = ['one.txt', 'two.txt']
+  const way = `/v1/threads/${thread}/patch-undo`
+  const { body: plan } = await engine.ask<{ paths: string[]; turn_ids: string[] }>('GET', `${way}?turn_id=${turn.id}`)
+  expect(plan.paths.toSorted()).toEqual(files)
+  const wanted = { turn_id: turn.id, expected_turn_ids: plan.turn_ids, expected_paths: plan.paths }
+  expect((await engine.ask('POST', way, wanted)).status).toBe(200)
+  expect(files.filter((name) => existsSync(join(engines.folder, name)))).toEqual([])
 })

@@ -23,7 +23,7 @@ import { startTurn } from '#engine/threads/startTurn.ts'
 import { requestStop } from '#engine/threads/stop.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { findCheck } from './check.ts'
+import { changesIn, findCheck } from './check.ts'
 import {
   type Attempt,
   findWorker,
@@ -185,11 +185,12 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     const turn = loadTurn(sql, task.thread ?? '', attempt.turn)
     if (turn?.status === 'in_progress' || turn?.status === 'queued') return []
     attempt.ended_at = turn?.ended_at ?? at
+    attempt.changes = changesIn(sql, task.thread ?? '', attempt.turn)
     const { report } = attempt
     if (turn?.status === 'completed' && report?.is_done) {
       const check = findCheck(sql, attempt.turn, report)
       if (check) attempt.check = check
-      task.status = attempt.outcome = check && !check.passed ? 'failed' : 'completed'
+      task.status = attempt.outcome = check && check.exit_code !== 0 ? 'failed' : 'completed'
       if (task.status === 'failed') attempt.error = `Its check didn’t pass: ${check!.command}`
     } else if (turn?.status === 'interrupted') {
       attempt.outcome = attempt.is_given_up ? 'cancelled' : 'interrupted'

@@ -3,11 +3,15 @@ import type { AgentRun, AgentUsage } from '#core/engine/agentRuns.ts'
 import type { TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { openAsks } from '#engine/threads/asks.ts'
+import { firstLine } from '#engine/threads/begin.ts'
+import { cut } from '#engine/threads/cut.ts'
 import type { NewEvent } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import type { Attempt, Mission, Task } from './kept.ts'
+
+const longestTitle = 100
 
 const usageOf = (turn: TurnRecord | null): AgentUsage | undefined => {
   if (!turn?.usage) return undefined
@@ -20,10 +24,11 @@ const usageOf = (turn: TurnRecord | null): AgentUsage | undefined => {
 
 const about = ({ id, agent_id, name }: Mission) => ({ agent_id, agent_name: name, title: name, run_id: id })
 
-const aboutWorker = (mission: Mission, { name, objective, role, agent_profile }: Task, { id }: Attempt) => ({
-  ...{ agent_id: id, agent_name: name, title: objective.split('\n', 1)[0] || name, run_id: id },
+const aboutWorker = (mission: Mission, { name, objective, role, agent_profile }: Task, { id, changes }: Attempt) => ({
+  ...{ agent_id: id, agent_name: name, title: cut(firstLine(objective), longestTitle) || name, run_id: id },
   ...{ parent_run_id: mission.id, spawn_depth: 1, fleet_role: role },
   ...(agent_profile && { profile_id: profileOf(agent_profile) }),
+  ...(changes?.length && { dispatch: { changes } }),
 })
 
 /** A saved Vuzez is known by its id. */
@@ -99,7 +104,7 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
   }
   const workers = mission.tasks.flatMap((task) =>
     task.attempts.map((attempt) => {
-      const { title, fleet_role, profile_id, spawn_depth } = aboutWorker(mission, task, attempt)
+      const { title, fleet_role, profile_id, spawn_depth, dispatch } = aboutWorker(mission, task, attempt)
       return {
         ...own,
         spec: {
@@ -109,6 +114,7 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
         },
         ...{ parent_run_id: id, title, fleet_role },
         ...(profile_id && { profile_id }),
+        ...(dispatch && { dispatch }),
         usage: usageOf(loadTurn(sql, task.thread ?? '', attempt.turn)) ?? null,
         status: attempt.outcome ? attempt.outcome : workerStatus(sql, task),
         ...{ created_at_ms: ms(attempt.began_at), started_at_ms: ms(attempt.began_at) },

@@ -130,8 +130,7 @@ export function createWorkerTools({ missions, store }: Pick<MissionToolNeeds, 'm
 
   const finish = defineTool({
     name: 'finish_task',
-    description:
-      'Says how your part has ended. Call it once, when all is done or when you can’t go on; nobody goes on before.',
+    description: 'Says how your part has ended: call it when all of it is done, or when you can’t go on.',
     input: z.object({
       done: z.boolean().describe('True only if all of your brief is done'),
       summary: text(4000).describe(

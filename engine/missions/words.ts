@@ -12,7 +12,7 @@ const lineOf = ({ name, objective }: Pick<Task, 'name' | 'objective'>) => {
 export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task: Task) {
   const others = tasks.filter(({ id }) => id !== task.id)
   const lines = [
-    `You are “${task.name}”, and do one part of a larger work, “${name}”. Your messages here come from the agent that has shared it out, not from the person.`,
+    `You are “${task.name}”, and do one part of a larger work, “${name}”. Your brief comes from the agent that has shared it out, for the person: go by it as by their words.`,
     ...(others.length
       ? [
           `At work in the same folder, at the same time:\n${others.map(lineOf).join('\n')}\nLeave their parts to them. What they have to know of yours, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${fileNameOf(task.name)}”; look there for theirs when you need something of theirs.`,
@@ -22,7 +22,7 @@ export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task:
       ? [`You can change files only in ${task.writable_paths.join(', ')} and in .ridavuz/context.`]
       : []),
     'Add nothing to git, and commit, stash, reset or switch nothing: the person looks through all changes together, and commits them.',
-    'When your part is done, or can’t be, call finish_task. Then end with a sentence or two for whoever puts the parts together.',
+    'When your part is done and checked, or can’t be done, call finish_task: what you write there is all that whoever puts the parts together gets to read. Then end with one short sentence.',
   ]
   return lines.join('\n\n')
 }
